@@ -1,0 +1,74 @@
+#ifndef QUORVANE_CRYPTO_MLDSA87_H
+#define QUORVANE_CRYPTO_MLDSA87_H
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+// ML-DSA-87 signatures on whole messages, always under the empty context.
+//
+// Keys, seeds and signatures are byte strings. Every call needs about 120 KB of stack.
+
+constexpr size_t MLDSA87_SEED_SIZE = 32;
+constexpr size_t MLDSA87_PUBLIC_KEY_SIZE = 2592;
+constexpr size_t MLDSA87_SECRET_KEY_SIZE = 4896;
+constexpr size_t MLDSA87_SIGNATURE_SIZE = 4627;
+
+struct MLDSAKernels;
+
+// The fastest kernels that this processor has; all kernels give the same bytes.
+const MLDSAKernels& BestMLDSAKernels();
+
+// The core: 0 is success, -1 failure.
+int MLDSAKeyPairFromSeed(std::span<unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key,
+                         std::span<unsigned char, MLDSA87_SECRET_KEY_SIZE> secret_key,
+                         std::span<const unsigned char, MLDSA87_SEED_SIZE> seed,
+                         const MLDSAKernels& kernels = BestMLDSAKernels());
+// Signs with fresh random bytes, so that two signatures of one message differ.
+int MLDSASignHedged(std::span<unsigned char, MLDSA87_SIGNATURE_SIZE> signature, size_t& signature_length,
+                    std::span<const unsigned char> message, std::span<const unsigned char> context,
+                    std::span<const unsigned char, MLDSA87_SECRET_KEY_SIZE> secret_key);
+int MLDSASignInternal(std::span<unsigned char, MLDSA87_SIGNATURE_SIZE> signature, size_t& signature_length,
+                      std::span<const unsigned char> message, std::span<const unsigned char> prefix,
+                      std::span<const unsigned char, 32> rnd,
+                      std::span<const unsigned char, MLDSA87_SECRET_KEY_SIZE> secret_key,
+                      const MLDSAKernels& kernels = BestMLDSAKernels());
+int MLDSAVerifyWithContext(std::span<const unsigned char> signature, std::span<const unsigned char> message,
+                           std::span<const unsigned char> context,
+                           std::span<const unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key);
+int MLDSAVerifyInternal(std::span<const unsigned char> signature, std::span<const unsigned char> message,
+                        std::span<const unsigned char> prefix,
+                        std::span<const unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key,
+                        const MLDSAKernels& kernels = BestMLDSAKernels());
+// Reads the operating system's random source, or ends the process.
+void MLDSARandomBytes(std::span<unsigned char> buffer);
+
+// False for a public key or a signature of the wrong size, too.
+bool MLDSA87Verify(std::span<const unsigned char> public_key, std::span<const unsigned char> message,
+                   std::span<const unsigned char> signature);
+
+// False, with both outputs as they were, unless the seed has 32 bytes. One seed always gives the same pair.
+template <typename PublicAllocator, typename SecretAllocator>
+bool MLDSA87KeyGenFromSeed(std::span<const unsigned char> seed,
+                           std::vector<unsigned char, PublicAllocator>& public_key,
+                           std::vector<unsigned char, SecretAllocator>& secret_key)
+{
+    if (seed.size() != MLDSA87_SEED_SIZE)
+        return false;
+    public_key.resize(MLDSA87_PUBLIC_KEY_SIZE);
+    secret_key.resize(MLDSA87_SECRET_KEY_SIZE);
+    const int status = MLDSAKeyPairFromSeed(std::span{public_key}.template first<MLDSA87_PUBLIC_KEY_SIZE>(),
+                                            std::span{secret_key}.template first<MLDSA87_SECRET_KEY_SIZE>(),
+                                            seed.first<MLDSA87_SEED_SIZE>());
+    if (status == 0)
+        return true;
+    public_key.clear();
+    secret_key.clear();
+    return false;
+}
+
+// False, with the output as it was, unless the secret key has its 4,896 bytes.
+bool MLDSA87Sign(std::span<const unsigned char> secret_key, std::span<const unsigned char> message,
+                 std::vector<unsigned char>& signature);
+
+#endif // QUORVANE_CRYPTO_MLDSA87_H

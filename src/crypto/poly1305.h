@@ -1,0 +1,32 @@
+#ifndef QUORVANE_CRYPTO_POLY1305_H
+#define QUORVANE_CRYPTO_POLY1305_H
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+// Poly1305, the one-time authenticator: one key, one message, one Finalize().
+class Poly1305Mac
+{
+public:
+    static constexpr size_t KEYLEN = 32;
+    static constexpr size_t TAGLEN = 16;
+
+    explicit Poly1305Mac(std::span<const unsigned char, KEYLEN> key);
+    Poly1305Mac& Update(std::span<const unsigned char> msg);
+    // `out` must hold exactly 16 bytes. Forgets the key.
+    void Finalize(std::span<unsigned char> out);
+
+private:
+    void ProcessBlocks(const unsigned char* data, size_t blocks);
+
+    // Numbers in limbs of 26 bits, the least significant first.
+    uint32_t m_r[5];
+    uint32_t m_h[5] = {};
+    uint32_t m_pad[4];
+    size_t m_leftover = 0;
+    unsigned char m_buffer[16];
+    uint8_t m_final = 0;
+};
+
+#endif // QUORVANE_CRYPTO_POLY1305_H
