@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Every program calls this before it writes a file: private files, and no death by a closed pipe.
+void PrepareProcessEnvironment();
+bool InitSocketLayer();
+
+// The processors that the process may use.
+int HardwareThreadCount();
+// Seconds since 1970, never mocked.
+int64_t ProcessStartTime();
+
+// Runs a command of the operator with the shell and waits for it; a failure is logged.
+void runCommand(const std::string& command);
+
+// Turns "%20" into a blank; leaves every "%" without two hexadecimal digits.
+std::string DecodePercentEscapes(std::string_view text);
