@@ -1,0 +1,101 @@
+#include "json/univalue.h"
+
+#include <array>
+
+namespace {
+
+// What stands for a byte inside a JSON text; empty when it stands for itself.
+std::string_view Escape(unsigned char byte, std::array<char, 6>& buffer)
+{
+    switch (byte) {
+    case '"': return "\\\"";
+    case '\\': return "\\\\";
+    case '\b': return "\\b";
+    case '\f': return "\\f";
+    case '\n': return "\\n";
+    case '\r': return "\\r";
+    case '\t': return "\\t";
+    }
+    if (byte >= 0x20 && byte != 0x7f) return {};
+    static constexpr char DIGITS[]{"0123456789abcdef"};
+    buffer = {'\\', 'u', '0', '0', DIGITS[byte >> 4], DIGITS[byte & 15]};
+    return {buffer.data(), buffer.size()};
+}
+
+void WriteText(std::string& out, std::string_view text)
+{
+    out += '"';
+    std::array<char, 6> buffer;
+    size_t copied = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const std::string_view escaped = Escape(text[i], buffer);
+        if (escaped.empty()) continue;
+        out.append(text, copied, i - copied).append(escaped);
+        copied = i + 1;
+    }
+    out.append(text, copied).append(1, '"');
+}
+
+class Writer
+{
+public:
+    Writer(std::string& out, unsigned indentation) : m_out{out}, m_indentation{indentation} {}
+
+    void Write(const UniValue& value)
+    {
+        switch (value.GetType()) {
+        case UniValue::Type::Null: m_out += "null"; break;
+        case UniValue::Type::Bool: m_out += value.get_bool() ? "true" : "false"; break;
+        case UniValue::Type::Number: m_out += value.get_number_text(); break;
+        case UniValue::Type::String: WriteText(m_out, value.get_str()); break;
+        case UniValue::Type::Array:
+            WriteItems('[', value.get_array(), ']', [&](const UniValue& element) { Write(element); });
+            break;
+        case UniValue::Type::Object:
+            WriteItems('{', value.get_object(), '}', [&](const UniValue::Member& member) {
+                WriteText(m_out, member.name);
+                m_out += m_indentation ? ": " : ":";
+                Write(member.value);
+            });
+            break;
+        }
+    }
+
+private:
+    template <typename Items, typename WriteItem>
+    void WriteItems(char open, const Items& items, char close, const WriteItem& write_item)
+    {
+        m_out += open;
+        ++m_level;
+        bool first = true;
+        for (const auto& item : items) {
+            if (!first) m_out += ',';
+            first = false;
+            StartLine();
+            write_item(item);
+        }
+        --m_level;
+        StartLine();
+        m_out += close;
+    }
+
+    void StartLine()
+    {
+        if (m_indentation) m_out.append(1, '\n').append(size_t{m_level} * m_indentation, ' ');
+    }
+
+    std::string& m_out;
+    unsigned m_indentation;
+    unsigned m_level{0};
+};
+
+} // namespace
+
+std::string UniValue::Write(unsigned indentation) const
+{
+    std::string out;
+    WriteTo(out, indentation);
+    return out;
+}
+
+void UniValue::WriteTo(std::string& out, unsigned indentation) const { Writer{out, indentation}.Write(*this); }
