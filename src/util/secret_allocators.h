@@ -9,6 +9,27 @@
 #include <string>
 #include <vector>
 
+// Wipes memory from the heap before giving it back, for containers that may have held a secret.
+template <typename T>
+struct cleansing_allocator : std::allocator<T> {
+    cleansing_allocator() noexcept = default;
+    template <typename U>
+    cleansing_allocator(const cleansing_allocator<U>&) noexcept
+    {
+    }
+
+    void deallocate(T* memory, std::size_t count)
+    {
+        CleanseMemory(memory, count * sizeof(T));
+        std::allocator<T>::deallocate(memory, count);
+    }
+
+    template <typename U>
+    struct rebind {
+        using other = cleansing_allocator<U>;
+    };
+};
+
 // Keeps a container's elements in locked memory and wipes them when they go. A container holds at most
 // LockedPool::ARENA_SIZE bytes.
 template <typename T>
