@@ -25,15 +25,6 @@ public:
     constexpr FixedBlob() = default;
     // The span must hold exactly WIDTH bytes.
     explicit FixedBlob(std::span<const unsigned char> vch);
-    // A constant, written as texts show it.
-    consteval explicit FixedBlob(std::string_view hex)
-    {
-        if (hex.size() != 2 * WIDTH) throw "a constant needs every digit";
-        for (size_t i = 0; i < WIDTH; ++i) {
-            m_bytes[WIDTH - 1 - i] =
-                static_cast<unsigned char>(ConstantDigit(hex[2 * i]) << 4 | ConstantDigit(hex[2 * i + 1]));
-        }
-    }
 
     constexpr bool IsNull() const
     {
@@ -78,13 +69,6 @@ public:
     }
 
 private:
-    static consteval unsigned ConstantDigit(char digit)
-    {
-        if (digit >= '0' && digit <= '9') return digit - '0';
-        if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
-        throw "a constant is written in lower-case hexadecimal digits";
-    }
-
     std::array<unsigned char, WIDTH> m_bytes{};
 };
 
@@ -101,6 +85,24 @@ class uint256 : public FixedBlob<256>
 {
 public:
     using FixedBlob::FixedBlob;
+    constexpr uint256() = default;
+    // A constant with all its 64 digits, in lower case.
+    consteval explicit uint256(std::string_view hex)
+    {
+        if (hex.size() != 2 * WIDTH) throw "a constant needs every digit";
+        for (size_t i = 0; i < WIDTH; ++i) {
+            data()[WIDTH - 1 - i] =
+                static_cast<unsigned char>(ConstantDigit(hex[2 * i]) << 4 | ConstantDigit(hex[2 * i + 1]));
+        }
+    }
+
+private:
+    static consteval unsigned ConstantDigit(char digit)
+    {
+        if (digit >= '0' && digit <= '9') return digit - '0';
+        if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
+        throw "a constant is written in lower-case hexadecimal digits";
+    }
 };
 
 // Takes exactly 64 hexadecimal digits.
