@@ -1,0 +1,3 @@
+#include "kernel/cs_main.h"
+
+RecursiveMutex cs_main;
