@@ -1,0 +1,249 @@
+#pragma once
+
+#include "chain/block_file_info.h"
+#include "chain/block_index.h"
+#include "chain/file_position.h"
+#include "chain/undo.h"
+#include "consensus/validation_state.h"
+#include "kernel/chain_params.h"
+#include "kernel/chainstate_role.h"
+#include "primitives/block.h"
+#include "serialize/file_streams.h"
+#include "storage/block_index_database.h"
+#include "storage/flat_files.h"
+#include "util/arith_uint256.h"
+#include "util/locks.h"
+#include "util/uint256.h"
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <limits>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+class ShutdownSignal;
+namespace kernel
+{
+class Notifications;
+} // namespace kernel
+
+namespace node
+{
+
+// The prune target that leaves pruning to the user.
+inline constexpr uint64_t MANUAL_PRUNE_TARGET = std::numeric_limits<uint64_t>::max();
+// Block files are never pruned below this many bytes in all.
+inline constexpr uint64_t MIN_BLOCK_STORAGE_BYTES = 550 << 20;
+// What stands in a block or undo file before each record: message start and size.
+inline constexpr uint32_t RECORD_HEADER_BYTES = 8;
+
+struct BlockManagerOptions {
+    const ChainParams& chain_params;
+    bool blocks_xor{true};    // a fresh blocks directory gets a random key
+    uint64_t prune_target{0}; // bytes; 0 never prunes
+    bool fast_prune{false};   // small files, for tests
+    std::filesystem::path blocks_dir;
+    kernel::Notifications& notifications;
+    DatabaseParams database; // of the block tree
+};
+
+// Blocks above a loaded snapshot are kept in files of their own.
+enum class BlockfileType { NORMAL, ASSUMED };
+
+// Where the next block of one kind goes.
+struct BlockfileCursor {
+    int file_num{0};
+    int undo_height{0}; // the highest block whose undo data went to that file
+
+    std::string ToString() const;
+};
+
+// Orders candidate tips, the best one last: less work first, then the later received, then the higher
+// address.
+struct BlockIndexWorkOrder {
+    bool operator()(const CBlockIndex* a, const CBlockIndex* b) const;
+};
+
+struct BlockIndexHeightOrder {
+    bool operator()(const CBlockIndex* a, const CBlockIndex* b) const { return a->nHeight < b->nHeight; }
+};
+
+// Block hashes are random enough to be their own hash.
+struct BlockHashHasher {
+    size_t operator()(const uint256& hash) const noexcept;
+};
+
+// Entries never move, so that pointers to them stay good as long as the manager.
+using BlockMap = std::unordered_map<uint256, CBlockIndex, BlockHashHasher>;
+
+// What a search for files to prune needs to know of the chainstate on whose behalf it runs.
+struct PruneRequest {
+    ChainstateRole role;
+    int tip_height; // -1 without a tip
+    int min_height; // blocks outside min_height to max_height stay
+    int max_height;
+    size_t chainstate_count;
+    int best_header_height;
+    bool in_initial_download;
+    uint64_t prune_after_height; // nothing is pruned before the chain is higher
+};
+
+// Keeps the tree of all known headers, the block and undo files and their bookkeeping.
+//
+// cs_main guards the tree and the pruning state, cs_LastBlockFile the bookkeeping of the files; the latter is
+// the last lock of all. Blocks and undo data may be read from any thread.
+class BlockManager
+{
+public:
+    // Throws when the blocks directory or its database cannot be used with the options.
+    BlockManager(const ShutdownSignal& interrupt, BlockManagerOptions options);
+
+    // The block tree; all with cs_main held.
+
+    CBlockIndex* LookupBlockIndex(const uint256& hash);
+    const CBlockIndex* LookupBlockIndex(const uint256& hash) const;
+    // Returns the known entry unchanged; a new one may become the best header.
+    CBlockIndex* AddToBlockIndex(const CBlockHeader& header, CBlockIndex*& best_header);
+    std::vector<CBlockIndex*> ListAllBlockIndices();
+    const CBlockIndex* FindLastKnownCheckpoint(const CheckpointData& checkpoints) const;
+    // The entry will be written to the block-tree database with the next flush.
+    void MarkDirty(CBlockIndex* entry) { m_dirty_blockindex.insert(entry); }
+
+    // Fills the tree from the disk. The hash names the base block of the snapshot in use.
+    bool LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash);
+    // Brings the tree and the file statistics to the disk; after a failure they stay due.
+    bool WriteDirtyBlockIndex();
+
+    bool IsBlockDataPruned(const CBlockIndex& entry) const;
+    // The lowest ancestor down to which every block has all the status bits, or the lower entry once reached.
+    const CBlockIndex& GetFirstBlock(const CBlockIndex& upper, uint32_t status_mask,
+                                     const CBlockIndex* lower = nullptr) const;
+    bool HasBlockDataRange(const CBlockIndex& upper, const CBlockIndex& lower) const;
+
+    // Blocks and undo data.
+
+    // Stores a block; null when that failed, which a lack of space or an unusable file has reported as fatal.
+    FlatFilePos WriteBlock(const CBlock& block, int height);
+    // Stores what disconnecting the block needs, once. With cs_main held.
+    bool WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& state, CBlockIndex& entry);
+
+    // Readers log what is wrong and return false; the output is then useless.
+    bool ReadBlock(CBlock& block, const FlatFilePos& position) const;
+    bool ReadBlock(CBlock& block, const CBlockIndex& entry) const;
+    bool ReadRawBlock(std::vector<unsigned char>& bytes, const FlatFilePos& position) const;
+    bool ReadBlockUndo(CBlockUndo& undo, const CBlockIndex& entry) const;
+    // The header as stored, auxiliary proof of work included.
+    bool LoadBlockHeader(CBlockHeader& header, const CBlockIndex& entry) const;
+    // The entry's header; only that of a merged-mined block needs the disk, and is none when it cannot be
+    // read.
+    std::optional<CBlockHeader> BuildHeader(const CBlockIndex& entry) const;
+
+    // Files.
+
+    std::filesystem::path BlockFilePath(int file) const { return m_block_files.PathOf({file, 0}); }
+    // The stream holds no file when it could not be opened.
+    AutoFile OpenBlockFile(const FlatFilePos& position, bool read_only) const;
+    // Records a block that already stands in a file, with its first header byte at the position.
+    void UpdateBlockFileInfo(const CBlock& block, int height, const FlatFilePos& position);
+    // Throws std::out_of_range for a file that is not known.
+    CBlockFileInfo GetBlockFileInfo(int file) const;
+    // Bytes of all blocks and undo data.
+    uint64_t TotalBlockFileBytes() const;
+    // Brings the files that blocks of this height go to to the disk.
+    bool FlushBlockFileForHeight(int height);
+
+    // Pruning; with cs_main held.
+
+    bool IsPruneMode() const { return m_options.prune_target != 0; }
+    uint64_t PruneTarget() const { return m_options.prune_target; }
+    // Both searches mark the blocks of the files they add as gone; the files go with UnlinkPrunedFiles, after
+    // the marks have reached the disk.
+    void FindFilesToPrune(std::set<int>& files, const PruneRequest& request);
+    void FindFilesToPruneManual(std::set<int>& files, int manual_height, const PruneRequest& request);
+    void UnlinkPrunedFiles(const std::set<int>& files) const;
+    // Deletes what a prune left behind that did not come to its end.
+    void UnlinkAlreadyPrunedFiles() const;
+    // An index needs every block from this height on.
+    void SetPruneLock(const std::string& name, int first_height) { m_prune_locks[name] = first_height; }
+
+    bool IsImportingOrIndexing() const { return m_importing || !m_blockfiles_indexed; }
+    CBlockIndexDB& BlockTreeDb() { return *m_block_tree_db; }
+    const BlockManagerOptions& Options() const { return m_options; }
+
+    // Guards the statistics of the files; taken after every other lock.
+    mutable RecursiveMutex cs_LastBlockFile;
+
+    std::atomic<bool> m_importing{false};
+    // False while a reindex is pending or under way.
+    std::atomic<bool> m_blockfiles_indexed{true};
+
+    // Guarded by cs_main from here on.
+    BlockMap m_block_index;
+    // From a parent to the children whose data came before the transactions of all their ancestors were
+    // known.
+    std::multimap<CBlockIndex*, CBlockIndex*> m_blocks_unlinked;
+    // Height of the base block of the snapshot in use.
+    std::optional<int> m_snapshot_height;
+    bool m_have_pruned{false};
+    // New space was taken since the last search for files to prune.
+    bool m_check_for_pruning{false};
+    // From a lock's name to the first height it needs.
+    std::map<std::string, int> m_prune_locks;
+
+private:
+    const ShutdownSignal& m_interrupt;
+    const BlockManagerOptions m_options;
+    const std::vector<unsigned char> m_xor_key;
+    const FlatFileSequence m_block_files;
+    const FlatFileSequence m_undo_files;
+
+    std::set<CBlockIndex*> m_dirty_blockindex; // guarded by cs_main
+
+    // Guarded by cs_LastBlockFile.
+    std::vector<CBlockFileInfo> m_blockfile_info;
+    std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors{BlockfileCursor{}, std::nullopt};
+    std::set<int> m_dirty_fileinfo;
+
+    const std::unique_ptr<CBlockIndexDB> m_block_tree_db;
+
+    CBlockIndex* GetOrCreateBlockIndex(const uint256& hash);
+    bool LoadBlockIndex(const std::optional<uint256>& snapshot_hash);
+    bool ApplySnapshotHeight(const std::optional<uint256>& snapshot_hash);
+    void LinkLoadedEntry(CBlockIndex& entry, const std::optional<uint256>& snapshot_hash);
+    void CountLoadedTransactions(CBlockIndex& entry, const std::optional<uint256>& snapshot_hash);
+    void LoadFileStatistics();
+    bool AllBlockFilesPresent() const;
+    void RestoreCursors();
+
+    AutoFile OpenUndoFile(const FlatFilePos& position, bool read_only) const;
+    bool WriteUndoRecord(const CBlockUndo& undo, const uint256& parent_hash, uint32_t undo_size,
+                         const FlatFilePos& position) const;
+    void FinishUndoFile(const CBlockIndex& entry, const FlatFilePos& position);
+
+    BlockfileType BlockfileTypeForHeight(int height) const;
+    std::optional<BlockfileCursor>& CursorFor(BlockfileType type)
+    {
+        return m_blockfile_cursors[size_t(type)];
+    }
+    int HighestFileInUse() const;
+    CBlockFileInfo& FileInfo(int file);
+    uint32_t MaxBlockFileSize(uint32_t add_size) const;
+    FlatFilePos FindNextBlockPos(uint32_t add_size, int height, uint64_t time);
+    bool FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position, uint32_t add_size);
+    void LeaveBlockFile(int last, int next, int height, bool finalize_undo);
+    bool FlushBlockFile(int file, bool finalize, bool finalize_undo);
+    bool FlushUndoFile(int file, bool finalize);
+
+    void MarkBlockFilePruned(int file);
+    void CleanupBlockRevFiles() const;
+};
+
+} // namespace node

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "chain/coins.h"
+#include "primitives/amount.h"
+#include "serialize/streams.h"
+#include "util/uint256.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+class CScript;
+class MultisetHash3072;
+namespace node
+{
+class BlockManager;
+} // namespace node
+
+enum class UtxoSetHashKind {
+    SERIALIZED, // "hash_serialized_3"
+    MUHASH,     // "muhash"
+    NONE,
+};
+
+// Figures of a whole coins set, as of one block.
+struct CoinStatsRecord {
+    CoinStatsRecord(int block_height, const uint256& hash) : height{block_height}, block_hash{hash} {}
+
+    int height;
+    uint256 block_hash;
+    uint64_t transactions{0}; // with at least one unspent output
+    uint64_t outputs{0};
+    uint64_t bogo_size{0};
+    uint256 set_hash{};
+    uint64_t disk_size{0};
+    std::optional<CAmount> total_amount{0}; // none once the sum overflowed
+    uint64_t coin_count{0};
+    bool from_index{false};
+
+    // Sums from the genesis block on, which only the coin statistics index knows.
+    CAmount total_subsidy{0};
+    CAmount total_unspendable_amount{0};
+    CAmount total_prevout_spent_amount{0};
+    CAmount total_new_outputs_ex_coinbase_amount{0};
+    CAmount total_coinbase_amount{0};
+    CAmount total_unspendables_genesis_block{0};
+    CAmount total_unspendables_bip30{0};
+    CAmount total_unspendables_scripts{0};
+    CAmount total_unspendables_unclaimed_rewards{0};
+};
+
+// Walks the view's cursor; none when a record cannot be read. The interruption callback may throw to end the
+// walk. Called without cs_main, on a view that has been flushed.
+std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsView& view,
+                                                node::BlockManager& blockman,
+                                                const std::function<void()>& interruption = {});
+
+// A size of the coin that no database format changes.
+uint64_t CoinBogoSize(const CScript& script);
+
+// Appends the bytes by which a coin enters the hash of its set.
+void SerializeCoinForHash(DataStream& stream, const COutPoint& outpoint, const UnspentCoin& coin);
+void MuHashInsertCoin(MultisetHash3072& muhash, const COutPoint& outpoint, const UnspentCoin& coin);
+void MuHashRemoveCoin(MultisetHash3072& muhash, const COutPoint& outpoint, const UnspentCoin& coin);

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "chain/coins.h"
+#include "storage/key_value_database.h"
+
+#include <cstddef>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <vector>
+
+struct CoinsDatabaseOptions {
+    size_t partial_batch_bytes{16 << 20}; // a larger write is cut into batches of about this size
+    int crash_ratio{0};                   // ends the process after one partial batch in so many; 0 never
+};
+
+// The coins set on disk, as of one block.
+//
+// A write too large for one batch leaves a record of the two blocks it leads from and to until it is
+// complete, so that a start after a crash can finish it. Used under cs_main, except for cursors.
+class CCoinsViewDB final : public CCoinsView
+{
+public:
+    CCoinsViewDB(DatabaseParams params, CoinsDatabaseOptions options);
+
+    std::optional<UnspentCoin> LookupCoin(const COutPoint& outpoint) const override;
+    bool HaveCoin(const COutPoint& outpoint) const override;
+    uint256 GetBestBlock() const override;
+    // Empty, or the block an interrupted write led to and the one it came from.
+    std::vector<uint256> ListHeadBlocks() const override;
+    bool BatchWrite(CoinsFlushCursor& cursor, const uint256& target) override;
+    // Sees the database as it is now, however it is written meanwhile.
+    std::unique_ptr<CCoinsViewCursor> Cursor() const override;
+    size_t EstimateDiskSize() const override;
+
+    // Reopens a database on disk with another cache size; no cursor may be alive.
+    void ResizeDBCache(size_t cache_size);
+    // Whether it holds records of a format that is no longer read.
+    bool HasLegacyCoinRecords() const;
+    // Null for a database in memory.
+    std::optional<std::filesystem::path> StoragePath() const { return m_database->StoragePath(); }
+
+private:
+    void CommitPartialBatch(CDBWriteBatch& batch);
+
+    DatabaseParams m_params;
+    const CoinsDatabaseOptions m_options;
+    std::unique_ptr<CDBWrapper> m_database;
+};
