@@ -1,0 +1,203 @@
+#pragma once
+
+#include "chain/active_chain.h"
+#include "chain/block_index.h"
+#include "chain/coins.h"
+#include "consensus/validation_state.h"
+#include "kernel/chainstate_role.h"
+#include "kernel/cs_main.h"
+#include "primitives/block.h"
+#include "storage/block_manager.h"
+#include "storage/coins_database.h"
+#include "util/locks.h"
+#include "util/uint256.h"
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+
+class ChainstateManager;
+class ConnectedBlockTrace;
+class CTxMemPool;
+class DisconnectedBlockTransactions;
+
+// The newest blocks, which are never pruned.
+inline constexpr int MIN_BLOCKS_TO_KEEP = 288;
+// What the transactions of disconnected blocks may take until the mempool takes them back.
+inline constexpr size_t MAX_DISCONNECTED_POOL_BYTES = 256'000'000;
+
+enum class FlushMode {
+    None,       // write only what pruning requires
+    IfCritical, // and when the coins cache is over its budget
+    Periodic,   // and when it is close to it, or a timer has run out
+    Full,       // write everything and empty the coins cache
+};
+
+enum class CoinsCacheSizeLevel { Ok, Large, Critical };
+
+enum DisconnectResult {
+    DISCONNECT_OK,
+    DISCONNECT_UNCLEAN, // done, but the view did not hold exactly what the block had left
+    DISCONNECT_FAILED,  // the view is useless
+};
+
+// The coins of one chainstate: on disk, behind a view that ends the process when reading fails, and in
+// memory.
+class CoinsViews
+{
+public:
+    CoinsViews(DatabaseParams params, CoinsDatabaseOptions options);
+
+    void CreateCache();
+
+    CCoinsViewDB m_dbview;
+    CCoinsViewErrorCatcher m_catcherview;
+    std::unique_ptr<CCoinsViewCache> m_cacheview;
+};
+
+// One view of the block chain: the active chain, its coins and the mempool that follows it.
+//
+// Everything here needs cs_main, unless it says otherwise. Where the activation lock is taken, cs_main must
+// not be held: it comes after it.
+class Chainstate
+{
+public:
+    // The hash names the block of the UTXO snapshot that the chainstate is built on.
+    Chainstate(CTxMemPool* mempool, node::BlockManager& blockman, ChainstateManager& chainman,
+               std::optional<uint256> from_snapshot_blockhash = std::nullopt);
+    ~Chainstate();
+    Chainstate(const Chainstate&) = delete;
+    Chainstate& operator=(const Chainstate&) = delete;
+
+    // Coins. [chainstate.cpp]
+
+    // Opens the database, under its name in the data directory ("_snapshot" added for a snapshot's
+    // chainstate).
+    void OpenCoinsDB(size_t cache_bytes, bool in_memory, bool wipe, std::string name = "chainstate");
+    void SetUpCoinsCache(size_t cache_bytes);
+    // Closes the database; nothing is written.
+    void DestroyCoinsViews() { m_coins_views.reset(); }
+    bool CanFlushToDisk() const { return m_coins_views && m_coins_views->m_cacheview; }
+    // Each ends the process while its view does not exist.
+    CCoinsViewCache& CoinsTip();
+    CCoinsViewDB& CoinsDB();
+    CCoinsViewErrorCatcher& CoinsErrorCatcher();
+
+    CTxMemPool* GetMempool() const { return m_mempool; }
+    // The block of the snapshot it is built on; null without one.
+    const CBlockIndex* SnapshotBase();
+    ChainstateRole GetChainstateRole() const;
+    std::string ToString() const;
+    // The newest block that both chains share, for a peer or a wallet that tells where it stands.
+    const CBlockIndex* FindLocatorFork(const CBlockLocator& locator) const;
+    // Whether a block since segregated witness was stored without its witness rules being checked.
+    bool TipLacksWitnessValidation() const;
+
+    // Candidate tips. [chainstate.cpp, best_chain.cpp]
+
+    void TryAddBlockIndexCandidate(CBlockIndex* entry);
+    void ForgetCandidates() { setBlockIndexCandidates.clear(); }
+    void DropCandidatesBelowTip();
+
+    // The best chain. [best_chain.cpp]
+
+    // Makes the best candidate the tip, with the block just received at hand if it is that one. Takes the
+    // activation lock. False only when the system fails, not for an invalid block.
+    bool ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block = nullptr);
+    // The queue takes the block's transactions and must go to MaybeUpdateMempoolForReorg, also after a
+    // failure.
+    bool DisconnectTip(BlockValidationState& state, DisconnectedBlockTransactions* queue);
+
+    // Blocks and coins. [block_connection.cpp]
+
+    // Applies a block to a view that stands at its parent. A test writes nothing. After a failure the view is
+    // useless.
+    bool ConnectBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
+                      CCoinsViewCache& view, bool just_check = false);
+    DisconnectResult DisconnectBlock(const CBlock& block, const CBlockIndex* entry, CCoinsViewCache& view);
+
+    // Mempool. [mempool_after_reorg.cpp]
+
+    // Offers disconnected transactions back and drops what the new tip made invalid. Needs the mempool's lock
+    // too.
+    void MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue, bool add_back);
+
+    // Invalid blocks and manual control. [invalid_blocks.cpp]
+
+    // Rewinds the chain below the block and bars it. Takes the activation lock.
+    bool InvalidateBlock(BlockValidationState& state, CBlockIndex* entry);
+    void ClearBlockFailureFlags(CBlockIndex* entry);
+    // Lets the block win against others of equal work. Takes the activation lock.
+    bool MarkPreciousBlock(BlockValidationState& state, CBlockIndex* entry);
+
+    // Writing to disk; takes cs_main itself. [flushing.cpp]
+
+    // Writes what is due, and prunes. False after a fatal error, which it has reported.
+    bool FlushStateToDisk(BlockValidationState& state, FlushMode mode, int manual_prune_height = 0);
+    void ForceFlushStateToDisk();
+    void PruneAndFlush();
+    CoinsCacheSizeLevel GetCoinsCacheSizeState();
+    CoinsCacheSizeLevel GetCoinsCacheSizeState(size_t coinstip_budget, size_t mempool_budget);
+    bool ResizeCoinsCaches(size_t coinstip_bytes, size_t coinsdb_bytes);
+
+    // Start. [tip_replay.cpp, block_acceptance.cpp]
+
+    // Finishes a coins write that a crash cut off.
+    bool ReplayBlocks();
+    // Sets the tip to the block that the coins are current with.
+    bool LoadChainTip();
+    bool LoadGenesisBlock();
+
+    CBlockIndexChain m_chain;
+    const std::optional<uint256> m_from_snapshot_blockhash;
+    // Every block that may become the tip: its data and those of all its ancestors are known, and it has at
+    // least the tip's work. An entry must be taken out while its work or sequence id changes.
+    std::set<CBlockIndex*, node::BlockIndexWorkOrder> setBlockIndexCandidates;
+    size_t m_coinsdb_cache_bytes{0};
+    size_t m_coinstip_cache_bytes{0};
+
+private:
+    friend class ChainstateManager;
+
+    // best_chain.cpp
+    bool ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target,
+                               const std::shared_ptr<const CBlock>& block, bool& invalid_found,
+                               ConnectedBlockTrace& trace);
+    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry,
+                    const std::shared_ptr<const CBlock>& block, ConnectedBlockTrace& trace,
+                    DisconnectedBlockTransactions& queue);
+    CBlockIndex* FindMostWorkChain();
+    void UpdateTip(const CBlockIndex* new_tip);
+
+    // invalid_blocks.cpp
+    void RecordInvalidBlock(CBlockIndex* entry, const BlockValidationState& state);
+    void InvalidChainFound(CBlockIndex* entry);
+    void MarkDescendantsFailed(CBlockIndex* entry);
+    void CheckForkWarningConditions();
+
+    // tip_replay.cpp
+    bool RollforwardBlock(const CBlockIndex* entry, CCoinsViewCache& cache);
+
+    // The activation lock: one thread at a time moves the tip, invalidates or prefers blocks.
+    Mutex m_chain_mutex;
+
+    CTxMemPool* m_mempool; // only the active chainstate has one
+    std::unique_ptr<CoinsViews> m_coins_views;
+    bool m_disabled{false}; // never to be used again
+    const CBlockIndex* m_snapshot_base_cache{nullptr};
+    node::BlockManager& m_blockman;
+    ChainstateManager& m_chainman;
+    // The epoch until the first flush sets them.
+    std::chrono::steady_clock::time_point m_last_write{};
+    std::chrono::steady_clock::time_point m_last_flush{};
+};
+
+// Prunes block files up to the height, as far as anything allows it. [flushing.cpp]
+void PruneBlockFilesManual(Chainstate& chainstate, int height);
+
+// Whether new transactions tell anything about the fees of the coming blocks. [chainstate.cpp]
+bool IsTipCurrentForFeeEstimation(Chainstate& chainstate);

@@ -1,0 +1,229 @@
+#pragma once
+
+#include "consensus/params.h"
+#include "consensus/validation_state.h"
+#include "consensus/version_bits.h"
+#include "kernel/chain_params.h"
+#include "primitives/block.h"
+#include "storage/block_manager.h"
+#include "util/arith_uint256.h"
+#include "util/outcome.h"
+#include "validation/chainstate.h"
+#include "validation/chainstate_options.h"
+#include "validation/check_queue.h"
+#include "validation/input_script_checks.h"
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <span>
+#include <utility>
+#include <vector>
+
+class ShutdownSignal;
+struct MempoolAcceptResult;
+namespace node
+{
+struct SnapshotMetadata;
+} // namespace node
+
+// How a background validation of a snapshot ended.
+enum class SnapshotCheckOutcome {
+    VALIDATED,
+    NOT_APPLICABLE, // there is none, or it is not at its end
+    NO_ASSUMEUTXO_DATA,
+    STATS_UNAVAILABLE,
+    HASH_MISMATCH,
+    BASE_MISMATCH,
+};
+
+// Time spent on blocks since the start, for the benchmark lines of the log.
+struct BlockTimings {
+    using Duration = std::chrono::steady_clock::duration;
+
+    uint64_t num_blocks_total{0};
+    // ConnectBlock
+    Duration sanity_checks{}, fork_checks{}, connect{}, verify{}, undo_writing{}, index_writing{};
+    // ConnectTip
+    Duration connect_total{}, flush{}, chainstate_writing{}, post_processing{}, total{};
+};
+
+// The root of chain validation: the block tree, one chainstate or two, and what they share.
+//
+// Everything here needs cs_main, unless it says otherwise.
+class ChainstateManager
+{
+public:
+    ChainstateManager(const ShutdownSignal& interrupt, ChainstateManagerOptions options,
+                      node::BlockManagerOptions blockman_options);
+    ~ChainstateManager();
+    ChainstateManager(const ChainstateManager&) = delete;
+    ChainstateManager& operator=(const ChainstateManager&) = delete;
+
+    // [chainstate_manager.cpp]
+
+    const ChainParams& GetParams() const { return m_options.chain_params; }
+    const Consensus::ConsensusParams& GetConsensus() const { return m_options.chain_params.GetConsensus(); }
+    const arith_uint256& MinimumChainWork() const;
+    const uint256& AssumedValidBlock() const;
+    kernel::Notifications& GetNotifications() const { return m_options.notifications; }
+    ValidationSignals* GetSignals() const { return m_options.signals; }
+
+    // Takes cs_main itself.
+    Chainstate& GetActiveChainstate() const;
+    CBlockIndexChain& ActiveChain() const { return GetActiveChainstate().m_chain; }
+    CBlockIndex* ActiveTip() const { return ActiveChain().Tip(); }
+
+    // Takes cs_main itself, but only until the answer is no for good.
+    bool IsInitialBlockDownload() const;
+    // The share of the chain's transactions that the block and its ancestors hold, 0 to 1.
+    double GuessVerificationProgress(const CBlockIndex* entry) const;
+    void RecomputeBestHeader();
+    // Tells the application of a new best header. Without cs_main.
+    bool AnnounceHeaderTip();
+    bool LoadBlockIndex();
+    void DropChainstates();
+
+    // Stops the process when the block tree contradicts itself; runs on one call in so many, as the options
+    // say. Takes cs_main itself. [index_check.cpp]
+    void CheckBlockIndex();
+
+    // Headers. [header_acceptance.cpp]
+
+    // The caller vouches for the chain's work where the headers may come from anybody.
+    bool AcceptBlockHeader(const CBlockHeader& header, BlockValidationState& state, CBlockIndex** out_entry,
+                           bool min_pow_checked);
+    // Stops at the first header that fails; those before it stay. Without cs_main.
+    bool ProcessNewBlockHeaders(std::span<const CBlockHeader> headers, bool min_pow_checked,
+                                BlockValidationState& state, const CBlockIndex** out_entry = nullptr);
+    // Shows how far the synchronisation of headers is that are not stored yet. Without cs_main.
+    void ReportHeadersPresync(const arith_uint256& work, int64_t height, int64_t timestamp);
+
+    // Blocks. [block_acceptance.cpp]
+
+    // Checks and stores a block and makes it the tip if it is the best. Without cs_main.
+    bool ProcessNewBlock(const std::shared_ptr<const CBlock>& block, bool force_processing,
+                         bool min_pow_checked, bool* new_block);
+    // True also for a block that is not wanted. The position is given for a block that stands in a block file
+    // already.
+    bool AcceptBlock(const std::shared_ptr<const CBlock>& block, BlockValidationState& state,
+                     CBlockIndex** out_entry, bool requested, const FlatFilePos* position, bool* new_block,
+                     bool min_pow_checked);
+    void ReceivedBlockTransactions(const CBlock& block, CBlockIndex* entry, const FlatFilePos& position);
+    // Gives a coinbase with a witness commitment the witness value that goes with it.
+    void AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const;
+
+    // Offers a transaction to the active chainstate's mempool. [transaction_acceptance.cpp]
+    MempoolAcceptResult SubmitTransaction(const TransactionRef& tx, bool test_accept = false);
+
+    // Reads the blocks of a file. A position and a map are given together, for the node's own block files:
+    // the map keeps blocks that came before their parent. Without cs_main. [block_import.cpp]
+    void LoadExternalBlockFile(AutoFile& file, FlatFilePos* position = nullptr,
+                               std::multimap<uint256, FlatFilePos>* blocks_with_unknown_parent = nullptr);
+
+    // Chainstates and their roles. [snapshot_completion.cpp]
+
+    Chainstate& InitializeChainstate(CTxMemPool* mempool);
+    // The usable ones, the fully validated one first. Takes cs_main itself.
+    std::vector<Chainstate*> GetAll() const;
+    // Takes cs_main itself.
+    bool IsSnapshotActive() const;
+    bool IsSnapshotValidated() const;
+    // The block of the snapshot in use. Takes cs_main itself.
+    std::optional<uint256> SnapshotBlockhash() const;
+    const CBlockIndex* GetSnapshotBaseBlock() const;
+    std::optional<int> GetSnapshotBaseHeight() const;
+    // The chainstate that validates below the snapshot; null when none does.
+    Chainstate* GetBackgroundChainstate() const;
+    // The chainstate that the optional indexes follow.
+    Chainstate& IndexingChainstate() const;
+    // First and last height whose blocks may be pruned on the chainstate's behalf.
+    std::pair<int, int> GetPruneRange(const Chainstate& chainstate, int last_prunable_height) const;
+    void MaybeRebalanceCaches();
+    SnapshotCheckOutcome MaybeCompleteSnapshotValidation();
+    // Puts the validated snapshot's coins in the place of the others. Only at the start.
+    bool ValidatedSnapshotCleanup();
+
+    // Snapshots. [snapshot_activation.cpp]
+
+    // Loads the coins that follow the metadata in the file and goes on from their block. Without cs_main.
+    util::Outcome<CBlockIndex*> ActivateSnapshot(AutoFile& coins_file, const node::SnapshotMetadata& metadata,
+                                                 bool in_memory);
+    bool DetectSnapshotChainstate();
+    bool DeleteSnapshotChainstate();
+
+    CCheckQueue<CScriptCheck, ScriptCheckFailure>& GetCheckQueue() { return m_script_check_queue; }
+    const ShutdownSignal& m_interrupt;
+    const ChainstateManagerOptions m_options;
+
+private:
+    // Destroyed in reverse order: a chainstate's destructor must not touch what stands below it.
+    std::unique_ptr<Chainstate> m_ibd_chainstate;
+    std::unique_ptr<Chainstate> m_snapshot_chainstate;
+    Chainstate* m_active_chainstate{nullptr};
+    CCheckQueue<CScriptCheck, ScriptCheckFailure> m_script_check_queue;
+
+public:
+    node::BlockManager m_blockman;
+    ValidationCache m_validation_cache;
+    mutable VersionBitsCache m_versionbits_cache; // locks itself
+    // Runs when a background validation has come to its end.
+    std::function<void()> m_snapshot_completed{};
+    // The header with the most work that is not known to be invalid.
+    CBlockIndex* m_best_header{nullptr};
+    // Budgets of all chainstates together.
+    size_t m_total_coinstip_cache{0};
+    size_t m_total_coinsdb_cache{0};
+    BlockTimings m_timings{};
+
+private:
+    friend class Chainstate;
+
+    static bool IsUsable(const Chainstate* chainstate) { return chainstate && !chainstate->m_disabled; }
+    bool ShouldCheckBlockIndex() const;
+    util::Outcome<void> PopulateAndValidateSnapshot(Chainstate& snapshot_chainstate, AutoFile& coins_file,
+                                                    const node::SnapshotMetadata& metadata);
+    Chainstate& ActivateExistingSnapshot(const uint256& base_blockhash);
+
+    mutable std::atomic<bool> m_left_ibd{false};
+    CBlockIndex* m_most_work_invalid{nullptr};
+    const CBlockIndex* m_announced_header{nullptr};
+    // Blocks that failed full validation in this run.
+    std::set<CBlockIndex*> m_failed_block_set;
+    // One for each version bit, for the warning of unknown rules.
+    std::array<ThresholdCache, 29> m_unknown_bit_caches{};
+    // Ties between blocks of equal work go to the lower id: that of the block received first, or a preferred
+    // one's.
+    int32_t m_next_sequence_id{1};
+    int32_t m_precious_sequence_id{-1};
+    arith_uint256 m_precious_chain_work{};
+    std::chrono::steady_clock::time_point m_last_presync_report{};
+};
+
+// The share of the chain's transactions that a block with the count and time holds, at the time now
+// (seconds). [chainstate_manager.cpp]
+double EstimateVerificationProgress(uint64_t chain_tx_count, int64_t block_time, const ChainTxStats& stats,
+                                    int64_t now);
+
+// Checks a header against its parent. [header_acceptance.cpp]
+bool ContextualCheckBlockHeader(const CBlockHeader& header, BlockValidationState& state,
+                                const ChainstateManager& chainman, const CBlockIndex* parent);
+
+// Checks a block against its parent, null for the genesis block. [block_acceptance.cpp]
+bool ContextualCheckBlock(const CBlock& block, BlockValidationState& state, const ChainstateManager& chainman,
+                          const CBlockIndex* parent);
+
+// Whether the block could follow the chainstate's tip, which must be its parent; changes nothing.
+// [block_acceptance.cpp]
+bool TestBlockValidity(BlockValidationState& state, Chainstate& chainstate, const CBlock& block,
+                       CBlockIndex* parent, bool check_pow = true, bool check_merkle_root = true);
+
+// The script rules that hold in a block. [block_connection.cpp]
+uint32_t GetBlockScriptFlags(const CBlockIndex& entry, const ChainstateManager& chainman);
