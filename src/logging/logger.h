@@ -126,6 +126,7 @@ private:
 
     void EmitLocked(std::string_view text, const LogSite& site);
     void Buffer(BufferedLogLine line);
+    void Write(std::string_view line);
     std::string DecorateLine(std::string_view text, const LogSite& site, std::string_view thread_name,
                              std::chrono::system_clock::time_point time, std::chrono::seconds mock_time);
     void AppendTimestamp(std::string& line, std::chrono::system_clock::time_point time,
