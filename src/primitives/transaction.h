@@ -45,6 +45,11 @@ struct COutPoint {
 
 struct CTxIn {
     static constexpr uint32_t SEQUENCE_FINAL = 0xFFFFFFFF;
+    // Relative locks (BIP68): off, in units of 512 seconds instead of blocks, and the lock's value.
+    static constexpr uint32_t SEQUENCE_LOCK_DISABLED = 0x80000000;
+    static constexpr uint32_t SEQUENCE_LOCK_BY_TIME = 0x00400000;
+    static constexpr uint32_t SEQUENCE_LOCK_MASK = 0x0000FFFF;
+    static constexpr int SEQUENCE_LOCK_TIME_SHIFT = 9;
 
     COutPoint prevout;
     CScript scriptSig;
