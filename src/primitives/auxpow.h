@@ -10,7 +10,7 @@
 #include <memory>
 #include <vector>
 
-struct CBlockHeader;
+class CBlockHeader;
 
 // When it stands in a parent coinbase, the committed root follows right behind it.
 inline constexpr std::array<unsigned char, 4> MERGED_MINING_HEADER{0xFA, 0xBE, 0x6D, 0x6D};

@@ -17,7 +17,9 @@ inline constexpr int64_t MAX_BLOCK_WEIGHT = 128'000'000;
 inline constexpr int WITNESS_SCALE_FACTOR = 4;
 
 // A header with the proof that its version announces. Copies share the proof.
-struct CBlockHeader : CPureHeader {
+class CBlockHeader : public CPureHeader
+{
+public:
     std::shared_ptr<CAuxPow> auxpow;
 
     void SetNull() { *this = {}; }
@@ -40,7 +42,9 @@ private:
 };
 
 // Written and read, like transactions, through a stream that carries TxWitnessParams.
-struct CBlock : CBlockHeader {
+class CBlock : public CBlockHeader
+{
+public:
     std::vector<TransactionRef> vtx;
 
     // Checks that this object has passed; not part of the block.

@@ -8,7 +8,9 @@
 //
 // Bits 0 to 7 of the version are the base version, bit 8 says that an auxiliary proof of work follows, bits 16 to
 // 31 are the chain id.
-struct CPureHeader {
+class CPureHeader
+{
+public:
     static constexpr int32_t VERSION_AUXPOW = 0x100;
 
     int32_t nVersion = 0;
