@@ -66,11 +66,11 @@ std::vector<UniValue> ResolveSettingsList(const SettingsLayers& layers, std::str
 // Whether only the default section of the configuration file gives the option a value.
 bool OnlyInDefaultSection(const SettingsLayers& layers, std::string_view section, std::string_view name);
 
-// The entry called `name`, or a null pointer.
-template <typename Map>
-auto FindNamedEntry(Map& map, std::string_view name) -> decltype(&map.begin()->second)
+// The entry under `key`, or a null pointer.
+template <typename Map, typename Key>
+auto FindNamedEntry(Map& map, const Key& key) -> decltype(&map.begin()->second)
 {
-    const auto entry = map.find(name);
+    const auto entry = map.find(key);
     return entry == map.end() ? nullptr : &entry->second;
 }
 

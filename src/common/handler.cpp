@@ -1,0 +1,54 @@
+#include "common/handler.h"
+
+#include <utility>
+
+namespace common {
+
+namespace {
+
+class CleanupHandler : public interfaces::Handler
+{
+public:
+    explicit CleanupHandler(std::function<void()> cleanup) : m_cleanup{std::move(cleanup)} {}
+    ~CleanupHandler() override { CleanupHandler::disconnect(); }
+
+    void disconnect() override
+    {
+        if (const auto cleanup = std::exchange(m_cleanup, nullptr)) cleanup();
+    }
+
+private:
+    std::function<void()> m_cleanup;
+};
+
+class SignalHandler : public interfaces::Handler
+{
+public:
+    explicit SignalHandler(boost::signals2::connection connection) : m_connection{std::move(connection)} {}
+    void disconnect() override { m_connection.disconnect(); }
+
+private:
+    boost::signals2::scoped_connection m_connection;
+};
+
+class EchoImpl : public interfaces::Echo
+{
+public:
+    std::string echo(const std::string& text) override { return text; }
+};
+
+} // namespace
+
+std::unique_ptr<interfaces::Handler> NewCleanupHandler(std::function<void()> cleanup)
+{
+    return std::make_unique<CleanupHandler>(std::move(cleanup));
+}
+
+std::unique_ptr<interfaces::Handler> NewSignalHandler(boost::signals2::connection connection)
+{
+    return std::make_unique<SignalHandler>(std::move(connection));
+}
+
+std::unique_ptr<interfaces::Echo> NewEcho() { return std::make_unique<EchoImpl>(); }
+
+} // namespace common
