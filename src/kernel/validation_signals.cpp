@@ -29,7 +29,8 @@ public:
     {
         const UniqueLock lock{m_mutex};
         const auto [known, inserted] = m_by_address.emplace(listener.get(), m_entries.end());
-        if (inserted) known->second = m_entries.emplace(m_entries.end());
+        if (inserted)
+            known->second = m_entries.emplace(m_entries.end());
         known->second->listener = std::move(listener);
     }
 
@@ -37,7 +38,8 @@ public:
     {
         const UniqueLock lock{m_mutex};
         const auto known = m_by_address.find(listener);
-        if (known == m_by_address.end()) return;
+        if (known == m_by_address.end())
+            return;
         Release(known->second);
         m_by_address.erase(known);
     }
@@ -45,7 +47,8 @@ public:
     void Clear()
     {
         const UniqueLock lock{m_mutex};
-        for (const auto& [address, entry] : m_by_address) Release(entry);
+        for (const auto& [address, entry] : m_by_address)
+            Release(entry);
         m_by_address.clear();
     }
 
@@ -89,7 +92,8 @@ private:
 
     void Release(Entries::iterator entry)
     {
-        if (--entry->count == 0) m_entries.erase(entry);
+        if (--entry->count == 0)
+            m_entries.erase(entry);
     }
 
     Mutex m_mutex;
@@ -120,12 +124,16 @@ void ValidationSignals::UnregisterValidationInterface(CValidationInterface* list
     m_impl->Unregister(listener);
 }
 
-void ValidationSignals::UnregisterSharedValidationInterface(const std::shared_ptr<CValidationInterface>& listener)
+void ValidationSignals::UnregisterSharedValidationInterface(
+    const std::shared_ptr<CValidationInterface>& listener)
 {
     m_impl->Unregister(listener.get());
 }
 
-void ValidationSignals::UnregisterAllValidationInterfaces() { m_impl->Clear(); }
+void ValidationSignals::UnregisterAllValidationInterfaces()
+{
+    m_impl->Clear();
+}
 
 void ValidationSignals::EnqueueCallback(std::function<void()> function)
 {
@@ -139,9 +147,15 @@ void ValidationSignals::SyncWithValidationInterfaceQueue()
     reached.get_future().wait();
 }
 
-size_t ValidationSignals::QueuedCallbackCount() const { return m_impl->TaskRunner().QueuedCount(); }
+size_t ValidationSignals::QueuedCallbackCount() const
+{
+    return m_impl->TaskRunner().QueuedCount();
+}
 
-void ValidationSignals::FlushBackgroundCallbacks() { m_impl->TaskRunner().Drain(); }
+void ValidationSignals::FlushBackgroundCallbacks()
+{
+    m_impl->TaskRunner().Drain();
+}
 
 void ValidationSignals::UpdatedBlockTip(const CBlockIndex* new_tip, const CBlockIndex* fork,
                                         bool in_initial_download)
@@ -216,7 +230,8 @@ void ValidationSignals::BlockConnected(ChainstateRole role, const std::shared_pt
         [=](CValidationInterface& listener) { listener.BlockConnected(role, block, index); });
 }
 
-void ValidationSignals::BlockDisconnected(const std::shared_ptr<const CBlock>& block, const CBlockIndex* index)
+void ValidationSignals::BlockDisconnected(const std::shared_ptr<const CBlock>& block,
+                                          const CBlockIndex* index)
 {
     m_impl->Queue(
         [=] {
