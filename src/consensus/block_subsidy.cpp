@@ -39,7 +39,8 @@ bool IsAmong(const auto& blocks, const CBlockIndex& entry)
 
 bool MayPayBounty(int32_t height, CAmount scheduled, const Consensus::ConsensusParams& params)
 {
-    if (params.allowMinDifficultyBlocks) return height >= FIRST_TEST_BOUNTY_HEIGHT;
+    if (params.allowMinDifficultyBlocks)
+        return height >= FIRST_TEST_BOUNTY_HEIGHT;
     return height >= FIRST_BOUNTY_HEIGHT &&
            (scheduled != FLOOR_SUBSIDY || height <= params.subsidyHalvingInterval);
 }
@@ -65,7 +66,8 @@ CAmount CalculateBlockSubsidy(const CBlockIndex& entry, const Consensus::Consens
 {
     const CBlockIndex* parent = entry.pprev;
     CAmount subsidy = GetHalvingSubsidy(entry.nHeight, params);
-    if (parent && MayPayBounty(entry.nHeight, subsidy, params) && WinsBounty(*parent)) subsidy = BOUNTY_SUBSIDY;
+    if (parent && MayPayBounty(entry.nHeight, subsidy, params) && WinsBounty(*parent))
+        subsidy = BOUNTY_SUBSIDY;
 
     if (entry.nHeight >= params.nZEIP3ActivationHeight) {
         const CAmount remaining = params.nZEIP3SupplyCap - (parent ? parent->m_chain_issued : 0);

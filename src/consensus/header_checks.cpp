@@ -16,15 +16,15 @@ bool CheckAuxiliaryProof(const CBlockHeader& header, const Consensus::ConsensusP
     constexpr const char* CALLER = "CheckProofOfWork";
     const int32_t chain_id = header.GetAuxpowChainId();
     if (params.strictChainId && chain_id != params.auxpowChainId) {
-        LOG_ERROR("%s : block does not have our chain ID (got %d, expected %d, full nVersion %d)", CALLER, chain_id,
-                  params.auxpowChainId, header.nVersion);
+        LOG_ERROR("%s : block does not have our chain ID (got %d, expected %d, full nVersion %d)", CALLER,
+                  chain_id, params.auxpowChainId, header.nVersion);
         return false;
     }
     if (!header.auxpow) {
         LOG_ERROR("%s : no auxpow on block with auxpow version", CALLER);
         return false;
     }
-    if (!CheckProofOfWorkHash(header.auxpow->getParentBlockHash(), header.nBits, params)) {
+    if (!CheckProofOfWorkHash(header.auxpow->parentBlock.GetHash(), header.nBits, params)) {
         LOG_ERROR("%s : AUX proof of work failed", CALLER);
         return false;
     }
@@ -39,7 +39,8 @@ bool CheckAuxiliaryProof(const CBlockHeader& header, const Consensus::ConsensusP
 
 bool CheckProofOfWork(const CBlockHeader& header, const Consensus::ConsensusParams& params)
 {
-    if (header.IsAuxpow()) return CheckAuxiliaryProof(header, params);
+    if (header.IsAuxpow())
+        return CheckAuxiliaryProof(header, params);
     if (header.auxpow) {
         LOG_ERROR("%s : auxpow on block with non-auxpow version", __func__);
         return false;
@@ -55,7 +56,8 @@ bool CheckBlockHeader(const CBlockHeader& header, BlockValidationState& state,
                       const Consensus::ConsensusParams& params, bool check_pow)
 {
     if (check_pow && !CheckProofOfWork(header, params)) {
-        return state.Invalid(BlockValidationResult::BLOCK_INVALID_HEADER, "high-hash", "proof of work failed");
+        return state.Invalid(BlockValidationResult::BLOCK_INVALID_HEADER, "high-hash",
+                             "proof of work failed");
     }
     return true;
 }
@@ -69,6 +71,7 @@ bool HeadersHaveValidPoW(std::span<const CBlockHeader> headers, const Consensus:
 arith_uint256 SumHeadersWork(std::span<const CBlockHeader> headers)
 {
     arith_uint256 total;
-    for (const CBlockHeader& header : headers) total += GetBlockWork(header.nBits);
+    for (const CBlockHeader& header : headers)
+        total += GetBlockWork(header.nBits);
     return total;
 }
