@@ -39,7 +39,8 @@ struct DiskBlockIndex {
           data_position{entry.nBlockFilePos}, undo_position{entry.nUndoFilePos}
     {
         header.nVersion = entry.nVersion;
-        if (entry.pprev) header.hashPrevBlock = entry.pprev->GetBlockHash();
+        if (entry.pprev)
+            header.hashPrevBlock = entry.pprev->GetBlockHash();
         header.hashMerkleRoot = entry.hashMerkleRoot;
         header.nTime = entry.nTime;
         header.nBits = entry.nBits;
@@ -51,9 +52,12 @@ struct DiskBlockIndex {
         int32_t version = FORMAT_VERSION; // nobody looks at it
         fields(FieldAs<VarIntFormatter>(version), FieldAs<VarIntFormatter>(self.height),
                FieldAs<VarIntFormatter>(self.status), FieldAs<VarIntFormatter>(self.tx_count));
-        if (self.status & BLOCK_HAVE_MASK) fields(FieldAs<VarIntFormatter>(self.file));
-        if (self.status & BLOCK_HAVE_DATA) fields(FieldAs<VarIntFormatter>(self.data_position));
-        if (self.status & BLOCK_HAVE_UNDO) fields(FieldAs<VarIntFormatter>(self.undo_position));
+        if (self.status & BLOCK_HAVE_MASK)
+            fields(FieldAs<VarIntFormatter>(self.file));
+        if (self.status & BLOCK_HAVE_DATA)
+            fields(FieldAs<VarIntFormatter>(self.data_position));
+        if (self.status & BLOCK_HAVE_UNDO)
+            fields(FieldAs<VarIntFormatter>(self.undo_position));
         fields(self.header);
     }
 
@@ -75,11 +79,12 @@ struct DiskBlockIndex {
 
 } // namespace
 
-bool CBlockIndexDB::WriteBatchSync(std::span<const std::pair<int, const CBlockFileInfo*>> file_infos, int last_file,
-                                   std::span<const CBlockIndex* const> entries)
+bool CBlockIndexDB::WriteBatchSync(std::span<const std::pair<int, const CBlockFileInfo*>> file_infos,
+                                   int last_file, std::span<const CBlockIndex* const> entries)
 {
     CDBWriteBatch batch{*this};
-    for (const auto& [file, info] : file_infos) batch.Write(std::pair{BLOCK_FILE_KEY, int32_t{file}}, *info);
+    for (const auto& [file, info] : file_infos)
+        batch.Write(std::pair{BLOCK_FILE_KEY, int32_t{file}}, *info);
     batch.Write(LAST_FILE_KEY, int32_t{last_file});
     for (const CBlockIndex* entry : entries) {
         batch.Write(std::pair{BLOCK_INDEX_KEY, entry->GetBlockHash()}, DiskBlockIndex{*entry});
@@ -92,11 +97,20 @@ bool CBlockIndexDB::ReadBlockFileInfo(int file, CBlockFileInfo& info) const
     return Read(std::pair{BLOCK_FILE_KEY, int32_t{file}}, info);
 }
 
-bool CBlockIndexDB::ReadHighestFileNumber(int& file) const { return Read(LAST_FILE_KEY, file); }
+bool CBlockIndexDB::ReadHighestFileNumber(int& file) const
+{
+    return Read(LAST_FILE_KEY, file);
+}
 
-bool CBlockIndexDB::WriteReindexing(bool on) { return on ? Write(REINDEXING_KEY, YES) : Erase(REINDEXING_KEY); }
+bool CBlockIndexDB::WriteReindexing(bool on)
+{
+    return on ? Write(REINDEXING_KEY, YES) : Erase(REINDEXING_KEY);
+}
 
-bool CBlockIndexDB::ReadReindexing() const { return Exists(REINDEXING_KEY); }
+bool CBlockIndexDB::ReadReindexing() const
+{
+    return Exists(REINDEXING_KEY);
+}
 
 bool CBlockIndexDB::WriteFlag(const std::string& name, bool value)
 {
@@ -106,7 +120,8 @@ bool CBlockIndexDB::WriteFlag(const std::string& name, bool value)
 bool CBlockIndexDB::ReadFlag(const std::string& name, bool& value) const
 {
     unsigned char stored;
-    if (!Read(std::pair{FLAG_KEY, name}, stored)) return false;
+    if (!Read(std::pair{FLAG_KEY, name}, stored))
+        return false;
     value = stored == YES;
     return true;
 }
@@ -116,9 +131,11 @@ bool CBlockIndexDB::LoadBlockIndexGuts(const std::function<CBlockIndex*(const ui
 {
     const std::unique_ptr<CDBCursor> cursor = NewCursor();
     for (cursor->Seek(std::pair{BLOCK_INDEX_KEY, uint256{}}); cursor->IsValid(); cursor->Next()) {
-        if (interrupt) return false;
+        if (interrupt)
+            return false;
         std::pair<unsigned char, uint256> key;
-        if (!cursor->ReadKey(key) || key.first != BLOCK_INDEX_KEY) break;
+        if (!cursor->ReadKey(key) || key.first != BLOCK_INDEX_KEY)
+            break;
         DiskBlockIndex record;
         if (!cursor->ReadValue(record)) {
             LOG_ERROR("%s: failed to read value\n", __func__);

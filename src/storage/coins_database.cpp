@@ -55,7 +55,8 @@ public:
 
     bool CurrentKey(COutPoint& outpoint) const override
     {
-        if (!IsValid()) return false;
+        if (!IsValid())
+            return false;
         outpoint = m_key.outpoint;
         return true;
     }
@@ -74,7 +75,8 @@ public:
 private:
     void ReadKey()
     {
-        if (!m_cursor->IsValid() || !m_cursor->ReadKey(m_key)) m_key.type = 0;
+        if (!m_cursor->IsValid() || !m_cursor->ReadKey(m_key))
+            m_key.type = 0;
     }
 
     const std::unique_ptr<CDBCursor> m_cursor;
@@ -84,9 +86,11 @@ private:
 // For tests of the recovery: dies between two batches of one write.
 void MaybeCrash(int crash_ratio)
 {
-    if (crash_ratio == 0) return;
+    if (crash_ratio == 0)
+        return;
     static FastRandomGenerator random;
-    if (random.UniformBelow(crash_ratio) != 0) return;
+    if (random.UniformBelow(crash_ratio) != 0)
+        return;
     LOG_INFO("Simulating a crash. Goodbye.\n");
     std::_Exit(EXIT_SUCCESS);
 }
@@ -102,7 +106,8 @@ std::optional<UnspentCoin> CCoinsViewDB::LookupCoin(const COutPoint& outpoint) c
 {
     UnspentCoin coin;
     FormattedField<CoinFormatter, UnspentCoin> value{coin};
-    if (!m_database->Read(CoinKey{.outpoint = outpoint}, value)) return std::nullopt;
+    if (!m_database->Read(CoinKey{.outpoint = outpoint}, value))
+        return std::nullopt;
     return coin;
 }
 
@@ -131,10 +136,11 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
         const std::vector<uint256> heads = ListHeadBlocks();
         if (heads.size() == 2) {
             if (heads[0] != target) {
-                LOG_LINE(LogCategory::COINDB, LogLevel::Error,
-                         "The coins database detected an inconsistent state, likely due to a previous crash or "
-                         "shutdown. You will need to restart quorvaned with the -reindex-chainstate or -reindex "
-                         "configuration option.\n");
+                LOG_LINE(
+                    LogCategory::COINDB, LogLevel::Error,
+                    "The coins database detected an inconsistent state, likely due to a previous crash or "
+                    "shutdown. You will need to restart quorvaned with the -reindex-chainstate or -reindex "
+                    "configuration option.\n");
                 return false;
             }
             old_tip = heads[1];
@@ -153,12 +159,14 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
         }
         ++visited;
         entry = cursor.Advance(*entry);
-        if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
+        if (batch.ApproximateSize() > m_options.partial_batch_bytes)
+            CommitPartialBatch(batch);
     }
     batch.Erase(HEAD_BLOCKS_KEY);
     batch.Write(BEST_BLOCK_KEY, target);
 
-    LOG_DEBUG(LogCategory::COINDB, "Writing final batch of %.2f MiB\n", batch.ApproximateSize() / BYTES_PER_MIB);
+    LOG_DEBUG(LogCategory::COINDB, "Writing final batch of %.2f MiB\n",
+              batch.ApproximateSize() / BYTES_PER_MIB);
     const bool success = m_database->WriteBatch(batch);
     LOG_DEBUG(LogCategory::COINDB,
               "Committed %u changed transaction outputs (out of %u) to coin database...\n", changed, visited);
@@ -177,7 +185,8 @@ void CCoinsViewDB::WriteCoin(CDBWriteBatch& batch, const CachedCoin& entry)
 
 void CCoinsViewDB::CommitPartialBatch(CDBWriteBatch& batch)
 {
-    LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n", batch.ApproximateSize() / BYTES_PER_MIB);
+    LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n",
+              batch.ApproximateSize() / BYTES_PER_MIB);
     m_database->WriteBatch(batch);
     batch.Clear();
     MaybeCrash(m_options.crash_ratio);
@@ -195,7 +204,8 @@ size_t CCoinsViewDB::EstimateDiskSize() const
 
 void CCoinsViewDB::ResizeDBCache(size_t cache_size)
 {
-    if (m_params.in_memory) return;
+    if (m_params.in_memory)
+        return;
     // The old handle holds the directory's lock.
     m_database.reset();
     m_params.cache_size = cache_size;

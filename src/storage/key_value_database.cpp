@@ -48,7 +48,8 @@ class CQuorvaneLevelDBLogger : public leveldb::Logger
 public:
     void Logv(const char* format, std::va_list arguments) override
     {
-        if (!ShouldLogCategory(LogCategory::LEVELDB, LogLevel::Debug)) return;
+        if (!ShouldLogCategory(LogCategory::LEVELDB, LogLevel::Debug))
+            return;
         std::array<char, 500> short_buffer;
         std::va_list copy;
         va_copy(copy, arguments);
@@ -66,7 +67,8 @@ public:
 private:
     static void LogLine(std::string_view text)
     {
-        if (text.ends_with('\n')) text.remove_suffix(1);
+        if (text.ends_with('\n'))
+            text.remove_suffix(1);
         LOG_DEBUG(LogCategory::LEVELDB, "%s\n", text);
     }
 };
@@ -75,7 +77,8 @@ private:
 
 void HandleError(const leveldb::Status& status)
 {
-    if (status.ok()) return;
+    if (status.ok())
+        return;
     const std::string message = "Fatal LevelDB error: " + status.ToString();
     LOG_INFO("%s\n", message);
     LOG_INFO("You can use -debug=leveldb to get more complete diagnostic messages\n");
@@ -89,18 +92,20 @@ bool DestroyLevelDB(const std::filesystem::path& path)
 
 void database_detail::ObfuscateValue(std::span<unsigned char> value, const std::vector<unsigned char>& key)
 {
-    if (key.empty()) return;
+    if (key.empty())
+        return;
     for (size_t i = 0, j = 0; i < value.size(); ++i) {
         value[i] ^= key[j];
-        if (++j == key.size()) j = 0;
+        if (++j == key.size())
+            j = 0;
     }
 }
 
 // The database handle goes first when it is destroyed, and what it uses after it.
 struct CDBWrapper::Context {
     explicit Context(size_t cache_size)
-        : block_cache{leveldb::NewLRUCache(cache_size / 2)},
-          filter_policy{leveldb::NewBloomFilterPolicy(BLOOM_BITS_PER_KEY)}
+        : block_cache{leveldb::NewLRUCache(cache_size / 2)}, filter_policy{leveldb::NewBloomFilterPolicy(
+                                                                 BLOOM_BITS_PER_KEY)}
     {
         options.block_cache = block_cache.get();
         options.write_buffer_size = cache_size / 4;
@@ -129,8 +134,9 @@ struct CDBWrapper::Context {
 };
 
 CDBWrapper::CDBWrapper(const DatabaseParams& params)
-    : m_db_context{std::make_unique<Context>(params.cache_size)}, m_name{PathToUtf8String(params.directory.stem())},
-      m_path{params.directory}, m_in_memory{params.in_memory}
+    : m_db_context{std::make_unique<Context>(params.cache_size)},
+      m_name{PathToUtf8String(params.directory.stem())}, m_path{params.directory}, m_in_memory{
+                                                                                       params.in_memory}
 {
     const int open_files = m_db_context->options.max_open_files;
     LOG_DEBUG(LogCategory::LEVELDB, "LevelDB using max_open_files=%d (default=%d)\n", open_files,
@@ -177,7 +183,8 @@ void CDBWrapper::LoadObfuscationKey(bool create_if_new)
         FillRandomBytes(new_key);
         Write(OBFUSCATION_KEY_RECORD, new_key);
         m_obfuscation_key = std::move(new_key);
-        LOG_INFO("Wrote new obfuscate key for %s: %s\n", PathToUtf8String(m_path), BytesToHex(m_obfuscation_key));
+        LOG_INFO("Wrote new obfuscate key for %s: %s\n", PathToUtf8String(m_path),
+                 BytesToHex(m_obfuscation_key));
     }
     LOG_INFO("Using obfuscation key for %s: %s\n", PathToUtf8String(m_path), BytesToHex(m_obfuscation_key));
 }
@@ -185,9 +192,12 @@ void CDBWrapper::LoadObfuscationKey(bool create_if_new)
 std::optional<std::string> CDBWrapper::ReadImpl(std::span<const unsigned char> key) const
 {
     std::string value;
-    const leveldb::Status status = m_db_context->database->Get(m_db_context->read_options, ToSlice(key), &value);
-    if (status.ok()) return value;
-    if (status.IsNotFound()) return std::nullopt;
+    const leveldb::Status status =
+        m_db_context->database->Get(m_db_context->read_options, ToSlice(key), &value);
+    if (status.ok())
+        return value;
+    if (status.IsNotFound())
+        return std::nullopt;
     LOG_INFO("LevelDB read failure: %s\n", status.ToString());
     HandleError(status);
     return std::nullopt;
@@ -202,8 +212,8 @@ bool CDBWrapper::WriteBatch(CDBWriteBatch& batch, bool sync)
         sync ? m_db_context->synced_write_options : m_db_context->write_options;
     HandleError(m_db_context->database->Write(options, batch.m_batch.get()));
     if (log_memory) {
-        LOG_DEBUG(LogCategory::LEVELDB, "WriteBatch memory usage: db=%s, before=%.1fMiB, after=%.1fMiB\n", m_name,
-                  before, used_mib());
+        LOG_DEBUG(LogCategory::LEVELDB, "WriteBatch memory usage: db=%s, before=%.1fMiB, after=%.1fMiB\n",
+                  m_name, before, used_mib());
     }
     return true;
 }
@@ -235,7 +245,8 @@ size_t CDBWrapper::DynamicMemoryUsage() const
 {
     std::string text;
     if (m_db_context->database->GetProperty("leveldb.approximate-memory-usage", &text)) {
-        if (const std::optional<size_t> usage = ParseIntegral<size_t>(text)) return *usage;
+        if (const std::optional<size_t> usage = ParseIntegral<size_t>(text))
+            return *usage;
     }
     LOG_DEBUG(LogCategory::LEVELDB, "Failed to get approximate-memory-usage property\n");
     return 0;
@@ -243,7 +254,8 @@ size_t CDBWrapper::DynamicMemoryUsage() const
 
 std::optional<std::filesystem::path> CDBWrapper::StoragePath() const
 {
-    if (m_in_memory) return std::nullopt;
+    if (m_in_memory)
+        return std::nullopt;
     return m_path;
 }
 
@@ -281,15 +293,30 @@ CDBCursor::CDBCursor(const CDBWrapper& parent, std::unique_ptr<leveldb::Iterator
 
 CDBCursor::~CDBCursor() = default;
 
-void CDBCursor::SeekFirst() { m_iterator->SeekToFirst(); }
+void CDBCursor::SeekFirst()
+{
+    m_iterator->SeekToFirst();
+}
 
-void CDBCursor::SeekBytes(std::span<const unsigned char> key) { m_iterator->Seek(ToSlice(key)); }
+void CDBCursor::SeekBytes(std::span<const unsigned char> key)
+{
+    m_iterator->Seek(ToSlice(key));
+}
 
-bool CDBCursor::IsValid() const { return m_iterator->Valid(); }
+bool CDBCursor::IsValid() const
+{
+    return m_iterator->Valid();
+}
 
-void CDBCursor::Next() { m_iterator->Next(); }
+void CDBCursor::Next()
+{
+    m_iterator->Next();
+}
 
-std::span<const unsigned char> CDBCursor::KeyBytes() const { return ToBytes(m_iterator->key()); }
+std::span<const unsigned char> CDBCursor::KeyBytes() const
+{
+    return ToBytes(m_iterator->key());
+}
 
 std::vector<unsigned char> CDBCursor::PlainValueBytes() const
 {

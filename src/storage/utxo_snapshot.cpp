@@ -25,14 +25,16 @@ std::string NetworkName(const MessageStartChars& message_start)
 
 void CheckNetwork(const MessageStartChars& of_file, const MessageStartChars& of_node)
 {
-    if (of_file == of_node) return;
+    if (of_file == of_node)
+        return;
     if (!FindNetworkByMessageStart(of_file)) {
-        throw std::ios_base::failure("This snapshot has been created for an unrecognized network. This could be a "
-                                     "custom signet, a new testnet or possibly caused by data corruption.");
+        throw std::ios_base::failure(
+            "This snapshot has been created for an unrecognized network. This could be a "
+            "custom signet, a new testnet or possibly caused by data corruption.");
     }
     throw std::ios_base::failure(tinyformat::formatString(
-        "The network of the snapshot (%s) does not match the network of this node (%s).", NetworkName(of_file),
-        NetworkName(of_node)));
+        "The network of the snapshot (%s) does not match the network of this node (%s).",
+        NetworkName(of_file), NetworkName(of_node)));
 }
 
 } // namespace
@@ -47,8 +49,9 @@ void SnapshotMetadata::Unserialize(AutoFile& file)
     std::array<unsigned char, 5> magic;
     file >> magic;
     if (magic != SNAPSHOT_MAGIC_BYTES) {
-        throw std::ios_base::failure("Invalid UTXO set snapshot magic bytes. Please check if this is indeed a "
-                                     "snapshot file or if you are using an outdated snapshot format.");
+        throw std::ios_base::failure(
+            "Invalid UTXO set snapshot magic bytes. Please check if this is indeed a "
+            "snapshot file or if you are using an outdated snapshot format.");
     }
     uint16_t version;
     file >> version;
@@ -65,7 +68,8 @@ void SnapshotMetadata::Unserialize(AutoFile& file)
 std::optional<std::filesystem::path> FindSnapshotChainstateDir(const std::filesystem::path& data_dir)
 {
     const std::filesystem::path path = data_dir / (std::string{"chainstate"} + SNAPSHOT_CHAINSTATE_SUFFIX);
-    if (!std::filesystem::exists(path)) return std::nullopt;
+    if (!std::filesystem::exists(path))
+        return std::nullopt;
     return path;
 }
 
@@ -79,9 +83,10 @@ std::optional<uint256> ReadSnapshotBaseBlockhash(const std::filesystem::path& ch
     const std::filesystem::path path = chainstate_dir / SNAPSHOT_BLOCKHASH_FILENAME;
     const std::string path_text = PathToUtf8String(path);
     if (!std::filesystem::exists(path)) {
-        LOG_INFO("[snapshot] snapshot chainstate dir is malformed! no base blockhash file exists at path %s. Try "
-                 "deleting %s and calling loadtxoutset again?\n",
-                 path_text, dir_text);
+        LOG_INFO(
+            "[snapshot] snapshot chainstate dir is malformed! no base blockhash file exists at path %s. Try "
+            "deleting %s and calling loadtxoutset again?\n",
+            path_text, dir_text);
         return std::nullopt;
     }
     AutoFile file{OpenFileAtPath(path, "rb")};
