@@ -47,10 +47,12 @@ std::vector<TransactionRef> DisconnectedBlockTransactions::EvictOverLimit()
 
 void DisconnectedBlockTransactions::RemoveForBlock(std::span<const TransactionRef> transactions)
 {
-    if (queuedTx.empty()) return;
+    if (queuedTx.empty())
+        return;
     for (const TransactionRef& tx : transactions) {
         const auto indexed = iters_by_txid.find(tx->GetHash());
-        if (indexed != iters_by_txid.end()) Remove(indexed);
+        if (indexed != iters_by_txid.end())
+            Remove(indexed);
     }
 }
 
