@@ -77,6 +77,11 @@ CCoinsViewCache::CCoinsViewCache(CCoinsView* base, bool fixed_salt)
     : CCoinsViewBacked{base}, m_fixedSalt{fixed_salt}, m_flaggedSentinel{COutPoint{}},
       m_contents{std::make_unique<Contents>(fixed_salt)}
 {
+    ResetFlaggedRing();
+}
+
+void CCoinsViewCache::ResetFlaggedRing()
+{
     m_flaggedSentinel.prev = m_flaggedSentinel.next = &m_flaggedSentinel;
 }
 
@@ -228,6 +233,7 @@ bool CCoinsViewCache::FlushToBase()
     CoinsFlushCursor cursor{cachedCoinsUsage, m_flaggedSentinel, m_contents->cacheCoins, /*will_erase=*/true};
     if (!m_base->BatchWrite(cursor, hashBlock)) return false;
     m_contents->cacheCoins.Clear();
+    ResetFlaggedRing();
     ReallocateCache();
     cachedCoinsUsage = 0;
     return true;

@@ -100,6 +100,8 @@ void CoinsMap::Clear()
     for (size_t i = 0; i < m_bucket_count; ++i) {
         if (!HoldsEntry(m_buckets[i])) continue;
         CachedCoin* entry = EntryOf(m_buckets[i]);
+        // Leaving the ring one by one would look at two more entries each.
+        entry->flags = 0;
         entry->~CachedCoin();
         m_pool.Release(entry, sizeof(CachedCoin));
     }

@@ -67,6 +67,7 @@ Commitment FindCommitment(std::span<const unsigned char> script, const uint256& 
 bool CAuxPow::check(const uint256& block_hash, int32_t chain_id, bool strict_chain_id) const
 {
     const auto fail = [](const char* reason) {
+        // Named by hand: __func__ would name the lambda.
         LogFormatted(LogSite{"check", SourcePath(), __LINE__, LogCategory::ALL, LogLevel::Error}, "%s\n", reason);
         return false;
     };
