@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_SHA512_H
-#define QUORVANE_CRYPTO_SHA512_H
+#pragma once
 
 #include <cstddef>
 #include <cstdint>
@@ -15,12 +14,9 @@ public:
     // Writes 64 bytes. The hasher is used again only after Reset().
     void Finalize(unsigned char* out);
     Sha512Hasher& Reset();
-    uint64_t BytesWritten() const { return m_count; }
 
 private:
     uint64_t m_state[8];
     unsigned char m_buffer[128];
     uint64_t m_count;
 };
-
-#endif // QUORVANE_CRYPTO_SHA512_H
