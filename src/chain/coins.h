@@ -214,6 +214,7 @@ private:
     // Null when neither this cache nor the view below knows the coin.
     CachedCoin* LoadCoinEntry(const COutPoint& outpoint) const;
     void TakeOver(const CoinsFlushCursor& cursor, CachedCoin& child);
+    void ResetFlaggedRing();
 
     const bool m_fixedSalt;
     // Reading fills the cache.

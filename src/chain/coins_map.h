@@ -27,6 +27,7 @@ public:
     // Makes a spent entry without flags. There must be none yet.
     CachedCoin& Insert(const COutPoint& outpoint);
     void Erase(CachedCoin& entry);
+    // Entries with flags do not leave the ring; the caller resets it.
     void Clear();
 
     size_t size() const { return m_size; }

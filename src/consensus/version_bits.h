@@ -57,6 +57,11 @@ protected:
     virtual int32_t MinActivationHeight(const Consensus::ConsensusParams&) const { return 0; }
     virtual int32_t Period(const Consensus::ConsensusParams& params) const = 0;
     virtual int32_t Threshold(const Consensus::ConsensusParams& params) const = 0;
+
+private:
+    // The state after the period that ends with this block.
+    ThresholdState NextState(ThresholdState state, const CBlockIndex& period_end,
+                             const Consensus::ConsensusParams& params) const;
 };
 
 // Remembers the states of the known deployments. Any thread may call.

@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_AES_H
+#define QUORVANE_CRYPTO_AES_H
 
 #include <array>
 #include <cstddef>
@@ -81,3 +82,5 @@ private:
     bool m_pad;
     std::array<unsigned char, AES_BLOCKSIZE> m_iv;
 };
+
+#endif // QUORVANE_CRYPTO_AES_H

@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_CHACHA20POLY1305_H
+#define QUORVANE_CRYPTO_CHACHA20POLY1305_H
 
 #include "crypto/chacha20.h"
 
@@ -55,3 +56,5 @@ private:
     uint32_t m_packet_counter = 0;
     uint64_t m_rekey_counter = 0;
 };
+
+#endif // QUORVANE_CRYPTO_CHACHA20POLY1305_H

@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_HKDF_H
+#define QUORVANE_CRYPTO_HKDF_H
 
 #include <cstddef>
 #include <string_view>
@@ -14,3 +15,5 @@ public:
 private:
     unsigned char m_pseudorandom_key[32];
 };
+
+#endif // QUORVANE_CRYPTO_HKDF_H

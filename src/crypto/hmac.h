@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_HMAC_H
+#define QUORVANE_CRYPTO_HMAC_H
 
 #include "crypto/sha256.h"
 #include "crypto/sha512.h"
@@ -34,3 +35,5 @@ private:
     Sha512Hasher m_outer;
     Sha512Hasher m_inner;
 };
+
+#endif // QUORVANE_CRYPTO_HMAC_H

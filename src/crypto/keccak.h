@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_KECCAK_H
+#define QUORVANE_CRYPTO_KECCAK_H
 
 #include <array>
 #include <cstddef>
@@ -38,3 +39,5 @@ constexpr size_t SHAKE128_RATE = 168;
 constexpr size_t SHAKE256_RATE = 136;
 using Shake128 = ShakeSponge<SHAKE128_RATE>;
 using Shake256 = ShakeSponge<SHAKE256_RATE>;
+
+#endif // QUORVANE_CRYPTO_KECCAK_H

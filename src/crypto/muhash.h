@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_MUHASH_H
+#define QUORVANE_CRYPTO_MUHASH_H
 
 #include <array>
 #include <cstddef>
@@ -66,3 +67,5 @@ private:
     BigNum3072 m_numerator;
     BigNum3072 m_denominator;
 };
+
+#endif // QUORVANE_CRYPTO_MUHASH_H

@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_POLY1305_H
+#define QUORVANE_CRYPTO_POLY1305_H
 
 #include <cstddef>
 #include <cstdint>
@@ -27,3 +28,5 @@ private:
     unsigned char m_buffer[16];
     uint8_t m_final = 0;
 };
+
+#endif // QUORVANE_CRYPTO_POLY1305_H

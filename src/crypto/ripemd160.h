@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_RIPEMD160_H
+#define QUORVANE_CRYPTO_RIPEMD160_H
 
 #include <cstddef>
 #include <cstdint>
@@ -20,3 +21,5 @@ private:
     unsigned char m_buffer[64];
     uint64_t m_count;
 };
+
+#endif // QUORVANE_CRYPTO_RIPEMD160_H

@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_SHA256_H
+#define QUORVANE_CRYPTO_SHA256_H
 
 #include <cstddef>
 #include <cstdint>
@@ -36,3 +37,5 @@ constexpr Sha256ImplMask operator|(Sha256ImplMask a, Sha256ImplMask b)
 // Installs the fastest allowed routines, tests them and names them for the log. Call it before other threads
 // hash; without it everything is hashed by the portable routines.
 std::string SelectSha256Implementation(Sha256ImplMask allowed = Sha256ImplMask::All);
+
+#endif // QUORVANE_CRYPTO_SHA256_H

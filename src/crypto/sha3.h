@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_SHA3_H
+#define QUORVANE_CRYPTO_SHA3_H
 
 #include "crypto/keccak.h"
 
@@ -25,3 +26,5 @@ private:
     uint32_t m_buffer_size = 0;
     uint32_t m_lane_index = 0;
 };
+
+#endif // QUORVANE_CRYPTO_SHA3_H

@@ -1,4 +1,5 @@
-#pragma once
+#ifndef QUORVANE_CRYPTO_SHA512_H
+#define QUORVANE_CRYPTO_SHA512_H
 
 #include <cstddef>
 #include <cstdint>
@@ -20,3 +21,5 @@ private:
     unsigned char m_buffer[128];
     uint64_t m_count;
 };
+
+#endif // QUORVANE_CRYPTO_SHA512_H

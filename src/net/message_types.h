@@ -62,7 +62,8 @@ public:
     static constexpr size_t MESSAGE_START_SIZE = 4;
     static constexpr size_t MESSAGE_TYPE_SIZE = 12;
     static constexpr size_t CHECKSUM_SIZE = 4;
-    static constexpr size_t HEADER_SIZE = MESSAGE_START_SIZE + MESSAGE_TYPE_SIZE + sizeof(uint32_t) + CHECKSUM_SIZE;
+    static constexpr size_t HEADER_SIZE =
+        MESSAGE_START_SIZE + MESSAGE_TYPE_SIZE + sizeof(uint32_t) + CHECKSUM_SIZE;
 
     using MessageStart = std::array<unsigned char, MESSAGE_START_SIZE>;
 
@@ -131,12 +132,12 @@ GenTxid ToGenTxid(const CInv& inv);
 // What a node offers to its peers.
 enum ServiceFlags : uint64_t {
     NODE_NONE = 0,
-    NODE_NETWORK = 1 << 0,         // the full block chain
-    NODE_BLOOM = 1 << 2,           // bloom filters
-    NODE_WITNESS = 1 << 3,         // witness data
-    NODE_COMPACT_FILTERS = 1 << 6, // compact block filters
+    NODE_NETWORK = 1 << 0,          // the full block chain
+    NODE_BLOOM = 1 << 2,            // bloom filters
+    NODE_WITNESS = 1 << 3,          // witness data
+    NODE_COMPACT_FILTERS = 1 << 6,  // compact block filters
     NODE_NETWORK_LIMITED = 1 << 10, // recent blocks only
-    NODE_P2P_V2 = 1 << 11,         // the encrypted transport
+    NODE_P2P_V2 = 1 << 11,          // the encrypted transport
 };
 
 constexpr ServiceFlags operator|(ServiceFlags a, ServiceFlags b)

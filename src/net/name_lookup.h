@@ -97,5 +97,6 @@ CSubNet LookupSubNet(const std::string& text);
 // it is a CJDNS address.
 CService ToCJDNSIfReachable(const CService& service);
 
-// Ports of other protocols, which automatic connections avoid so that nobody can use us to pester their servers.
+// Ports of other protocols, which automatic connections avoid so that nobody can use us to pester their
+// servers.
 bool IsBadPort(uint16_t port);

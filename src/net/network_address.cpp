@@ -196,7 +196,9 @@ bool CNetAddr::SetInternal(std::string_view name)
 {
     if (name.empty()) return false;
     std::array<unsigned char, Sha256Hasher::OUTPUT_SIZE> digest;
-    Sha256Hasher{}.Write(reinterpret_cast<const unsigned char*>(name.data()), name.size()).Finalize(digest.data());
+    Sha256Hasher{}
+        .Write(reinterpret_cast<const unsigned char*>(name.data()), name.size())
+        .Finalize(digest.data());
     Assign(NET_INTERNAL, std::span{digest}.first(ADDR_INTERNAL_SIZE));
     return true;
 }
@@ -249,7 +251,8 @@ void CNetAddr::ResolveIPv6OfV2()
 {
     if (StartsWithBytes(m_bytes, INTERNAL_PREFIX)) {
         SetFromLegacyIPv6(std::span{m_bytes}.first<ADDR_IPV6_SIZE>());
-    } else if (StartsWithBytes(m_bytes, IPV4_IN_IPV6_PREFIX) || StartsWithBytes(m_bytes, RETIRED_ONION_PREFIX)) {
+    } else if (StartsWithBytes(m_bytes, IPV4_IN_IPV6_PREFIX) ||
+               StartsWithBytes(m_bytes, RETIRED_ONION_PREFIX)) {
         m_bytes.fill(0);
     }
 }
@@ -327,10 +330,7 @@ bool CNetAddr::IsLocal() const
     return IsIPv6Within({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1});
 }
 
-bool CNetAddr::IsBindAny() const
-{
-    return (IsIPv4() || IsIPv6()) && m_bytes == decltype(m_bytes){};
-}
+bool CNetAddr::IsBindAny() const { return (IsIPv4() || IsIPv6()) && m_bytes == decltype(m_bytes){}; }
 
 bool CNetAddr::IsValid() const
 {
@@ -349,10 +349,9 @@ bool CNetAddr::IsValid() const
 
 bool CNetAddr::IsRoutable() const
 {
-    return IsValid() &&
-           !(IsPrivateIPv4() || IsBenchmarkingIPv4() || IsLinkLocalIPv4() || IsSharedAddressSpace() ||
-             IsDocumentationIPv4() || IsLinkLocalIPv6() || IsUniqueLocalIPv6() || IsOrchid() || IsOrchidV2() ||
-             IsLocal());
+    return IsValid() && !(IsPrivateIPv4() || IsBenchmarkingIPv4() || IsLinkLocalIPv4() ||
+                          IsSharedAddressSpace() || IsDocumentationIPv4() || IsLinkLocalIPv6() ||
+                          IsUniqueLocalIPv6() || IsOrchid() || IsOrchidV2() || IsLocal());
 }
 
 Network CNetAddr::GetNetwork() const
@@ -371,7 +370,8 @@ bool CNetAddr::IsAddrV1Compatible() const { return IsIPv4() || IsIPv6() || IsInt
 
 bool CNetAddr::HasEmbeddedIPv4() const
 {
-    return (IsIPv4() || IsIPv4TranslatedIPv6() || IsNat64WellKnown() || Is6to4() || IsTeredo()) && IsRoutable();
+    return (IsIPv4() || IsIPv4TranslatedIPv6() || IsNat64WellKnown() || Is6to4() || IsTeredo()) &&
+           IsRoutable();
 }
 
 uint32_t CNetAddr::GetEmbeddedIPv4() const
@@ -459,8 +459,8 @@ bool CNetAddr::SetNetworkFromBIP155Id(uint8_t id, uint64_t length)
     if (!known) return false;
     const size_t expected_length{NetworkAddressSize(known->network)};
     if (length != expected_length) {
-        throw std::ios_base::failure(tinyformat::formatString("BIP155 %s address with length %u (should be %u)",
-                                                              known->name, length, expected_length));
+        throw std::ios_base::failure(tinyformat::formatString(
+            "BIP155 %s address with length %u (should be %u)", known->name, length, expected_length));
     }
     m_network = known->network;
     return true;

@@ -82,23 +82,23 @@ public:
     bool IsCJDNS() const { return m_network == NET_CJDNS; }
     bool IsInternal() const { return m_network == NET_INTERNAL; }
 
-    bool IsPrivateIPv4() const;           // RFC 1918
-    bool IsBenchmarkingIPv4() const;      // RFC 2544
-    bool IsLinkLocalIPv4() const;         // RFC 3927
-    bool IsSharedAddressSpace() const;    // RFC 6598
-    bool IsDocumentationIPv4() const;     // RFC 5737
-    bool IsDocumentationIPv6() const;     // RFC 3849
-    bool Is6to4() const;                  // RFC 3964
-    bool IsNat64WellKnown() const;        // RFC 6052
-    bool IsTeredo() const;                // RFC 4380
-    bool IsLinkLocalIPv6() const;         // RFC 4862
-    bool IsUniqueLocalIPv6() const;       // RFC 4193
-    bool IsIPv4TranslatedIPv6() const;    // RFC 6145
-    bool IsOrchid() const;                // RFC 4843
-    bool IsOrchidV2() const;              // RFC 7343
-    bool IsInPrefix2001_470() const;      // a tunnel broker that gives each customer a /36 or less
-    bool IsLocal() const;                 // loopback, and 0.0.0.0/8
-    bool IsBindAny() const;               // the wildcard address
+    bool IsPrivateIPv4() const;        // RFC 1918
+    bool IsBenchmarkingIPv4() const;   // RFC 2544
+    bool IsLinkLocalIPv4() const;      // RFC 3927
+    bool IsSharedAddressSpace() const; // RFC 6598
+    bool IsDocumentationIPv4() const;  // RFC 5737
+    bool IsDocumentationIPv6() const;  // RFC 3849
+    bool Is6to4() const;               // RFC 3964
+    bool IsNat64WellKnown() const;     // RFC 6052
+    bool IsTeredo() const;             // RFC 4380
+    bool IsLinkLocalIPv6() const;      // RFC 4862
+    bool IsUniqueLocalIPv6() const;    // RFC 4193
+    bool IsIPv4TranslatedIPv6() const; // RFC 6145
+    bool IsOrchid() const;             // RFC 4843
+    bool IsOrchidV2() const;           // RFC 7343
+    bool IsInPrefix2001_470() const;   // a tunnel broker that gives each customer a /36 or less
+    bool IsLocal() const;              // loopback, and 0.0.0.0/8
+    bool IsBindAny() const;            // the wildcard address
 
     bool IsValid() const;
     bool IsRoutable() const;
@@ -116,7 +116,10 @@ public:
     bool ToInAddr(in_addr* address) const;
     bool ToIn6Addr(in6_addr* address) const;
     // The address as it is stored, in network order.
-    std::span<const unsigned char> StoredBytes() const { return {m_bytes.data(), NetworkAddressSize(m_network)}; }
+    std::span<const unsigned char> StoredBytes() const
+    {
+        return {m_bytes.data(), NetworkAddressSize(m_network)};
+    }
     // The zone of an IPv6 address that came from the system; 0 for none.
     uint32_t ScopeId() const { return m_scope_id; }
     // The 16-byte form where the address has one, else the bytes as stored.

@@ -44,7 +44,8 @@ public:
     ServiceFlags nServiceFlags{NODE_NONE};
 
 private:
-    // The format version of files: in its high bits the encoding, in the low ones a number that readers ignore.
+    // The format version of files: in its high bits the encoding, in the low ones a number that readers
+    // ignore.
     static constexpr uint32_t DISK_VERSION = 220'000;
     static constexpr uint32_t DISK_VERSION_IGNORED = 0x0007'FFFF;
     static constexpr uint32_t DISK_VERSION_ADDRV2 = 0x2000'0000;
@@ -80,7 +81,8 @@ void CAddress::Unserialize(Source& source)
     }
     nLastSeen = std::chrono::seconds{ReadInteger<uint32_t>(source)};
     const bool is_v2{encoding == AddrEncoding::V2};
-    nServiceFlags = static_cast<ServiceFlags>(is_v2 ? ReadCompactSize(source, false) : ReadInteger<uint64_t>(source));
+    nServiceFlags =
+        static_cast<ServiceFlags>(is_v2 ? ReadCompactSize(source, false) : ReadInteger<uint64_t>(source));
     const AddrEncodingParams service_params{encoding};
     ::Unserialize(source, WithParams(service_params, static_cast<CService&>(*this)));
 }

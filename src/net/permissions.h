@@ -39,7 +39,8 @@ inline constexpr std::array<std::string_view, 7> NetPermissionsDoc{
     "relay (relay even in -blocksonly mode, and unlimited transaction announcements)",
     "mempool (allow requesting BIP35 mempool contents)",
     "download (allow getheaders during IBD, no disconnect after maxuploadtarget limit)",
-    "addr (responses to GETADDR avoid hitting the cache and contain random records with the most up-to-date info)",
+    "addr (responses to GETADDR avoid hitting the cache and contain random records with the most up-to-date "
+    "info)",
 };
 
 enum class ConnectionDirection : uint8_t {
@@ -68,7 +69,10 @@ public:
     {
         return (static_cast<uint32_t>(flags) & static_cast<uint32_t>(flag)) == static_cast<uint32_t>(flag);
     }
-    static constexpr void AddFlag(NetPermissionFlags& flags, NetPermissionFlags flag) { flags = flags | flag; }
+    static constexpr void AddFlag(NetPermissionFlags& flags, NetPermissionFlags flag)
+    {
+        flags = flags | flag;
+    }
     static constexpr void ClearFlag(NetPermissionFlags& flags, NetPermissionFlags flag)
     {
         flags = static_cast<NetPermissionFlags>(static_cast<uint32_t>(flags) & ~static_cast<uint32_t>(flag));

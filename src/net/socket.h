@@ -47,7 +47,6 @@ public:
     virtual int GetSockOpt(int level, int option, void* value, socklen_t* length) const;
     virtual int SetSockOpt(int level, int option, const void* value, socklen_t length) const;
     virtual int GetSockName(sockaddr* address, socklen_t* length) const;
-    virtual bool SetNonBlocking() const;
     virtual bool IsSelectable() const;
 
     using Event = uint8_t;
@@ -67,7 +66,8 @@ public:
         size_t operator()(const std::shared_ptr<const Sock>& sock) const noexcept;
     };
     struct EqualByDescriptor {
-        bool operator()(const std::shared_ptr<const Sock>& a, const std::shared_ptr<const Sock>& b) const noexcept;
+        bool operator()(const std::shared_ptr<const Sock>& a,
+                        const std::shared_ptr<const Sock>& b) const noexcept;
     };
     using EventsPerSock =
         std::unordered_map<std::shared_ptr<const Sock>, Events, HashByDescriptor, EqualByDescriptor>;

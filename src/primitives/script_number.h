@@ -40,6 +40,7 @@ public:
     CScriptNumber& operator-=(int64_t value);
     CScriptNumber operator-() const;
 
+    friend bool operator==(const CScriptNumber&, const CScriptNumber&) = default;
     friend auto operator<=>(const CScriptNumber&, const CScriptNumber&) = default;
     friend bool operator==(const CScriptNumber& a, int64_t b) { return a.m_value == b; }
     friend auto operator<=>(const CScriptNumber& a, int64_t b) { return a.m_value <=> b; }

@@ -72,7 +72,7 @@ public:
     // No byte from this position on is delivered. False when it has been passed already; the old limit stays then.
     bool LimitTo(uint64_t position = NO_LIMIT);
     // Skips bytes, without copying them.
-    void AdvanceTo(uint64_t position);
+    void AdvanceTo(uint64_t file_pos);
     uint64_t ReadPosition() const { return m_read_pos; }
     bool AtEnd() const { return m_read_pos == nSrcPos && m_source.feof(); }
 

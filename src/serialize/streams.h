@@ -90,6 +90,11 @@ public:
         std::memcpy(bytes.data(), m_rest.data(), bytes.size());
         m_rest = m_rest.subspan(bytes.size());
     }
+    void ignore(size_t count)
+    {
+        if (count > m_rest.size()) throw std::ios_base::failure("SpanReader::ignore(): end of data");
+        m_rest = m_rest.subspan(count);
+    }
 
     size_t size() const { return m_rest.size(); }
     bool empty() const { return m_rest.empty(); }

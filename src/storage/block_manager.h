@@ -42,6 +42,8 @@ namespace node
 inline constexpr uint64_t MANUAL_PRUNE_TARGET = std::numeric_limits<uint64_t>::max();
 // Block files are never pruned below this many bytes in all.
 inline constexpr uint64_t MIN_BLOCK_STORAGE_BYTES = 550 << 20;
+// The flag of the block-tree database that says whether block files were ever pruned.
+inline constexpr const char* PRUNED_FLAG = "prunedblockfiles";
 // What stands in a block or undo file before each record: message start and size.
 inline constexpr uint32_t RECORD_HEADER_BYTES = 8;
 
@@ -217,16 +219,19 @@ private:
     CBlockIndex* GetOrCreateBlockIndex(const uint256& hash);
     bool LoadBlockIndex(const std::optional<uint256>& snapshot_hash);
     bool ApplySnapshotHeight(const std::optional<uint256>& snapshot_hash);
-    void LinkLoadedEntry(CBlockIndex& entry, const std::optional<uint256>& snapshot_hash);
-    void CountLoadedTransactions(CBlockIndex& entry, const std::optional<uint256>& snapshot_hash);
+    void AccumulateChain(CBlockIndex& entry) const;
+    void CountChainTransactions(CBlockIndex& entry, const std::optional<uint256>& snapshot_hash);
     void LoadFileStatistics();
     bool AllBlockFilesPresent() const;
     void RestoreCursors();
 
+    static std::vector<unsigned char> LoadXorKey(const BlockManagerOptions& options);
     AutoFile OpenUndoFile(const FlatFilePos& position, bool read_only) const;
-    bool WriteUndoRecord(const CBlockUndo& undo, const uint256& parent_hash, uint32_t undo_size,
-                         const FlatFilePos& position) const;
-    void FinishUndoFile(const CBlockIndex& entry, const FlatFilePos& position);
+    template <typename BlockOrHeader>
+    bool ReadBlockOrHeader(BlockOrHeader& result, const FlatFilePos& position) const;
+    template <typename BlockOrHeader>
+    bool ReadBlockOrHeader(BlockOrHeader& result, const CBlockIndex& entry) const;
+    void FinishUndoFile(const CBlockIndex& entry);
 
     BlockfileType BlockfileTypeForHeight(int height) const;
     std::optional<BlockfileCursor>& CursorFor(BlockfileType type)
@@ -242,6 +247,7 @@ private:
     bool FlushBlockFile(int file, bool finalize, bool finalize_undo);
     bool FlushUndoFile(int file, bool finalize);
 
+    bool PruneIfInRange(int file, const PruneRequest& request);
     void MarkBlockFilePruned(int file);
     void CleanupBlockRevFiles() const;
 };

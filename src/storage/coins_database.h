@@ -41,6 +41,7 @@ public:
     std::optional<std::filesystem::path> StoragePath() const { return m_database->StoragePath(); }
 
 private:
+    static void WriteCoin(CDBWriteBatch& batch, const CachedCoin& entry);
     void CommitPartialBatch(CDBWriteBatch& batch);
 
     DatabaseParams m_params;

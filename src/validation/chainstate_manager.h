@@ -70,7 +70,7 @@ public:
     // [chainstate_manager.cpp]
 
     const ChainParams& GetParams() const { return m_options.chain_params; }
-    const Consensus::ConsensusParams& GetConsensus() const { return m_options.chain_params.GetConsensus(); }
+    const Consensus::ConsensusParams& GetConsensus() const { return m_options.chain_params.consensus; }
     const arith_uint256& MinimumChainWork() const;
     const uint256& AssumedValidBlock() const;
     kernel::Notifications& GetNotifications() const { return m_options.notifications; }

@@ -36,12 +36,13 @@ public:
 
 private:
     using Queue = std::list<TransactionRef>;
+    using Index = std::unordered_map<uint256, Queue::iterator, TxidSipHasher>;
 
     std::vector<TransactionRef> EvictOverLimit();
-    void Remove(std::unordered_map<uint256, Queue::iterator, TxidSipHasher>::iterator indexed);
+    void Remove(Index::iterator indexed);
 
     uint64_t cachedInnerUsage{0};
     const size_t m_max_mem_usage;
     Queue queuedTx;
-    std::unordered_map<uint256, Queue::iterator, TxidSipHasher> iters_by_txid;
+    Index iters_by_txid;
 };

@@ -1,0 +1,269 @@
+#include "kernel/validation_signals.h"
+
+#include "chain/block_index.h"
+#include "logging/logger.h"
+#include "primitives/block.h"
+#include "util/checks.h"
+#include "util/format.h"
+#include "util/locks.h"
+
+#include <future>
+#include <list>
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+using tinyformat::formatString;
+
+// Keeps the listeners and calls them, never with its lock held.
+class ValidationSignalsImpl
+{
+public:
+    explicit ValidationSignalsImpl(std::unique_ptr<util::TaskRunnerInterface> task_runner)
+        : m_task_runner{std::move(task_runner)}
+    {
+        FATAL_CHECK(m_task_runner);
+    }
+
+    void Register(std::shared_ptr<CValidationInterface> listener)
+    {
+        const UniqueLock lock{m_mutex};
+        const auto [known, inserted] = m_by_address.emplace(listener.get(), m_entries.end());
+        if (inserted)
+            known->second = m_entries.emplace(m_entries.end());
+        known->second->listener = std::move(listener);
+    }
+
+    void Unregister(CValidationInterface* listener)
+    {
+        const UniqueLock lock{m_mutex};
+        const auto known = m_by_address.find(listener);
+        if (known == m_by_address.end())
+            return;
+        Release(known->second);
+        m_by_address.erase(known);
+    }
+
+    void Clear()
+    {
+        const UniqueLock lock{m_mutex};
+        for (const auto& [address, entry] : m_by_address)
+            Release(entry);
+        m_by_address.clear();
+    }
+
+    // Describes the event in the log and tells the listeners at once.
+    template <typename Describe, typename Deliver>
+    void Raise(const Describe& describe, const Deliver& deliver)
+    {
+        LOG_DEBUG(LogCategory::VALIDATION, "%s\n", describe());
+        UniqueLock lock{m_mutex};
+        for (auto entry = m_entries.begin(); entry != m_entries.end();) {
+            ++entry->count;
+            {
+                const ReverseLockGuard unlocked{lock};
+                deliver(*entry->listener);
+            }
+            // Only now: the listener may have changed the list.
+            const auto next = std::next(entry);
+            Release(entry);
+            entry = next;
+        }
+    }
+
+    // As Raise, later. Both functions own what they need.
+    template <typename Describe, typename Deliver>
+    void Queue(Describe describe, Deliver deliver)
+    {
+        LOG_DEBUG(LogCategory::VALIDATION, "Enqueuing %s\n", describe());
+        m_task_runner->Enqueue([this, describe = std::move(describe), deliver = std::move(deliver)] {
+            Raise(describe, deliver);
+        });
+    }
+
+    util::TaskRunnerInterface& TaskRunner() { return *m_task_runner; }
+
+private:
+    struct RegistrationEntry {
+        std::shared_ptr<CValidationInterface> listener;
+        int count{1}; // one for the registration and one for each delivery that is running
+    };
+    using Entries = std::list<RegistrationEntry>;
+
+    void Release(Entries::iterator entry)
+    {
+        if (--entry->count == 0)
+            m_entries.erase(entry);
+    }
+
+    Mutex m_mutex;
+    Entries m_entries; // in the order of registration
+    std::unordered_map<CValidationInterface*, Entries::iterator> m_by_address;
+    const std::unique_ptr<util::TaskRunnerInterface> m_task_runner;
+};
+
+ValidationSignals::ValidationSignals(std::unique_ptr<util::TaskRunnerInterface> task_runner)
+    : m_impl{std::make_unique<ValidationSignalsImpl>(std::move(task_runner))}
+{
+}
+
+ValidationSignals::~ValidationSignals() = default;
+
+void ValidationSignals::RegisterValidationInterface(CValidationInterface* listener)
+{
+    RegisterSharedValidationInterface({listener, [](CValidationInterface*) {}});
+}
+
+void ValidationSignals::RegisterSharedValidationInterface(std::shared_ptr<CValidationInterface> listener)
+{
+    m_impl->Register(std::move(listener));
+}
+
+void ValidationSignals::UnregisterValidationInterface(CValidationInterface* listener)
+{
+    m_impl->Unregister(listener);
+}
+
+void ValidationSignals::UnregisterSharedValidationInterface(
+    const std::shared_ptr<CValidationInterface>& listener)
+{
+    m_impl->Unregister(listener.get());
+}
+
+void ValidationSignals::UnregisterAllValidationInterfaces()
+{
+    m_impl->Clear();
+}
+
+void ValidationSignals::EnqueueCallback(std::function<void()> function)
+{
+    m_impl->TaskRunner().Enqueue(std::move(function));
+}
+
+void ValidationSignals::SyncWithValidationInterfaceQueue()
+{
+    std::promise<void> reached;
+    EnqueueCallback([&reached] { reached.set_value(); });
+    reached.get_future().wait();
+}
+
+size_t ValidationSignals::QueuedCallbackCount() const
+{
+    return m_impl->TaskRunner().QueuedCount();
+}
+
+void ValidationSignals::FlushBackgroundCallbacks()
+{
+    m_impl->TaskRunner().Drain();
+}
+
+void ValidationSignals::UpdatedBlockTip(const CBlockIndex* new_tip, const CBlockIndex* fork,
+                                        bool in_initial_download)
+{
+    m_impl->Queue(
+        [=] {
+            return formatString("UpdatedBlockTip: new block hash=%s fork block hash=%s (in IBD=%s)",
+                                new_tip->GetBlockHash().ToString(),
+                                fork ? fork->GetBlockHash().ToString() : "null", in_initial_download);
+        },
+        [=](CValidationInterface& listener) {
+            listener.UpdatedBlockTip(new_tip, fork, in_initial_download);
+        });
+}
+
+void ValidationSignals::ActiveTipChange(const CBlockIndex& new_tip, bool in_initial_download)
+{
+    m_impl->Raise(
+        [&] {
+            return formatString("ActiveTipChange: new block hash=%s block height=%d",
+                                new_tip.GetBlockHash().ToString(), new_tip.nHeight);
+        },
+        [&](CValidationInterface& listener) { listener.ActiveTipChange(new_tip, in_initial_download); });
+}
+
+void ValidationSignals::TransactionAddedToMempool(const NewMempoolTransactionInfo& info,
+                                                  uint64_t mempool_sequence)
+{
+    m_impl->Queue(
+        [tx = info.tx] {
+            return formatString("TransactionAddedToMempool: txid=%s wtxid=%s", tx->GetHash().ToString(),
+                                tx->GetWitnessHash().ToString());
+        },
+        [=](CValidationInterface& listener) { listener.TransactionAddedToMempool(info, mempool_sequence); });
+}
+
+void ValidationSignals::TransactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason,
+                                                      uint64_t mempool_sequence)
+{
+    m_impl->Queue(
+        [=] {
+            return formatString("TransactionRemovedFromMempool: txid=%s wtxid=%s reason=%s",
+                                tx->GetHash().ToString(), tx->GetWitnessHash().ToString(),
+                                RemovalReasonName(reason));
+        },
+        [=](CValidationInterface& listener) {
+            listener.TransactionRemovedFromMempool(tx, reason, mempool_sequence);
+        });
+}
+
+void ValidationSignals::MempoolTransactionsRemovedForBlock(
+    const std::vector<RemovedMempoolTransactionInfo>& removed, uint32_t block_height)
+{
+    m_impl->Queue(
+        [count = removed.size(), block_height] {
+            return formatString("MempoolTransactionsRemovedForBlock: block height=%s txs removed=%s",
+                                block_height, count);
+        },
+        [=](CValidationInterface& listener) {
+            listener.MempoolTransactionsRemovedForBlock(removed, block_height);
+        });
+}
+
+void ValidationSignals::BlockConnected(ChainstateRole role, const std::shared_ptr<const CBlock>& block,
+                                       const CBlockIndex* index)
+{
+    m_impl->Queue(
+        [=] {
+            return formatString("BlockConnected: block hash=%s block height=%d", block->GetHash().ToString(),
+                                index->nHeight);
+        },
+        [=](CValidationInterface& listener) { listener.BlockConnected(role, block, index); });
+}
+
+void ValidationSignals::BlockDisconnected(const std::shared_ptr<const CBlock>& block,
+                                          const CBlockIndex* index)
+{
+    m_impl->Queue(
+        [=] {
+            return formatString("BlockDisconnected: block hash=%s block height=%d",
+                                block->GetHash().ToString(), index->nHeight);
+        },
+        [=](CValidationInterface& listener) { listener.BlockDisconnected(block, index); });
+}
+
+void ValidationSignals::ChainStateFlushed(ChainstateRole role, const CBlockLocator& locator)
+{
+    m_impl->Queue(
+        [newest = locator.IsNull() ? uint256{} : locator.vHave.front()] {
+            return formatString("ChainStateFlushed: block hash=%s",
+                                newest.IsNull() ? "null" : newest.ToString());
+        },
+        [=](CValidationInterface& listener) { listener.ChainStateFlushed(role, locator); });
+}
+
+void ValidationSignals::BlockChecked(const CBlock& block, const BlockValidationState& state)
+{
+    m_impl->Raise(
+        [&] {
+            return formatString("BlockChecked: block hash=%s state=%s", block.GetHash().ToString(),
+                                state.ToString());
+        },
+        [&](CValidationInterface& listener) { listener.BlockChecked(block, state); });
+}
+
+void ValidationSignals::NewPoWValidBlock(const CBlockIndex* index, const std::shared_ptr<const CBlock>& block)
+{
+    m_impl->Raise(
+        [&] { return formatString("NewPoWValidBlock: block hash=%s", block->GetHash().ToString()); },
+        [&](CValidationInterface& listener) { listener.NewPoWValidBlock(index, block); });
+}

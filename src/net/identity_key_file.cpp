@@ -1,0 +1,55 @@
+#include "net/identity_key_file.h"
+
+#include "system/files.h"
+
+#include <cstdio>
+#include <system_error>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+bool WritePrivateFile(const std::filesystem::path& path, std::string_view content)
+{
+    // A file left behind by a crash may have other rights.
+    std::error_code ignored;
+    std::filesystem::remove(path, ignored);
+    const int descriptor{open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR)};
+    if (descriptor < 0) return false;
+    std::FILE* file{fdopen(descriptor, "wb")};
+    if (!file) {
+        close(descriptor);
+        return false;
+    }
+    const bool is_written{std::fwrite(content.data(), 1, content.size(), file) == content.size() &&
+                          FileCommit(file)};
+    return std::fclose(file) == 0 && is_written;
+}
+
+} // namespace
+
+std::optional<std::string> ReadIdentityKey(const std::filesystem::path& path)
+{
+    std::error_code error;
+    if (std::filesystem::symlink_status(path, error).type() == std::filesystem::file_type::not_found) {
+        return std::string{};
+    }
+    auto [success, content]{ReadWholeFile(path)};
+    if (!success) return std::nullopt;
+    return std::move(content);
+}
+
+bool SaveIdentityKey(const std::filesystem::path& path, std::string_view key)
+{
+    std::filesystem::path unfinished{path};
+    unfinished += ".new";
+    if (!WritePrivateFile(unfinished, key) || !RenameReplacing(unfinished, path)) {
+        std::error_code ignored;
+        std::filesystem::remove(unfinished, ignored);
+        return false;
+    }
+    SyncDirectoryEntry(path.parent_path());
+    return true;
+}

@@ -1,0 +1,169 @@
+#include "net/port_mapping.h"
+
+#include "logging/logger.h"
+#include "net/local_addresses.h"
+#include "net/network_interfaces.h"
+#include "net/port_mapping_requests.h"
+#include "system/fast_random.h"
+#include "system/random.h"
+#include "system/thread.h"
+#include "util/checks.h"
+#include "util/interrupts.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <variant>
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr std::chrono::minutes RETRY_PAUSE{5};
+constexpr seconds REQUESTED_LIFETIME{2400};
+constexpr seconds SHORTEST_LIFETIME{30};
+
+std::thread g_mapport_thread;
+InterruptFlag g_mapport_interrupt;
+
+// All requests of one round, and what came of them.
+class MappingPass
+{
+public:
+    MappingPass(const PcpMappingNonce& nonce, uint16_t port) : m_nonce{nonce}, m_port{port} {}
+
+    void Run()
+    {
+        MapIPv4();
+        MapIPv6();
+        if (m_lacks_resources) {
+            LOG_AT_LEVEL(
+                LogCategory::NET, LogLevel::Warning,
+                "portmap: At least one mapping failed because of a NO_RESOURCES error. This usually "
+                "indicates that the port is already used on the router. If this is the only instance of "
+                "quorvane running on the network, this will resolve itself automatically. Otherwise, you "
+                "might want to choose a different P2P port to prevent this conflict.\n");
+        }
+    }
+
+    bool HasSuccess() const { return m_has_success; }
+    seconds Lifetime() const { return m_lifetime; }
+
+private:
+    void MapIPv4()
+    {
+        const auto gateway{QueryDefaultGatewayImpl(NET_IPV4)};
+        if (!gateway) {
+            LOG_DEBUG(LogCategory::NET, "portmap: Could not determine IPv4 default gateway\n");
+            return;
+        }
+        LOG_DEBUG(LogCategory::NET, "portmap: gateway [IPv4]: %s\n", gateway->ToAddrString());
+        auto outcome{
+            PCPRequestPortMap(m_nonce, *gateway, CNetAddr{in_addr{INADDR_ANY}}, m_port, REQUESTED_LIFETIME)};
+        const auto* error{std::get_if<PortMappingError>(&outcome)};
+        if (error && *error == PortMappingError::UNSUPP_VERSION) {
+            LOG_DEBUG(LogCategory::NET,
+                      "portmap: Got unsupported PCP version response, falling back to NAT-PMP\n");
+            outcome = NATPMPRequestPortMap(*gateway, m_port, REQUESTED_LIFETIME);
+        }
+        Note(outcome);
+    }
+
+    void MapIPv6()
+    {
+        const auto gateway{QueryDefaultGatewayImpl(NET_IPV6)};
+        if (!gateway) {
+            LOG_DEBUG(LogCategory::NET, "portmap: Could not determine IPv6 default gateway\n");
+            return;
+        }
+        LOG_DEBUG(LogCategory::NET, "portmap: gateway [IPv6]: %s\n", gateway->ToAddrString());
+        for (const CNetAddr& address : GetLocalAddresses()) {
+            if (!address.IsRoutable() || !address.IsIPv6()) continue;
+            Note(PCPRequestPortMap(m_nonce, *gateway, address, m_port, REQUESTED_LIFETIME));
+        }
+    }
+
+    void Note(const std::variant<PortMappingResult, PortMappingError>& outcome)
+    {
+        if (const auto* mapping{std::get_if<PortMappingResult>(&outcome)}) {
+            LOG_AT_LEVEL(LogCategory::NET, LogLevel::Info, "portmap: Added mapping %s\n",
+                         mapping->ToString());
+            AddLocal(mapping->external, LOCAL_MAPPED);
+            m_has_success = true;
+            m_lifetime = std::min(m_lifetime, mapping->lifetime);
+        } else if (std::get<PortMappingError>(outcome) == PortMappingError::NO_RESOURCES) {
+            m_lacks_resources = true;
+        }
+    }
+
+    const PcpMappingNonce& m_nonce;
+    const uint16_t m_port;
+    bool m_has_success{false};
+    bool m_lacks_resources{false};
+    seconds m_lifetime{REQUESTED_LIFETIME}; // of the mapping that ends first
+};
+
+// Between a half and five eighths of the lifetime, as both protocols recommend.
+std::chrono::milliseconds RenewalDelay(seconds lifetime)
+{
+    const seconds earliest{lifetime / 2};
+    const std::chrono::milliseconds range{lifetime * 5 / 8 - earliest};
+    return earliest + std::chrono::milliseconds{FastRandomGenerator{}.UniformBelow(range.count())};
+}
+
+// Maps, and renews as long as that works.
+void ProcessPCP()
+{
+    PcpMappingNonce nonce;
+    FillRandomBytes(nonce);
+    const uint16_t port{GetListenPort()};
+    while (true) {
+        MappingPass pass{nonce, port};
+        pass.Run();
+        if (pass.Lifetime() < SHORTEST_LIFETIME) {
+            LOG_AT_LEVEL(LogCategory::NET, LogLevel::Warning,
+                         "portmap: Got impossibly short mapping lifetime of %d seconds\n",
+                         pass.Lifetime().count());
+            return;
+        }
+        if (!pass.HasSuccess() || !g_mapport_interrupt.SleepFor(RenewalDelay(pass.Lifetime()))) return;
+    }
+}
+
+void PortMappingThreadMain()
+{
+    do {
+        ProcessPCP();
+    } while (g_mapport_interrupt.SleepFor(RETRY_PAUSE));
+}
+
+void StartPortMappingThread()
+{
+    if (g_mapport_thread.joinable()) return;
+    FATAL_CHECK(!g_mapport_interrupt.IsSet());
+    g_mapport_thread = std::thread{TraceThread, "mapport", PortMappingThreadMain};
+}
+
+} // namespace
+
+void EnablePortMapping(bool enable)
+{
+    if (enable) {
+        StartPortMappingThread();
+    } else {
+        InterruptPortMapping();
+        StopPortMapping();
+    }
+}
+
+void InterruptPortMapping()
+{
+    if (g_mapport_thread.joinable()) g_mapport_interrupt.Trigger();
+}
+
+void StopPortMapping()
+{
+    if (!g_mapport_thread.joinable()) return;
+    g_mapport_thread.join();
+    g_mapport_interrupt.Reset();
+}

@@ -1,0 +1,162 @@
+#include "kernel/cs_main.h"
+#include "logging/logger.h"
+#include "storage/block_manager.h"
+#include "util/checks.h"
+#include "util/number_parsing.h"
+#include "util/paths.h"
+
+#include <algorithm>
+#include <system_error>
+
+namespace node
+{
+
+namespace
+{
+
+constexpr uint64_t MIB = 1 << 20;
+// Room for one more chunk of each kind of file.
+constexpr uint64_t PRUNE_BUFFER_BYTES = 17 * MIB;
+constexpr uint64_t ASSUMED_BLOCK_BYTES = 1'000'000;
+
+} // namespace
+
+void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& request)
+{
+    const UniqueLock main_lock{cs_main};
+    const UniqueLock lock{cs_LastBlockFile};
+    if (request.tip_height < 0 || uint64_t(request.tip_height) <= request.prune_after_height)
+        return;
+
+    const uint64_t target = std::max(MIN_BLOCK_STORAGE_BYTES, PruneTarget() / request.chainstate_count);
+    uint64_t usage = TotalBlockFileBytes();
+    uint64_t buffer = PRUNE_BUFFER_BYTES;
+    int count = 0;
+    if (usage + buffer >= target) {
+        // A node that catches up would otherwise prune, and flush its coins, with every file it fills.
+        if (request.in_initial_download && request.best_header_height > request.tip_height) {
+            buffer += ASSUMED_BLOCK_BYTES * (request.best_header_height - request.tip_height);
+        }
+        for (int file = 0; file < HighestFileInUse() && usage + buffer >= target; ++file) {
+            const CBlockFileInfo& info = m_blockfile_info[file];
+            const uint64_t freed = uint64_t{info.nBlockBytes} + info.nUndoBytes;
+            if (!PruneIfInRange(file, request))
+                continue;
+            files.insert(file);
+            usage -= freed;
+            ++count;
+        }
+    }
+    LOG_DEBUG(LogCategory::PRUNE,
+              "[%s] target=%dMiB actual=%dMiB diff=%dMiB min_height=%d max_prune_height=%d removed %d "
+              "blk/rev pairs\n",
+              request.role, target / MIB, usage / MIB, (int64_t(target) - int64_t(usage)) / int64_t{MIB},
+              request.min_height, request.max_height, count);
+}
+
+void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPruneHeight,
+                                          const PruneRequest& request)
+{
+    FATAL_CHECK(IsPruneMode() && nManualPruneHeight > 0);
+    const UniqueLock main_lock{cs_main};
+    const UniqueLock lock{cs_LastBlockFile};
+    if (request.tip_height < 0)
+        return;
+
+    int count = 0;
+    for (int file = 0; file < HighestFileInUse(); ++file) {
+        if (!PruneIfInRange(file, request))
+            continue;
+        files.insert(file);
+        ++count;
+    }
+    LOG_INFO("[%s] Prune (Manual): prune_height=%d removed %d blk/rev pairs\n", request.role,
+             request.max_height, count);
+}
+
+bool BlockManager::PruneIfInRange(int file, const PruneRequest& request)
+{
+    const CBlockFileInfo& info = m_blockfile_info[file];
+    if (info.nBlockBytes == 0)
+        return false;
+    if (int64_t{info.nMaxHeight} > request.max_height || int64_t{info.nMinHeight} < request.min_height)
+        return false;
+    MarkBlockFilePruned(file);
+    return true;
+}
+
+void BlockManager::MarkBlockFilePruned(int file)
+{
+    const UniqueLock lock{cs_LastBlockFile};
+    for (auto& [hash, entry] : m_block_index) {
+        if (entry.nFile != file || !(entry.nStatus & BLOCK_HAVE_MASK))
+            continue;
+        entry.nStatus &= ~BLOCK_HAVE_MASK;
+        entry.nFile = 0;
+        entry.nBlockFilePos = 0;
+        entry.nUndoFilePos = 0;
+        MarkDirty(&entry);
+
+        // Without its data the block no longer waits for its ancestors'.
+        const auto [begin, end] = m_blocks_unlinked.equal_range(entry.pprev);
+        for (auto waiting = begin; waiting != end;) {
+            waiting = waiting->second == &entry ? m_blocks_unlinked.erase(waiting) : std::next(waiting);
+        }
+    }
+    m_blockfile_info.at(file) = {};
+    m_dirty_fileinfo.insert(file);
+}
+
+void BlockManager::UnlinkPrunedFiles(const std::set<int>& files) const
+{
+    for (const int file : files) {
+        std::error_code ignored;
+        const bool block_file_gone = std::filesystem::remove(m_block_files.PathOf({file, 0}), ignored);
+        const bool undo_file_gone = std::filesystem::remove(m_undo_files.PathOf({file, 0}), ignored);
+        if (block_file_gone || undo_file_gone) {
+            LOG_DEBUG(LogCategory::BLOCKSTORAGE, "Prune: %s deleted blk/rev (%05u)\n", __func__, file);
+        }
+    }
+}
+
+void BlockManager::UnlinkAlreadyPrunedFiles() const
+{
+    if (!m_have_pruned)
+        return;
+    std::set<int> files;
+    {
+        const UniqueLock lock{cs_LastBlockFile};
+        for (int file = 0; file < HighestFileInUse(); ++file) {
+            if (m_blockfile_info[file].nBlockBytes == 0)
+                files.insert(file);
+        }
+    }
+    UnlinkPrunedFiles(files);
+}
+
+// Keeps the block files up to the first gap: a reindex reads them in a row, and makes the undo data anew.
+void BlockManager::CleanupBlockRevFiles() const
+{
+    LOG_INFO("Removing unusable blk?????.dat and rev?????.dat files for -reindex with -prune\n");
+    std::map<std::string, std::filesystem::path> block_files;
+    for (const auto& entry : std::filesystem::directory_iterator{m_options.blocks_dir}) {
+        const std::string name = PathToUtf8String(entry.path().filename());
+        if (!entry.is_regular_file() || name.size() != 12 || !name.ends_with(".dat"))
+            continue;
+        if (name.starts_with("blk")) {
+            block_files.emplace(name.substr(3, 5), entry.path());
+        } else if (name.starts_with("rev")) {
+            std::filesystem::remove(entry.path());
+        }
+    }
+    int contiguous = 0;
+    for (const auto& [number, path] : block_files) {
+        if (ParseIntegral<int>(number) == contiguous) {
+            ++contiguous;
+        } else {
+            std::filesystem::remove(path);
+        }
+    }
+}
+
+} // namespace node

@@ -1,0 +1,221 @@
+#include "storage/coins_database.h"
+
+#include "chain/coin_compression.h"
+#include "logging/logger.h"
+#include "system/fast_random.h"
+#include "util/checks.h"
+
+#include <cstdlib>
+#include <utility>
+
+namespace
+{
+
+constexpr unsigned char COIN_KEY = 'C';
+constexpr unsigned char BEST_BLOCK_KEY = 'B';
+constexpr unsigned char HEAD_BLOCKS_KEY = 'H';
+constexpr unsigned char LEGACY_COIN_KEY = 'c';
+
+constexpr double BYTES_PER_MIB = 1 << 20;
+
+// The key of a coin. Outputs of one transaction stand beside each other.
+struct CoinKey {
+    unsigned char type{COIN_KEY};
+    COutPoint outpoint{};
+
+    static void VisitFields(auto& self, auto& fields)
+    {
+        fields(self.type, self.outpoint.hash, FieldAs<VarIntFormatter>(self.outpoint.n));
+    }
+};
+
+// The value of a coin.
+struct CoinFormatter {
+    static void Write(auto& sink, const UnspentCoin& coin)
+    {
+        WriteVarInt(sink, coin.HeightCode());
+        CompressedOutputFormatter::Write(sink, coin.out);
+    }
+    static void Read(auto& source, UnspentCoin& coin)
+    {
+        coin.SetHeightCode(ReadVarInt<uint32_t>(source));
+        CompressedOutputFormatter::Read(source, coin.out);
+    }
+};
+
+class CCoinsViewDBCursor final : public CCoinsViewCursor
+{
+public:
+    CCoinsViewDBCursor(std::unique_ptr<CDBCursor> cursor, const uint256& best_block)
+        : CCoinsViewCursor{best_block}, m_cursor{std::move(cursor)}
+    {
+        m_cursor->Seek(COIN_KEY);
+        ReadKey();
+    }
+
+    bool CurrentKey(COutPoint& outpoint) const override
+    {
+        if (!IsValid())
+            return false;
+        outpoint = m_key.outpoint;
+        return true;
+    }
+    bool CurrentValue(UnspentCoin& coin) const override
+    {
+        FormattedField<CoinFormatter, UnspentCoin> value{coin};
+        return m_cursor->ReadValue(value);
+    }
+    bool IsValid() const override { return m_key.type == COIN_KEY; }
+    void Next() override
+    {
+        m_cursor->Next();
+        ReadKey();
+    }
+
+private:
+    void ReadKey()
+    {
+        if (!m_cursor->IsValid() || !m_cursor->ReadKey(m_key))
+            m_key.type = 0;
+    }
+
+    const std::unique_ptr<CDBCursor> m_cursor;
+    CoinKey m_key;
+};
+
+// For tests of the recovery: dies between two batches of one write.
+void MaybeCrash(int crash_ratio)
+{
+    if (crash_ratio == 0)
+        return;
+    static FastRandomGenerator random;
+    if (random.UniformBelow(crash_ratio) != 0)
+        return;
+    LOG_INFO("Simulating a crash. Goodbye.\n");
+    std::_Exit(EXIT_SUCCESS);
+}
+
+} // namespace
+
+CCoinsViewDB::CCoinsViewDB(DatabaseParams params, CoinsDatabaseOptions options)
+    : m_params{std::move(params)}, m_options{options}, m_database{std::make_unique<CDBWrapper>(m_params)}
+{
+}
+
+std::optional<UnspentCoin> CCoinsViewDB::LookupCoin(const COutPoint& outpoint) const
+{
+    UnspentCoin coin;
+    FormattedField<CoinFormatter, UnspentCoin> value{coin};
+    if (!m_database->Read(CoinKey{.outpoint = outpoint}, value))
+        return std::nullopt;
+    return coin;
+}
+
+bool CCoinsViewDB::HaveCoin(const COutPoint& outpoint) const
+{
+    return m_database->Exists(CoinKey{.outpoint = outpoint});
+}
+
+uint256 CCoinsViewDB::GetBestBlock() const
+{
+    uint256 best_block;
+    return m_database->Read(BEST_BLOCK_KEY, best_block) ? best_block : uint256{};
+}
+
+std::vector<uint256> CCoinsViewDB::ListHeadBlocks() const
+{
+    std::vector<uint256> heads;
+    return m_database->Read(HEAD_BLOCKS_KEY, heads) ? heads : std::vector<uint256>{};
+}
+
+bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
+{
+    FATAL_CHECK(!target.IsNull());
+    uint256 old_tip = GetBestBlock();
+    if (old_tip.IsNull()) {
+        const std::vector<uint256> heads = ListHeadBlocks();
+        if (heads.size() == 2) {
+            if (heads[0] != target) {
+                LOG_LINE(
+                    LogCategory::COINDB, LogLevel::Error,
+                    "The coins database detected an inconsistent state, likely due to a previous crash or "
+                    "shutdown. You will need to restart quorvaned with the -reindex-chainstate or -reindex "
+                    "configuration option.\n");
+                return false;
+            }
+            old_tip = heads[1];
+        }
+    }
+
+    // Until the last batch, the database says between which blocks it stands.
+    CDBWriteBatch batch{*m_database};
+    batch.Erase(BEST_BLOCK_KEY);
+    batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, old_tip});
+    size_t changed = 0, visited = 0;
+    for (CachedCoin* entry = cursor.Begin(); entry != cursor.End();) {
+        if (entry->IsDirty()) {
+            WriteCoin(batch, *entry);
+            ++changed;
+        }
+        ++visited;
+        entry = cursor.Advance(*entry);
+        if (batch.ApproximateSize() > m_options.partial_batch_bytes)
+            CommitPartialBatch(batch);
+    }
+    batch.Erase(HEAD_BLOCKS_KEY);
+    batch.Write(BEST_BLOCK_KEY, target);
+
+    LOG_DEBUG(LogCategory::COINDB, "Writing final batch of %.2f MiB\n",
+              batch.ApproximateSize() / BYTES_PER_MIB);
+    const bool success = m_database->WriteBatch(batch);
+    LOG_DEBUG(LogCategory::COINDB,
+              "Committed %u changed transaction outputs (out of %u) to coin database...\n", changed, visited);
+    return success;
+}
+
+void CCoinsViewDB::WriteCoin(CDBWriteBatch& batch, const CachedCoin& entry)
+{
+    const CoinKey key{.outpoint = entry.outpoint};
+    if (entry.coin.IsSpent()) {
+        batch.Erase(key);
+    } else {
+        batch.Write(key, FieldAs<CoinFormatter>(entry.coin));
+    }
+}
+
+void CCoinsViewDB::CommitPartialBatch(CDBWriteBatch& batch)
+{
+    LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n",
+              batch.ApproximateSize() / BYTES_PER_MIB);
+    m_database->WriteBatch(batch);
+    batch.Clear();
+    MaybeCrash(m_options.crash_ratio);
+}
+
+std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const
+{
+    return std::make_unique<CCoinsViewDBCursor>(m_database->NewCursor(), GetBestBlock());
+}
+
+size_t CCoinsViewDB::EstimateDiskSize() const
+{
+    return m_database->EstimateRangeSize(COIN_KEY, static_cast<unsigned char>(COIN_KEY + 1));
+}
+
+void CCoinsViewDB::ResizeDBCache(size_t cache_size)
+{
+    if (m_params.in_memory)
+        return;
+    // The old handle holds the directory's lock.
+    m_database.reset();
+    m_params.cache_size = cache_size;
+    m_params.wipe_existing = false;
+    m_database = std::make_unique<CDBWrapper>(m_params);
+}
+
+bool CCoinsViewDB::HasLegacyCoinRecords() const
+{
+    const std::unique_ptr<CDBCursor> cursor = m_database->NewCursor();
+    cursor->Seek(std::pair{LEGACY_COIN_KEY, uint256{}});
+    return cursor->IsValid();
+}
