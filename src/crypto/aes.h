@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_AES_H
-#define QUORVANE_CRYPTO_AES_H
+#pragma once
 
 #include <array>
 #include <cstddef>
@@ -82,5 +81,3 @@ private:
     bool m_pad;
     std::array<unsigned char, AES_BLOCKSIZE> m_iv;
 };
-
-#endif // QUORVANE_CRYPTO_AES_H

@@ -1,9 +1,10 @@
-#ifndef QUORVANE_CRYPTO_CHACHA20_H
-#define QUORVANE_CRYPTO_CHACHA20_H
+#pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
 // The 96-bit nonce: its first 4 and its last 8 bytes, both little-endian.
@@ -50,10 +51,21 @@ public:
 
     void SetKey(std::span<const unsigned char> key);
     void Seek(ChaCha20Nonce nonce, uint32_t block_counter);
-    void Keystream(std::span<unsigned char> output);
+    void Keystream(std::span<unsigned char> output)
+    {
+        const size_t reused = std::min<size_t>(m_leftover, output.size());
+        if (reused != 0)
+            std::memcpy(output.data(), m_buffer.data() + BLOCKLEN - m_leftover, reused);
+        m_leftover -= reused;
+        if (reused < output.size())
+            GenerateKeystream(output.subspan(reused));
+    }
     void Crypt(std::span<const unsigned char> input, std::span<unsigned char> output);
 
 private:
+    // Fills a span that the leftover did not fill.
+    void GenerateKeystream(std::span<unsigned char> output);
+
     ChaCha20Block m_block;
     // Its last m_leftover bytes are keystream that nobody has used yet.
     std::array<unsigned char, BLOCKLEN> m_buffer;
@@ -79,5 +91,3 @@ private:
     uint32_t m_chunk_counter = 0;
     uint64_t m_rekey_counter = 0;
 };
-
-#endif // QUORVANE_CRYPTO_CHACHA20_H

@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_CHACHA20POLY1305_H
-#define QUORVANE_CRYPTO_CHACHA20POLY1305_H
+#pragma once
 
 #include "crypto/chacha20.h"
 
@@ -56,5 +55,3 @@ private:
     uint32_t m_packet_counter = 0;
     uint64_t m_rekey_counter = 0;
 };
-
-#endif // QUORVANE_CRYPTO_CHACHA20POLY1305_H

@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_HKDF_H
-#define QUORVANE_CRYPTO_HKDF_H
+#pragma once
 
 #include <cstddef>
 #include <string_view>
@@ -15,5 +14,3 @@ public:
 private:
     unsigned char m_pseudorandom_key[32];
 };
-
-#endif // QUORVANE_CRYPTO_HKDF_H

@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_HMAC_H
-#define QUORVANE_CRYPTO_HMAC_H
+#pragma once
 
 #include "crypto/sha256.h"
 #include "crypto/sha512.h"
@@ -35,5 +34,3 @@ private:
     Sha512Hasher m_outer;
     Sha512Hasher m_inner;
 };
-
-#endif // QUORVANE_CRYPTO_HMAC_H

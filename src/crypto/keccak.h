@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_KECCAK_H
-#define QUORVANE_CRYPTO_KECCAK_H
+#pragma once
 
 #include <array>
 #include <cstddef>
@@ -39,5 +38,3 @@ constexpr size_t SHAKE128_RATE = 168;
 constexpr size_t SHAKE256_RATE = 136;
 using Shake128 = ShakeSponge<SHAKE128_RATE>;
 using Shake256 = ShakeSponge<SHAKE256_RATE>;
-
-#endif // QUORVANE_CRYPTO_KECCAK_H

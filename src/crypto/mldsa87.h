@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_MLDSA87_H
-#define QUORVANE_CRYPTO_MLDSA87_H
+#pragma once
 
 #include <cstddef>
 #include <span>
@@ -70,5 +69,3 @@ bool MLDSA87KeyGenFromSeed(std::span<const unsigned char> seed,
 // False, with the output as it was, unless the secret key has its 4,896 bytes.
 bool MLDSA87Sign(std::span<const unsigned char> secret_key, std::span<const unsigned char> message,
                  std::vector<unsigned char>& signature);
-
-#endif // QUORVANE_CRYPTO_MLDSA87_H

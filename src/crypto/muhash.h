@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_MUHASH_H
-#define QUORVANE_CRYPTO_MUHASH_H
+#pragma once
 
 #include <array>
 #include <cstddef>
@@ -67,5 +66,3 @@ private:
     BigNum3072 m_numerator;
     BigNum3072 m_denominator;
 };
-
-#endif // QUORVANE_CRYPTO_MUHASH_H

@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_POLY1305_H
-#define QUORVANE_CRYPTO_POLY1305_H
+#pragma once
 
 #include <cstddef>
 #include <cstdint>
@@ -28,5 +27,3 @@ private:
     unsigned char m_buffer[16];
     uint8_t m_final = 0;
 };
-
-#endif // QUORVANE_CRYPTO_POLY1305_H

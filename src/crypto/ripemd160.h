@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_RIPEMD160_H
-#define QUORVANE_CRYPTO_RIPEMD160_H
+#pragma once
 
 #include <cstddef>
 #include <cstdint>
@@ -21,5 +20,3 @@ private:
     unsigned char m_buffer[64];
     uint64_t m_count;
 };
-
-#endif // QUORVANE_CRYPTO_RIPEMD160_H

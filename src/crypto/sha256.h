@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_SHA256_H
-#define QUORVANE_CRYPTO_SHA256_H
+#pragma once
 
 #include <cstddef>
 #include <cstdint>
@@ -37,5 +36,3 @@ constexpr Sha256ImplMask operator|(Sha256ImplMask a, Sha256ImplMask b)
 // Installs the fastest allowed routines, tests them and names them for the log. Call it before other threads
 // hash; without it everything is hashed by the portable routines.
 std::string SelectSha256Implementation(Sha256ImplMask allowed = Sha256ImplMask::All);
-
-#endif // QUORVANE_CRYPTO_SHA256_H

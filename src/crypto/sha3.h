@@ -1,5 +1,4 @@
-#ifndef QUORVANE_CRYPTO_SHA3_H
-#define QUORVANE_CRYPTO_SHA3_H
+#pragma once
 
 #include "crypto/keccak.h"
 
@@ -26,5 +25,3 @@ private:
     uint32_t m_buffer_size = 0;
     uint32_t m_lane_index = 0;
 };
-
-#endif // QUORVANE_CRYPTO_SHA3_H

@@ -45,6 +45,7 @@ public:
 
 private:
     void Repeat(const Task& task, std::chrono::milliseconds interval);
+    void RunOrAwaitTask(UniqueLock<Mutex>& lock);
 
     mutable Mutex queueMutex;
     std::condition_variable queueChanged;

@@ -1,0 +1,181 @@
+#include "crypto/chacha20.h"
+
+#include "crypto/chacha20_eight_way.h"
+#include "crypto/chacha20_rounds.h"
+#include "crypto/processor_features.h"
+#include "util/byte_order.h"
+#include "util/checks.h"
+#include "util/cleanse.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace
+{
+
+constexpr size_t BLOCK_COUNTER = 8, NONCE_FIRST = 9;
+constexpr size_t VECTOR_BLOCKS = 8;
+
+struct SingleWord {
+    template <int BITS>
+    static uint32_t Rotate(uint32_t x)
+    {
+        return std::rotl(x, BITS);
+    }
+};
+
+// Writes one block of keystream, combined with the input when there is one.
+void ProcessBlock(const std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out)
+{
+    uint32_t initial[16], x[16];
+    std::copy_n(CHACHA20_CONSTANTS, 4, initial);
+    std::copy(words.begin(), words.end(), initial + 4);
+    std::copy_n(initial, 16, x);
+    ChaCha20Rounds<SingleWord>(x);
+    for (size_t i = 0; i < 16; ++i) {
+        const uint32_t input = in ? ReadLittleEndian32(in + 4 * i) : 0;
+        WriteLittleEndian32(out + 4 * i, (x[i] + initial[i]) ^ input);
+    }
+}
+
+void AdvanceCounter(std::array<uint32_t, 12>& words, size_t blocks)
+{
+    const uint64_t counter = (uint64_t{words[NONCE_FIRST]} << 32 | words[BLOCK_COUNTER]) + blocks;
+    words[BLOCK_COUNTER] = static_cast<uint32_t>(counter);
+    words[NONCE_FIRST] = static_cast<uint32_t>(counter >> 32);
+}
+
+void ProcessBlocks(std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out,
+                   size_t blocks)
+{
+    const auto advance = [&](size_t count) {
+        AdvanceCounter(words, count);
+        if (in)
+            in += 64 * count;
+        out += 64 * count;
+        blocks -= count;
+    };
+    if (blocks >= VECTOR_BLOCKS && GetProcessorFeatures().avx2) {
+        while (blocks >= VECTOR_BLOCKS) {
+            ChaCha20EightWayAvx2(words.data(), in, out);
+            advance(VECTOR_BLOCKS);
+        }
+    }
+    while (blocks > 0) {
+        ProcessBlock(words, in, out);
+        advance(1);
+    }
+}
+
+} // namespace
+
+ChaCha20Block::ChaCha20Block(std::span<const unsigned char> key)
+{
+    SetKey(key);
+}
+
+ChaCha20Block::~ChaCha20Block()
+{
+    CleanseMemory(m_words.data(), sizeof(m_words));
+}
+
+void ChaCha20Block::SetKey(std::span<const unsigned char> key)
+{
+    FATAL_CHECK(key.size() == KEYLEN);
+    for (size_t i = 0; i < 8; ++i)
+        m_words[i] = ReadLittleEndian32(key.data() + 4 * i);
+    std::fill(m_words.begin() + BLOCK_COUNTER, m_words.end(), 0);
+}
+
+void ChaCha20Block::Seek(ChaCha20Nonce nonce, uint32_t block_counter)
+{
+    m_words[BLOCK_COUNTER] = block_counter;
+    m_words[NONCE_FIRST] = nonce.first;
+    m_words[10] = static_cast<uint32_t>(nonce.second);
+    m_words[11] = static_cast<uint32_t>(nonce.second >> 32);
+}
+
+void ChaCha20Block::Keystream(std::span<unsigned char> output)
+{
+    const size_t blocks = output.size() / BLOCKLEN;
+    FATAL_CHECK(blocks * BLOCKLEN == output.size());
+    ProcessBlocks(m_words, nullptr, output.data(), blocks);
+}
+
+void ChaCha20Block::Crypt(std::span<const unsigned char> in_bytes, std::span<unsigned char> out_bytes)
+{
+    const size_t blocks = out_bytes.size() / BLOCKLEN;
+    FATAL_CHECK(in_bytes.size() == out_bytes.size());
+    FATAL_CHECK(blocks * BLOCKLEN == out_bytes.size());
+    ProcessBlocks(m_words, in_bytes.data(), out_bytes.data(), blocks);
+}
+
+ChaCha20Stream::~ChaCha20Stream()
+{
+    CleanseMemory(m_buffer.data(), m_buffer.size());
+}
+
+void ChaCha20Stream::SetKey(std::span<const unsigned char> key)
+{
+    m_block.SetKey(key);
+    m_leftover = 0;
+    CleanseMemory(m_buffer.data(), m_buffer.size());
+}
+
+void ChaCha20Stream::Seek(ChaCha20Nonce nonce, uint32_t block_counter)
+{
+    m_block.Seek(nonce, block_counter);
+    m_leftover = 0;
+}
+
+void ChaCha20Stream::GenerateKeystream(std::span<unsigned char> output)
+{
+    const size_t whole = output.size() / BLOCKLEN * BLOCKLEN;
+    m_block.Keystream(output.first(whole));
+    output = output.subspan(whole);
+    if (output.empty())
+        return;
+    m_block.Keystream(m_buffer);
+    std::copy_n(m_buffer.begin(), output.size(), output.begin());
+    m_leftover = BLOCKLEN - output.size();
+}
+
+void ChaCha20Stream::Crypt(std::span<const unsigned char> input, std::span<unsigned char> output)
+{
+    FATAL_CHECK(input.size() == output.size());
+    const auto combine = [&](const unsigned char* keystream, size_t length) {
+        for (size_t i = 0; i < length; ++i)
+            output[i] = input[i] ^ keystream[i];
+        input = input.subspan(length);
+        output = output.subspan(length);
+    };
+    if (const size_t reused = std::min<size_t>(m_leftover, input.size())) {
+        const unsigned char* const keystream = m_buffer.data() + BLOCKLEN - m_leftover;
+        m_leftover -= reused;
+        combine(keystream, reused);
+    }
+    const size_t whole = input.size() / BLOCKLEN * BLOCKLEN;
+    m_block.Crypt(input.first(whole), output.first(whole));
+    input = input.subspan(whole);
+    output = output.subspan(whole);
+    if (input.empty())
+        return;
+    m_block.Keystream(m_buffer);
+    m_leftover = BLOCKLEN - input.size();
+    combine(m_buffer.data(), input.size());
+}
+
+void RekeyingChaCha20::Crypt(std::span<const unsigned char> input, std::span<unsigned char> output)
+{
+    FATAL_CHECK(input.size() == output.size());
+    m_stream.Crypt(input, output);
+    if (++m_chunk_counter != m_rekey_interval)
+        return;
+
+    unsigned char new_key[KEYLEN];
+    m_stream.Keystream(new_key);
+    m_stream.SetKey(new_key);
+    CleanseMemory(new_key, sizeof(new_key));
+    m_stream.Seek({0, ++m_rekey_counter}, 0);
+    m_chunk_counter = 0;
+}

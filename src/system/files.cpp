@@ -1,0 +1,150 @@
+#include "system/files.h"
+
+#include "logging/logger.h"
+#include "util/error_text.h"
+#include "util/paths.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <memory>
+
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What must stay free on every disk.
+constexpr uint64_t DISK_SPACE_RESERVE{52'428'800};
+
+} // namespace
+
+std::pair<bool, std::string> ReadWholeFile(const fs::path& path, std::size_t max_size)
+{
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file{OpenFileAtPath(path, "rb"), std::fclose};
+    if (!file) return {false, {}};
+    std::string contents;
+    do {
+        char piece[128];
+        const std::size_t wanted{std::min(sizeof(piece), max_size - contents.size())};
+        const std::size_t count{std::fread(piece, 1, wanted, file.get())};
+        if (std::ferror(file.get())) return {false, {}};
+        contents.append(piece, count);
+    } while (!std::feof(file.get()) && contents.size() < max_size);
+    return {true, std::move(contents)};
+}
+
+bool WriteWholeFile(const fs::path& path, std::string_view contents)
+{
+    std::FILE* file{OpenFileAtPath(path, "wb")};
+    if (!file) return false;
+    const bool written{std::fwrite(contents.data(), 1, contents.size(), file) == contents.size()};
+    return std::fclose(file) == 0 && written;
+}
+
+bool FileCommit(std::FILE* file)
+{
+    if (std::fflush(file) != 0) {
+        LOG_INFO("fflush failed: %s\n", ErrnoText(errno));
+        return false;
+    }
+    if (fdatasync(fileno(file)) != 0) {
+        LOG_INFO("fdatasync failed: %s\n", ErrnoText(errno));
+        return false;
+    }
+    return true;
+}
+
+bool TruncateOpenFile(std::FILE* file, uint32_t length) { return ftruncate(fileno(file), length) == 0; }
+
+void ExtendFileTo(std::FILE* file, uint32_t offset, uint32_t length)
+{
+    const int descriptor{fileno(file)};
+    if (posix_fallocate(descriptor, offset, length) == 0) return;
+    const off_t end{static_cast<off_t>(offset) + length};
+    struct stat status;
+    if (fstat(descriptor, &status) != 0 || status.st_size >= end) return;
+    // A file that stays short costs only the head start.
+    [[maybe_unused]] const int result{ftruncate(descriptor, end)};
+}
+
+void SyncDirectoryEntry(const fs::path& directory)
+{
+    const int descriptor{open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (descriptor == -1) return;
+    fsync(descriptor);
+    close(descriptor);
+}
+
+bool RenameReplacing(const fs::path& source, const fs::path& destination)
+{
+    std::error_code error;
+    fs::rename(source, destination, error);
+    return !error;
+}
+
+void RemovePath(const fs::path& path) { fs::remove(path); }
+
+bool CreateDirectoriesIfMissing(const fs::path& path)
+{
+    try {
+        if (fs::is_symlink(path) && fs::is_directory(path)) return false;
+        return fs::create_directories(path);
+    } catch (const fs::filesystem_error&) {
+        if (!fs::is_directory(path)) throw;
+        return false;
+    }
+}
+
+std::string PermissionsToText(fs::perms permissions)
+{
+    std::string text{"rwxrwxrwx"};
+    for (std::size_t position{0}; position < text.size(); ++position) {
+        if ((static_cast<unsigned>(permissions) & (0400u >> position)) == 0) text[position] = '-';
+    }
+    return text;
+}
+
+std::optional<fs::perms> ParsePermissionsName(std::string_view name)
+{
+    if (name == "owner") return fs::perms{0600};
+    if (name == "group") return fs::perms{0640};
+    if (name == "all") return fs::perms{0644};
+    return std::nullopt;
+}
+
+bool HasEnoughDiskSpace(const fs::path& directory, uint64_t additional_bytes)
+{
+    const uint64_t available{fs::space(directory).available};
+    return available >= DISK_SPACE_RESERVE && available - DISK_SPACE_RESERVE >= additional_bytes;
+}
+
+int RaiseOpenFileLimit(int min_count)
+{
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return min_count;
+    const rlim_t wanted{static_cast<rlim_t>(std::max(min_count, 0))};
+    if (limit.rlim_cur < wanted) {
+        const rlim_t before{limit.rlim_cur};
+        limit.rlim_cur = std::min(wanted, limit.rlim_max);
+        if (setrlimit(RLIMIT_NOFILE, &limit) != 0) limit.rlim_cur = before;
+    }
+    return static_cast<int>(std::min<rlim_t>(limit.rlim_cur, INT_MAX));
+}
+
+fs::path UserDataFolder()
+{
+    if (const char* home{std::getenv("HOME")}; home && fs::path{home}.is_absolute()) return home;
+    std::array<char, 16'384> texts;
+    passwd user;
+    passwd* found{nullptr};
+    if (getpwuid_r(getuid(), &user, texts.data(), texts.size(), &found) != 0 || !found) return {};
+    return found->pw_dir;
+}

@@ -1,0 +1,98 @@
+#include "system/process.h"
+
+#include "logging/logger.h"
+#include "util/clock.h"
+#include "util/hex.h"
+
+#include <cerrno>
+#include <csignal>
+
+#include <sched.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+// Taken before main() runs, when no time can be mocked yet.
+const int64_t g_process_start_time{GetMockableTimeSeconds()};
+
+// With default signals, whatever this process does with its own. Returns -1 when the shell cannot be started.
+pid_t StartShell(const std::string& command)
+{
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t signals;
+    sigfillset(&signals);
+    posix_spawnattr_setsigdefault(&attributes, &signals);
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+
+    char* const arguments[]{const_cast<char*>("sh"), const_cast<char*>("-c"), const_cast<char*>(command.c_str()),
+                            nullptr};
+    pid_t child;
+    const int error{posix_spawn(&child, "/bin/sh", nullptr, &attributes, arguments, environ)};
+    posix_spawnattr_destroy(&attributes);
+    return error == 0 ? child : -1;
+}
+
+// The exit code; 128 and the signal when one ended the command.
+int WaitForExitCode(pid_t child)
+{
+    int status;
+    while (waitpid(child, &status, 0) == -1) {
+        if (errno != EINTR) return -1;
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+} // namespace
+
+void PrepareProcessEnvironment()
+{
+    umask(0077);
+    // Children would inherit an ignored signal, but not a handler.
+    struct sigaction nothing{};
+    nothing.sa_handler = [](int) {};
+    nothing.sa_flags = SA_RESTART;
+    sigaction(SIGPIPE, &nothing, nullptr);
+}
+
+bool InitSocketLayer() { return true; }
+
+int HardwareThreadCount()
+{
+    cpu_set_t processors;
+    return sched_getaffinity(0, sizeof(processors), &processors) == 0 ? CPU_COUNT(&processors) : 1;
+}
+
+int64_t ProcessStartTime() { return g_process_start_time; }
+
+void runCommand(const std::string& command)
+{
+    if (command.empty()) return;
+    const pid_t child{StartShell(command)};
+    const int result{child == -1 ? -1 : WaitForExitCode(child)};
+    if (result != 0) LOG_INFO("runCommand error: system(%s) returned %d\n", command, result);
+}
+
+std::string DecodePercentEscapes(std::string_view text)
+{
+    std::string decoded;
+    decoded.reserve(text.size());
+    for (std::size_t i{0}; i < text.size(); ++i) {
+        if (text[i] == '%' && i + 2 < text.size()) {
+            const int8_t high{HexDigitValue(text[i + 1])};
+            const int8_t low{HexDigitValue(text[i + 2])};
+            if (high >= 0 && low >= 0) {
+                decoded.push_back(static_cast<char>(high << 4 | low));
+                i += 2;
+                continue;
+            }
+        }
+        decoded.push_back(text[i]);
+    }
+    return decoded;
+}

@@ -1,0 +1,70 @@
+#include "system/process.h"
+
+#include "system/thread.h"
+#include "test/unit/system/captured_log.h"
+#include "util/clock.h"
+#include "util/thread_names.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <thread>
+
+namespace {
+
+TEST(Process, PercentEscapesNeedTwoDigits)
+{
+    const struct {
+        std::string_view text;
+        std::string_view decoded;
+    } cases[]{{"abc%20def", "abc def"}, {"%41%62", "Ab"}, {"%4a%4A", "JJ"}, {"%zz", "%zz"}, {"%4", "%4"},
+              {"abc%", "abc%"},         {"%%41", "%A"},   {"%0g", "%0g"},   {"", ""},       {"a+b", "a+b"},
+              {"%00", {"\0", 1}}};
+    for (const auto& [text, decoded] : cases) EXPECT_EQ(DecodePercentEscapes(text), decoded) << text;
+}
+
+TEST(Process, AFailedCommandIsLoggedWithItsExitCode)
+{
+    const CapturedLog log;
+    runCommand("");
+    runCommand("true");
+    EXPECT_EQ(log.Text().find("runCommand"), std::string::npos);
+    runCommand("exit 3");
+    EXPECT_TRUE(log.Shows("runCommand error: system(exit 3) returned 3\n"));
+    runCommand("kill -9 $$");
+    EXPECT_TRUE(log.Shows("returned 137\n"));
+}
+
+TEST(Process, TheStartTimeIsNeverMocked)
+{
+    const int64_t start{ProcessStartTime()};
+    SetMockTime(5);
+    EXPECT_EQ(ProcessStartTime(), start);
+    SetMockTime(0);
+    EXPECT_GT(start, 1'700'000'000);
+    EXPECT_GE(HardwareThreadCount(), 1);
+}
+
+TEST(TraceThread, NamesTheThreadAndLogsItsStartAndEnd)
+{
+    const CapturedLog log;
+    std::string name;
+    std::thread{TraceThread, "worker", [&] { name = GetThreadLogName(); }}.join();
+    EXPECT_EQ(name, "worker");
+    EXPECT_TRUE(log.Shows("worker thread start\nworker thread exit\n"));
+}
+
+TEST(TraceThread, ReportsAnExceptionAndLetsItGoOn)
+{
+    const CapturedLog log;
+    EXPECT_THROW(TraceThread("first", [] { throw std::runtime_error{"broken"}; }), std::runtime_error);
+    EXPECT_THROW(TraceThread("second", [] { throw 5; }), int);
+    const std::string text{log.Text()};
+    EXPECT_NE(text.find("************************\nEXCEPTION: St13runtime_error       \nbroken       \n/"), text.npos);
+    EXPECT_NE(text.find(" in first       \n"), text.npos);
+    EXPECT_NE(text.find("UNKNOWN EXCEPTION       \n/"), text.npos);
+    EXPECT_EQ(text.find("thread exit"), text.npos);
+    SetThreadLogName("");
+}
+
+} // namespace
