@@ -13,16 +13,16 @@ constexpr size_t MLDSA87_PUBLIC_KEY_SIZE = 2592;
 constexpr size_t MLDSA87_SECRET_KEY_SIZE = 4896;
 constexpr size_t MLDSA87_SIGNATURE_SIZE = 4627;
 
-struct MLDSAKernels;
+struct MLDSAImplementation;
 
-// The fastest kernels that this processor has; all kernels give the same bytes.
-const MLDSAKernels& BestMLDSAKernels();
+// The fastest form that this processor can run; all forms give the same bytes.
+const MLDSAImplementation& BestMLDSAImplementation();
 
 // The core: 0 is success, -1 failure.
 int MLDSAKeyPairFromSeed(std::span<unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key,
                          std::span<unsigned char, MLDSA87_SECRET_KEY_SIZE> secret_key,
                          std::span<const unsigned char, MLDSA87_SEED_SIZE> seed,
-                         const MLDSAKernels& kernels = BestMLDSAKernels());
+                         const MLDSAImplementation& implementation = BestMLDSAImplementation());
 // Signs with fresh random bytes, so that two signatures of one message differ.
 int MLDSASignHedged(std::span<unsigned char, MLDSA87_SIGNATURE_SIZE> signature, size_t& signature_length,
                     std::span<const unsigned char> message, std::span<const unsigned char> context,
@@ -31,14 +31,14 @@ int MLDSASignInternal(std::span<unsigned char, MLDSA87_SIGNATURE_SIZE> signature
                       std::span<const unsigned char> message, std::span<const unsigned char> prefix,
                       std::span<const unsigned char, 32> rnd,
                       std::span<const unsigned char, MLDSA87_SECRET_KEY_SIZE> secret_key,
-                      const MLDSAKernels& kernels = BestMLDSAKernels());
+                      const MLDSAImplementation& implementation = BestMLDSAImplementation());
 int MLDSAVerifyWithContext(std::span<const unsigned char> signature, std::span<const unsigned char> message,
                            std::span<const unsigned char> context,
                            std::span<const unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key);
 int MLDSAVerifyInternal(std::span<const unsigned char> signature, std::span<const unsigned char> message,
                         std::span<const unsigned char> prefix,
                         std::span<const unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key,
-                        const MLDSAKernels& kernels = BestMLDSAKernels());
+                        const MLDSAImplementation& implementation = BestMLDSAImplementation());
 // Reads the operating system's random source, or ends the process.
 void MLDSARandomBytes(std::span<unsigned char> buffer);
 
