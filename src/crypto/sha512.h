@@ -14,6 +14,7 @@ public:
     // Writes 64 bytes. The hasher is used again only after Reset().
     void Finalize(unsigned char* out);
     Sha512Hasher& Reset();
+    uint64_t BytesWritten() const { return m_count; }
 
 private:
     uint64_t m_state[8];
