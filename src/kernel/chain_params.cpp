@@ -19,9 +19,9 @@ using Consensus::Bip9Deployment;
 using Consensus::ConsensusParams;
 
 // All networks share the coinbase of their genesis block, and so its merkle root.
-constexpr std::string_view GENESIS_TEXT{"Quorvane 29/Jun/2026 Keys built to outlast change"};
+constexpr std::string_view GENESIS_TEXT{"Quorvane 29/Jun/2026 Keys meant to outlast change"};
 constexpr CAmount GENESIS_REWARD{50 * COIN};
-constexpr uint256 GENESIS_MERKLE_ROOT{"b56ad6256c5381f2b445e19e7c3499dc61d880eb0d463697a35a1294ddeb8420"};
+constexpr uint256 GENESIS_MERKLE_ROOT{"be464bd6b6f3d7a8b009c6c4ce17ebf78447d5ed8fc8c73b4e355806d1404675"};
 
 struct GenesisHeader {
     uint32_t time;
@@ -30,12 +30,13 @@ struct GenesisHeader {
     uint256 hash;
 };
 constexpr GenesisHeader MAIN_GENESIS{
-    1'782'730'000, 0, 0x1d00ffff, uint256{"0000000000000000000000000000000000000000000000000000000000000000"}};
+    1'782'730'000, 3'744'654'683, 0x1d00ffff,
+    uint256{"00000000552999e7f46de64636c391791174598a49a520021448c09d9839c23f"}};
 constexpr GenesisHeader SIGNET_GENESIS{
-    1'781'049'494, 1'304'093, 0x1e0377ae,
-    uint256{"00000137434211ced30ec23b3ae99f177918152ad1b20345ad295c980180aa1f"}};
+    1'781'049'494, 611'003, 0x1e0377ae,
+    uint256{"000002bee6f71f00c8b4912cc4f57fa2aa1555cd2f11d6ccffdd819b8c956b1c"}};
 constexpr GenesisHeader REGTEST_GENESIS{
-    1'781'049'388, 0, 0x207fffff, uint256{"53da9394357f71f3ec497b0bc7ca9055b4628eed9977f04ae0df5d865d5d51a6"}};
+    1'781'049'388, 0, 0x207fffff, uint256{"5566a0d20b385df762263e3412da32efe1a7afde72caafc6d48244ba30f10b3b"}};
 
 constexpr uint256 MAIN_POW_LIMIT{"00000000ffffffffffffffffffffffffffffffffffffffffffffffffffffffff"};
 
@@ -47,6 +48,8 @@ void SetGenesis(ChainParams& params, const GenesisHeader& header)
 {
     params.genesis = CreateGenesisBlock(header.time, header.nonce, header.bits, GENESIS_REWARD);
     params.consensus.hashGenesisBlock = params.genesis.GetHash();
+    FATAL_CHECK(params.genesis.hashMerkleRoot == GENESIS_MERKLE_ROOT);
+    FATAL_CHECK(params.consensus.hashGenesisBlock == header.hash);
 }
 
 // The addresses have four bytes; the port is the main network's.
@@ -218,8 +221,6 @@ std::unique_ptr<const ChainParams> MakeMainNetParams()
     SetAuxPow(consensus, 56'500);
 
     SetGenesis(*params, MAIN_GENESIS);
-    FATAL_CHECK(consensus.hashGenesisBlock == MAIN_GENESIS.hash);
-    FATAL_CHECK(params->genesis.hashMerkleRoot == GENESIS_MERKLE_ROOT);
     FATAL_CHECK(params->chainTxData.nTime >= params->genesis.GetBlockTime());
     return params;
 }
