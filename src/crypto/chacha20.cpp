@@ -118,14 +118,14 @@ ChaCha20Stream::~ChaCha20Stream()
 void ChaCha20Stream::SetKey(std::span<const unsigned char> key)
 {
     m_block.SetKey(key);
-    m_leftover = 0;
+    m_used = BLOCKLEN;
     CleanseMemory(m_buffer.data(), m_buffer.size());
 }
 
 void ChaCha20Stream::Seek(ChaCha20Nonce nonce, uint32_t block_counter)
 {
     m_block.Seek(nonce, block_counter);
-    m_leftover = 0;
+    m_used = BLOCKLEN;
 }
 
 void ChaCha20Stream::GenerateKeystream(std::span<unsigned char> output)
@@ -137,7 +137,7 @@ void ChaCha20Stream::GenerateKeystream(std::span<unsigned char> output)
         return;
     m_block.Keystream(m_buffer);
     std::copy_n(m_buffer.begin(), output.size(), output.begin());
-    m_leftover = BLOCKLEN - output.size();
+    m_used = output.size();
 }
 
 void ChaCha20Stream::Crypt(std::span<const unsigned char> input, std::span<unsigned char> output)
@@ -149,9 +149,9 @@ void ChaCha20Stream::Crypt(std::span<const unsigned char> input, std::span<unsig
         input = input.subspan(length);
         output = output.subspan(length);
     };
-    if (const size_t reused = std::min<size_t>(m_leftover, input.size())) {
-        const unsigned char* const keystream = m_buffer.data() + BLOCKLEN - m_leftover;
-        m_leftover -= reused;
+    if (const size_t reused = std::min(BLOCKLEN - m_used, input.size())) {
+        const unsigned char* const keystream = m_buffer.data() + m_used;
+        m_used += reused;
         combine(keystream, reused);
     }
     const size_t whole = input.size() / BLOCKLEN * BLOCKLEN;
@@ -161,7 +161,7 @@ void ChaCha20Stream::Crypt(std::span<const unsigned char> input, std::span<unsig
     if (input.empty())
         return;
     m_block.Keystream(m_buffer);
-    m_leftover = BLOCKLEN - input.size();
+    m_used = input.size();
     combine(m_buffer.data(), input.size());
 }
 

@@ -63,13 +63,13 @@ public:
     void Crypt(std::span<const unsigned char> input, std::span<unsigned char> output);
 
 private:
-    // Fills a span that the leftover did not fill.
+    // Fills what is left when the buffer is used up.
     void GenerateKeystream(std::span<unsigned char> output);
 
     ChaCha20Block m_block;
-    // Its last m_leftover bytes are keystream that nobody has used yet.
+    // The last block of keystream; its first m_used bytes are gone.
     std::array<unsigned char, BLOCKLEN> m_buffer;
-    uint32_t m_leftover = 0;
+    size_t m_used = BLOCKLEN;
 };
 
 // ChaCha20 that takes a new key from its own keystream after every `rekey_interval` messages.

@@ -40,7 +40,10 @@ private:
 
 const MLDSAImplementation& BestMLDSAImplementation()
 {
-    return MLDSA_PORTABLE;
+    const ProcessorFeatures& features = GetProcessorFeatures();
+    if (features.avx512)
+        return MLDSA_AVX512;
+    return features.avx2 ? MLDSA_AVX2 : MLDSA_PORTABLE;
 }
 
 void MLDSARandomBytes(std::span<unsigned char> buffer)

@@ -126,7 +126,10 @@ TEST_P(MLDSAFormTest, AnyChangeMakesASignatureInvalid)
     EXPECT_FALSE(VerifyWith(m_form, keys, message, signature));
 }
 
-INSTANTIATE_TEST_SUITE_P(Forms, MLDSAFormTest, testing::Values(Form{"portable", &MLDSA_PORTABLE, true}),
+INSTANTIATE_TEST_SUITE_P(Forms, MLDSAFormTest,
+                         testing::Values(Form{"portable", &MLDSA_PORTABLE, true},
+                                         Form{"avx2", &MLDSA_AVX2, GetProcessorFeatures().avx2},
+                                         Form{"avx512", &MLDSA_AVX512, GetProcessorFeatures().avx512}),
                          [](const auto& info) { return info.param.name; });
 
 class MLDSASignatureTest : public testing::Test
