@@ -53,10 +53,10 @@ public:
     void Seek(ChaCha20Nonce nonce, uint32_t block_counter);
     void Keystream(std::span<unsigned char> output)
     {
-        const size_t reused = std::min<size_t>(m_leftover, output.size());
+        const size_t reused = std::min(BLOCKLEN - m_used, output.size());
         if (reused != 0)
-            std::memcpy(output.data(), m_buffer.data() + BLOCKLEN - m_leftover, reused);
-        m_leftover -= reused;
+            std::memcpy(output.data(), m_buffer.data() + m_used, reused);
+        m_used += reused;
         if (reused < output.size())
             GenerateKeystream(output.subspan(reused));
     }
