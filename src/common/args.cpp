@@ -75,7 +75,8 @@ void SaveErrors(const std::vector<std::string>& errors, std::vector<std::string>
     }
 }
 
-void ArgsManager::AddArg(std::string_view name, std::string description, uint32_t flags, OptionCategory category)
+void ArgsManager::AddArg(std::string_view name, std::string description, uint32_t flags,
+                         OptionCategory category)
 {
     FATAL_CHECK((flags & ArgsManager::COMMAND) == 0);
     const size_t name_length = std::min(name.find('='), name.size());
@@ -190,7 +191,10 @@ std::vector<std::string> ArgsManager::OptionStrings(std::string_view name) const
 
 bool ArgsManager::IsOptionSet(std::string_view name) const { return !EffectiveSetting(name).IsNull(); }
 
-bool ArgsManager::IsOptionNegated(std::string_view name) const { return EffectiveSetting(name) == UniValue{false}; }
+bool ArgsManager::IsOptionNegated(std::string_view name) const
+{
+    return EffectiveSetting(name) == UniValue{false};
+}
 
 bool ArgsManager::IsHelpRequested() const
 {
@@ -211,13 +215,17 @@ bool ArgsManager::SetOptionIfUnset(std::string_view name, std::string value)
     return true;
 }
 
-bool ArgsManager::SetFlagIfUnset(std::string_view name, bool flag) { return SetOptionIfUnset(name, flag ? "1" : "0"); }
+bool ArgsManager::SetFlagIfUnset(std::string_view name, bool flag)
+{
+    return SetOptionIfUnset(name, flag ? "1" : "0");
+}
 
 bool ArgsManager::ChainSwitch(std::string_view name) const
 {
     const std::lock_guard lock{m_mutex};
-    const UniValue value = common::ResolveSetting(m_layers, /*section=*/"", name, /*ignore_default_section=*/false,
-                                                  /*ignore_non_persistent=*/false, /*chain_type_reading=*/true);
+    const UniValue value =
+        common::ResolveSetting(m_layers, /*section=*/"", name, /*ignore_default_section=*/false,
+                               /*ignore_non_persistent=*/false, /*chain_type_reading=*/true);
     return SettingAsBool(value, false);
 }
 
@@ -300,7 +308,8 @@ void ArgsManager::CheckSingleClientCommand() const
         if (!IsOptionSet(name)) continue;
         names.append(count++ ? ", " : "").append(name);
     }
-    if (count > 1) throw std::runtime_error{tinyformat::formatString("Only one of %s may be specified.", names)};
+    if (count > 1)
+        throw std::runtime_error{tinyformat::formatString("Only one of %s may be specified.", names)};
 }
 
 std::filesystem::path ArgsManager::GetConfigFilePath() const

@@ -99,7 +99,8 @@ public:
 
     // The settings file. Errors go to the log when no list is given.
     // False when -nosettings switches the file off.
-    bool SettingsFilePath(std::filesystem::path* path = nullptr, bool temporary = false, bool backup = false) const;
+    bool SettingsFilePath(std::filesystem::path* path = nullptr, bool temporary = false,
+                          bool backup = false) const;
     bool ReadSettingsFile(std::vector<std::string>* errors = nullptr);
     // Throws std::logic_error when the file is switched off.
     bool SaveSettingsFile(std::vector<std::string>* errors = nullptr, bool backup = false) const;

@@ -42,15 +42,17 @@ void AddChainSelectionOptions(ArgsManager& args)
     constexpr OptionCategory DEBUGGING = OptionCategory::Debugging;
 
     args.AddArg("-chain=<chain>",
-                "Use the chain <chain> (default: main). Allowed values: main, testnet5, signet, regtest", ANY, CHAIN);
-    args.AddArg("-regtest",
-                "Enter regression-test mode, with a chain whose blocks can be solved instantly. For regression-test "
-                "tools and application development. Equivalent to -chain=regtest.",
-                DEBUG, CHAIN);
+                "Use the chain <chain> (default: main). Allowed values: main, testnet5, signet, regtest", ANY,
+                CHAIN);
+    args.AddArg(
+        "-regtest",
+        "Enter regression-test mode, with a chain whose blocks can be solved instantly. For regression-test "
+        "tools and application development. Equivalent to -chain=regtest.",
+        DEBUG, CHAIN);
     args.AddArg("-testnet5", "Use the testnet5 chain. Equivalent to -chain=testnet5.", ANY, CHAIN);
     args.AddArg("-testactivationheight=name@height.",
-                "Set the activation height of 'name' (segwit, bip34, dersig, cltv, csv). (regtest-only)", DEBUG,
-                DEBUGGING);
+                "Set the activation height of 'name' (segwit, bip34, dersig, cltv, csv). (regtest-only)",
+                DEBUG, DEBUGGING);
     args.AddArg("-vbparams=deployment:start:end[:min_activation_height]",
                 "Use given start/end times and min_activation_height for specified version bits deployment "
                 "(regtest-only)",
@@ -59,18 +61,20 @@ void AddChainSelectionOptions(ArgsManager& args)
                 "ZEIP-3: override the ZEMT hard supply cap, in quarks, so that the cap can be exercised "
                 "(regtest-only)",
                 DEBUG, DEBUGGING);
-    args.AddArg("-zeip3activationheight=<height>", "ZEIP-3: override the hard-fork activation height (regtest-only)",
-                DEBUG, DEBUGGING);
+    args.AddArg("-zeip3activationheight=<height>",
+                "ZEIP-3: override the hard-fork activation height (regtest-only)", DEBUG, DEBUGGING);
     args.AddArg("-signet",
                 "Use the signet chain. Equivalent to -chain=signet. Note that the network is defined by the "
                 "-signetchallenge parameter",
                 ANY, CHAIN);
-    args.AddArg("-signetchallenge",
-                "Blocks must satisfy the given script to be considered valid (only for signet networks; defaults to "
-                "the global default signet test network challenge)",
-                NO_NEGATION, CHAIN);
-    args.AddArg("-signetseednode",
-                "Seed node of the signet network, in the form host[:port]. This option can be given several times "
-                "(default: the seed nodes of the default signet network)",
-                NO_NEGATION, CHAIN);
+    args.AddArg(
+        "-signetchallenge",
+        "Blocks must satisfy the given script to be considered valid (only for signet networks; defaults to "
+        "the global default signet test network challenge)",
+        NO_NEGATION, CHAIN);
+    args.AddArg(
+        "-signetseednode",
+        "Seed node of the signet network, in the form host[:port]. This option can be given several times "
+        "(default: the seed nodes of the default signet network)",
+        NO_NEGATION, CHAIN);
 }

@@ -50,8 +50,8 @@ std::optional<UniValue> InterpretValue(const OptionKey& key, const std::string* 
         return double_negative;
     }
     if (!value && (flags & ArgsManager::VALUE_REQUIRED)) {
-        error = formatString("Can not set -%s with no value. Please specify value with -%s=value.", key.base_name,
-                             key.base_name);
+        error = formatString("Can not set -%s with no value. Please specify value with -%s=value.",
+                             key.base_name, key.base_name);
         return std::nullopt;
     }
     return value ? *value : std::string{};

@@ -57,9 +57,9 @@ bool ConfigLineParser(std::istream& stream, const std::string& file_name, std::s
             continue;
         }
         if (line.starts_with('-')) {
-            error = formatString(
-                "parse error on line %i: %s, options in configuration file must be specified without leading -",
-                line_number, line);
+            error = formatString("parse error on line %i: %s, options in configuration file must be "
+                                 "specified without leading -",
+                                 line_number, line);
             return false;
         }
         const size_t equals = line.find('=');
@@ -72,7 +72,8 @@ bool ConfigLineParser(std::istream& stream, const std::string& file_name, std::s
         name += TrimBlanks(line.substr(0, equals));
         if (comment != whole_line.npos && name.find("rpcpassword") != name.npos) {
             error = formatString(
-                "parse error on line %i, using # in rpcpassword can be ambiguous and should be avoided", line_number);
+                "parse error on line %i, using # in rpcpassword can be ambiguous and should be avoided",
+                line_number);
             return false;
         }
         // A key that names a section of its own.
@@ -87,14 +88,14 @@ bool ConfigLineParser(std::istream& stream, const std::string& file_name, std::s
 bool IsConfSupported(const OptionKey& key, std::string& error)
 {
     if (key.base_name == "conf") {
-        error = "conf cannot be set in the configuration file; use includeconf= if you want to include additional "
-                "config files";
+        error = "conf cannot be set in the configuration file; use includeconf= if you want to include "
+                "additional config files";
         return false;
     }
     if (key.base_name == "reindex") {
-        LOG_INFO("Warning: reindex=1 is set in the configuration file, which will significantly slow down startup. "
-                 "Consider removing or commenting out this option for better performance, unless there is currently "
-                 "a condition which makes rebuilding the indexes necessary\n");
+        LOG_INFO("Warning: reindex=1 is set in the configuration file, which will significantly slow down "
+                 "startup. Consider removing or commenting out this option for better performance, unless "
+                 "there is currently a condition which makes rebuilding the indexes necessary\n");
     }
     return true;
 }
@@ -201,13 +202,15 @@ bool ArgsManager::ReadConfigIncludes(std::string& error, bool ignore_invalid_key
     return true;
 }
 
-size_t ArgsManager::CollectIncludes(const std::string& section, size_t skip, std::vector<std::string>& names) const
+size_t ArgsManager::CollectIncludes(const std::string& section, size_t skip,
+                                    std::vector<std::string>& names) const
 {
     const std::lock_guard lock{m_mutex};
     const auto* options = common::FindNamedEntry(m_layers.config_file, section);
     const auto* includes = options ? common::FindNamedEntry(*options, "includeconf") : nullptr;
     if (!includes) return 0;
-    for (size_t i = std::max(skip, common::SettingsSpan{*includes}.cancelled_count()); i < includes->size(); ++i) {
+    for (size_t i = std::max(skip, common::SettingsSpan{*includes}.cancelled_count()); i < includes->size();
+         ++i) {
         names.push_back((*includes)[i].get_str());
     }
     return includes->size();

@@ -11,7 +11,8 @@
 // The configuration file as used when -conf is not given.
 inline constexpr const char* DEFAULT_CONFIG_FILE_NAME = "quorvane.conf";
 
-// Puts a relative path into the data directory (or the network's own); absolute and empty ones stay as they are.
+// Puts a relative path into the data directory (or the network's own); absolute and empty ones stay as they
+// are.
 std::filesystem::path ResolveConfigPath(const ArgsManager& args, const std::filesystem::path& path,
                                         bool per_network);
 

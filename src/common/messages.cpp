@@ -74,7 +74,8 @@ std::string FeeModeNames(std::string_view delimiter)
     return names;
 }
 
-std::string FeeModeDescription(const std::pair<std::string_view, FeeMode>& entry, std::string_view default_info)
+std::string FeeModeDescription(const std::pair<std::string_view, FeeMode>& entry,
+                               std::string_view default_info)
 {
     const auto& [name, mode] = entry;
     switch (mode) {
@@ -116,7 +117,10 @@ std::string FeeReasonText(FeeEstimateReason reason)
 
 bilingual_str PsbtErrorText(PsbtErrorCode code) { return TextOf(PSBT_ERRORS, static_cast<size_t>(code)); }
 
-bilingual_str TransactionErrorText(TxSubmitError code) { return TextOf(SUBMIT_ERRORS, static_cast<size_t>(code)); }
+bilingual_str TransactionErrorText(TxSubmitError code)
+{
+    return TextOf(SUBMIT_ERRORS, static_cast<size_t>(code));
+}
 
 bilingual_str AmountTooHighWarning(const std::string& option)
 {

@@ -22,7 +22,8 @@ inline constexpr std::array<std::pair<std::string_view, FeeMode>, 3> FeeModeTabl
 bool ParseFeeMode(std::string_view name, FeeMode& mode);
 std::string FeeModeNames(std::string_view delimiter);
 // `default_info` says which mode applies when none is chosen.
-std::string FeeModeDescription(const std::pair<std::string_view, FeeMode>& entry, std::string_view default_info);
+std::string FeeModeDescription(const std::pair<std::string_view, FeeMode>& entry,
+                               std::string_view default_info);
 std::string FeeModesHelp(std::string_view default_info);
 std::string InvalidFeeModeError();
 

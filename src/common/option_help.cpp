@@ -62,7 +62,8 @@ std::string ArgsManager::HelpText() const
 void ArgsManager::LogArgs() const
 {
     const std::lock_guard lock{m_mutex};
-    for (const auto& [section, values] : m_layers.config_file) logArgsPrefix("Config file arg:", section, values);
+    for (const auto& [section, values] : m_layers.config_file)
+        logArgsPrefix("Config file arg:", section, values);
     for (const auto& [name, value] : m_layers.rw_settings) {
         const bool concealed = OptionFlags("-" + name).value_or(0) & CONCEALED;
         LOG_INFO("Setting file arg: %s = %s\n", name, concealed ? "****" : value.Write());

@@ -60,7 +60,8 @@ UniValue ResolveSetting(const SettingsLayers& layers, std::string_view section, 
     bool decided = false;
     VisitSettingLayers(layers, section, name, [&](const SettingsSpan& span, SettingSource source) {
         if (decided) return;
-        if (ignore_default_section && source == SettingSource::CONFIG_DEFAULT_SECTION && !span.last_negated()) return;
+        if (ignore_default_section && source == SettingSource::CONFIG_DEFAULT_SECTION && !span.last_negated())
+            return;
         if (ignore_non_persistent && source <= SettingSource::COMMAND_LINE) return;
         if (chain_type_reading && span.last_negated()) return;
 

@@ -26,14 +26,22 @@ struct SettingsLayers {
 };
 
 // In the order of precedence.
-enum class SettingSource { FORCED, COMMAND_LINE, RW_SETTINGS, CONFIG_NETWORK_SECTION, CONFIG_DEFAULT_SECTION };
+enum class SettingSource {
+    FORCED,
+    COMMAND_LINE,
+    RW_SETTINGS,
+    CONFIG_NETWORK_SECTION,
+    CONFIG_DEFAULT_SECTION
+};
 
 // A view of the values that one layer has for one name. Iterating gives only those after the last negation.
 class SettingsSpan
 {
 public:
     explicit SettingsSpan(const UniValue& value) : m_data{&value}, m_size{1} {}
-    explicit SettingsSpan(const std::vector<UniValue>& values) : m_data{values.data()}, m_size{values.size()} {}
+    explicit SettingsSpan(const std::vector<UniValue>& values) : m_data{values.data()}, m_size{values.size()}
+    {
+    }
 
     const UniValue* begin() const { return m_data + cancelled_count(); }
     const UniValue* end() const { return m_data + m_size; }

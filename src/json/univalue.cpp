@@ -36,7 +36,8 @@ UniValue UniValue::Number(std::string text)
 
 std::string_view UniValue::TypeName(Type type)
 {
-    static constexpr std::array<std::string_view, 6> NAMES{"null", "bool", "number", "string", "array", "object"};
+    static constexpr std::array<std::string_view, 6> NAMES{"null",   "bool",  "number",
+                                                           "string", "array", "object"};
     return NAMES.at(static_cast<size_t>(type));
 }
 
@@ -68,7 +69,10 @@ double UniValue::get_real() const
     return number;
 }
 
-const std::vector<UniValue>& UniValue::get_array() const { return Require<std::vector<UniValue>>(Type::Array); }
+const std::vector<UniValue>& UniValue::get_array() const
+{
+    return Require<std::vector<UniValue>>(Type::Array);
+}
 
 std::vector<UniValue>& UniValue::get_array()
 {
@@ -112,11 +116,17 @@ const UniValue* UniValue::Find(std::string_view name) const
     return member == members.end() ? nullptr : &member->value;
 }
 
-UniValue* UniValue::Find(std::string_view name) { return const_cast<UniValue*>(std::as_const(*this).Find(name)); }
+UniValue* UniValue::Find(std::string_view name)
+{
+    return const_cast<UniValue*>(std::as_const(*this).Find(name));
+}
 
 void UniValue::Append(UniValue value) { get_array().push_back(std::move(value)); }
 
-void UniValue::Add(std::string name, UniValue value) { get_object().emplace_back(std::move(name), std::move(value)); }
+void UniValue::Add(std::string name, UniValue value)
+{
+    get_object().emplace_back(std::move(name), std::move(value));
+}
 
 void UniValue::Set(std::string name, UniValue value)
 {

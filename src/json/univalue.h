@@ -33,8 +33,8 @@ public:
     {
     }
     template <std::integral T>
-        requires(!std::same_as<T, bool> && !std::same_as<T, char>)
-    UniValue(T number) : m_content{NumberText{IntegerText(number)}}
+    requires(!std::same_as<T, bool> && !std::same_as<T, char>) UniValue(T number)
+        : m_content{NumberText{IntegerText(number)}}
     {
     }
     // At most 16 significant digits; null when not finite, which JSON cannot express.
@@ -75,7 +75,8 @@ public:
     size_t size() const;
     bool empty() const { return size() == 0; }
 
-    // The element or member value at `index`, or the first member called `name`; a null value when there is none.
+    // The element or member value at `index`, or the first member called `name`; a null value when there is
+    // none.
     const UniValue& operator[](size_t index) const;
     const UniValue& operator[](std::string_view name) const;
     // The same, but a null pointer when there is none.

@@ -98,4 +98,7 @@ std::string UniValue::Write(unsigned indentation) const
     return out;
 }
 
-void UniValue::WriteTo(std::string& out, unsigned indentation) const { Writer{out, indentation}.Write(*this); }
+void UniValue::WriteTo(std::string& out, unsigned indentation) const
+{
+    Writer{out, indentation}.Write(*this);
+}

@@ -168,7 +168,8 @@ void LogManager::Write(std::string_view line)
 }
 
 std::string LogManager::DecorateLine(std::string_view text, const LogSite& site, std::string_view thread_name,
-                                     std::chrono::system_clock::time_point time, std::chrono::seconds mock_time)
+                                     std::chrono::system_clock::time_point time,
+                                     std::chrono::seconds mock_time)
 {
     std::string line;
     line.reserve(text.size() + 128);

@@ -42,7 +42,8 @@ struct BufferedLogLine {
     LogLevel level;
 };
 
-// The log of the process: decides which lines are wanted, and writes them to the console and the debug log file.
+// The log of the process: decides which lines are wanted, and writes them to the console and the debug log
+// file.
 //
 // Until StartLogging() the newest lines are kept in memory. Any thread may log at any time, also while the
 // process exits. While its lock is held the logger calls nothing that logs.
@@ -60,8 +61,8 @@ public:
     LogManager(const LogManager&) = delete;
     LogManager& operator=(const LogManager&) = delete;
 
-    // Debug and trace lines are written for active categories, from the category's level or the global one on.
-    // Info and everything above is always written.
+    // Debug and trace lines are written for active categories, from the category's level or the global one
+    // on. Info and everything above is always written.
     bool ShouldLog(LogCategory category, LogLevel level) const
     {
         if (level >= LogLevel::Info) return true;
@@ -77,7 +78,8 @@ public:
     }
     void ActivateCategory(LogCategory categories);
     void DeactivateCategory(LogCategory categories);
-    // By name, and the levels as well: false, with nothing changed, for a name that is unknown or not allowed.
+    // By name, and the levels as well: false, with nothing changed, for a name that is unknown or not
+    // allowed.
     bool ActivateCategory(std::string_view name);
     bool DeactivateCategory(std::string_view name);
     bool SetGlobalLevel(std::string_view level_name);
@@ -91,7 +93,8 @@ public:
     bool IsEnabled() const { return m_buffering || m_to_console || m_to_file; }
     void Emit(std::string_view message, const LogSite& site);
 
-    // Opens the debug log and writes the early lines. False when it cannot be opened; they are still kept then.
+    // Opens the debug log and writes the early lines. False when it cannot be opened; they are still kept
+    // then.
     bool StartLogging();
     // Before StartLogging(): cuts an oversized debug log to its tail.
     void ShrinkDebugFile();
@@ -163,7 +166,10 @@ extern constinit GlobalLogStorage g_log_storage;
 inline LogManager& GlobalLog() { return g_log_storage.logger; }
 
 // For sites that prepare costly texts before they log.
-inline bool ShouldLogCategory(LogCategory category, LogLevel level) { return GlobalLog().ShouldLog(category, level); }
+inline bool ShouldLogCategory(LogCategory category, LogLevel level)
+{
+    return GlobalLog().ShouldLog(category, level);
+}
 
 // The message with control characters other than the newline written as \xNN.
 std::string EscapeLogText(std::string_view text);
@@ -183,7 +189,7 @@ void LogFormatted(const LogSite& site, tinyformat::FormatLiteral<sizeof...(Args)
     }
 }
 
-#define LOG_LINE(category, level, ...) \
+#define LOG_LINE(category, level, ...)                                                                       \
     LogFormatted(LogSite{__func__, SourcePath(), __LINE__, category, level}, __VA_ARGS__)
 
 // Always written: LOG_INFO("Opened %s\n", name).
@@ -191,12 +197,13 @@ void LogFormatted(const LogSite& site, tinyformat::FormatLiteral<sizeof...(Args)
 #define LOG_WARNING(...) LOG_LINE(LogCategory::ALL, LogLevel::Warning, __VA_ARGS__)
 #define LOG_ERROR(...) LOG_LINE(LogCategory::ALL, LogLevel::Error, __VA_ARGS__)
 
-// Written when wanted: LOG_DEBUG(LogCategory::NET, "Peer %d left\n", id). Otherwise the arguments are not evaluated.
-#define LOG_AT_LEVEL(category, level, ...)                     \
-    do {                                                       \
-        if (GlobalLog().ShouldLog((category), (level))) {      \
-            LOG_LINE((category), (level), __VA_ARGS__);        \
-        }                                                      \
+// Written when wanted: LOG_DEBUG(LogCategory::NET, "Peer %d left\n", id). Otherwise the arguments are not
+// evaluated.
+#define LOG_AT_LEVEL(category, level, ...)                                                                   \
+    do {                                                                                                     \
+        if (GlobalLog().ShouldLog((category), (level))) {                                                    \
+            LOG_LINE((category), (level), __VA_ARGS__);                                                      \
+        }                                                                                                    \
     } while (false)
 #define LOG_DEBUG(category, ...) LOG_AT_LEVEL(category, LogLevel::Debug, __VA_ARGS__)
 #define LOG_TRACE(category, ...) LOG_AT_LEVEL(category, LogLevel::Trace, __VA_ARGS__)

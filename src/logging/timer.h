@@ -15,19 +15,23 @@
 template <typename Unit>
 class LogTimer
 {
-    static_assert(std::is_same_v<Unit, std::chrono::milliseconds> || std::is_same_v<Unit, std::chrono::seconds>);
+    static_assert(std::is_same_v<Unit, std::chrono::milliseconds> ||
+                  std::is_same_v<Unit, std::chrono::seconds>);
 
 public:
     // `prefix` names the function that owns the timer, `title` the step.
     LogTimer(std::string prefix, std::string title, LogCategory category = LogCategory::ALL,
              bool log_on_completion = true)
-        : m_prefix{std::move(prefix)}, m_title{std::move(title)}, m_category{category},
-          m_log_on_completion{log_on_completion}
+        : m_prefix{std::move(prefix)}, m_title{std::move(title)}, m_category{category}, m_log_on_completion{
+                                                                                            log_on_completion}
     {
         Log(tinyformat::formatString("%s started", m_title));
         m_start = std::chrono::steady_clock::now();
     }
-    ~LogTimer() { Log(m_log_on_completion ? tinyformat::formatString("%s completed", m_title) : "completed"); }
+    ~LogTimer()
+    {
+        Log(m_log_on_completion ? tinyformat::formatString("%s completed", m_title) : "completed");
+    }
     LogTimer(const LogTimer&) = delete;
     LogTimer& operator=(const LogTimer&) = delete;
 

@@ -11,7 +11,16 @@ namespace {
 TEST(UniValueTest, TextSurvivesReadingAndWriting)
 {
     const std::string texts[]{
-        "null", "true", "0", "-0", "1.10", "1e3", "123456789012345678901234567890", "\"\"", "[]", "{}",
+        "null",
+        "true",
+        "0",
+        "-0",
+        "1.10",
+        "1e3",
+        "123456789012345678901234567890",
+        "\"\"",
+        "[]",
+        "{}",
         R"([1,"a",[null,false],{"b":{}}])",
         R"({"b":1,"a":2,"b":3})",
         R"("\"\\\b\f\n\r\t\u0001\u007f/é")",
@@ -26,9 +35,26 @@ TEST(UniValueTest, TextSurvivesReadingAndWriting)
 
 TEST(UniValueTest, RefusesWhatIsNotOneJsonValue)
 {
-    const std::string texts[]{"",     " ",      "nul",    "1 2",          "[1,]",       "{\"a\":1,}", "{a:1}",
-                              "01",   "+1",     "1.",     ".5",           "'a'",        "[1] x",      "// x\n1",
-                              "\"a",  "\"\n\"", "\"\xff\"", "\"\\ud800\"", std::string("1\0", 2), "NaN"};
+    const std::string texts[]{"",
+                              " ",
+                              "nul",
+                              "1 2",
+                              "[1,]",
+                              "{\"a\":1,}",
+                              "{a:1}",
+                              "01",
+                              "+1",
+                              "1.",
+                              ".5",
+                              "'a'",
+                              "[1] x",
+                              "// x\n1",
+                              "\"a",
+                              "\"\n\"",
+                              "\"\xff\"",
+                              "\"\\ud800\"",
+                              std::string("1\0", 2),
+                              "NaN"};
     for (const std::string& text : texts) EXPECT_FALSE(UniValue::Parse(text)) << text;
 }
 
@@ -43,14 +69,16 @@ TEST(UniValueTest, ReadsOnlySoDeep)
 TEST(UniValueTest, IndentedFormPutsEachItemOnItsLine)
 {
     EXPECT_EQ(UniValue::Parse(R"({"a":"1","b":[1,{"c":null}]})")->Write(4),
-              "{\n    \"a\": \"1\",\n    \"b\": [\n        1,\n        {\n            \"c\": null\n        }\n    ]\n}");
+              "{\n    \"a\": \"1\",\n    \"b\": [\n        1,\n        {\n            \"c\": null\n        "
+              "}\n    ]\n}");
 }
 
 TEST(UniValueTest, IntegersMustFitWhole)
 {
     EXPECT_EQ(UniValue{std::numeric_limits<uint64_t>::max()}.get_int<uint64_t>(),
               std::numeric_limits<uint64_t>::max());
-    EXPECT_EQ(UniValue{std::numeric_limits<int64_t>::min()}.get_int<int64_t>(), std::numeric_limits<int64_t>::min());
+    EXPECT_EQ(UniValue{std::numeric_limits<int64_t>::min()}.get_int<int64_t>(),
+              std::numeric_limits<int64_t>::min());
     EXPECT_EQ(UniValue{uint8_t{7}}.Write(), "7");
     const auto expect_refused = [](const char* text, auto read) {
         try {

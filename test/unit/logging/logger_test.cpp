@@ -108,10 +108,11 @@ TEST_F(LoggerTest, CategoriesAreKnownByExactNames)
         EXPECT_TRUE(m_logger.ActivateCategory(name));
         EXPECT_EQ(m_logger.ActiveCategoryMask(), LogCategory::ALL);
     }
-    EXPECT_EQ(LogCategoriesText(),
-              "addrman, bench, blockstorage, cmpctblock, coindb, estimatefee, http, i2p, ipc, leveldb, libevent, "
-              "mempool, mempoolrej, net, proxy, prune, qt, rand, reindex, rpc, scan, selectcoins, tor, txpackages, "
-              "txreconciliation, validation, walletdb, zmq");
+    EXPECT_EQ(
+        LogCategoriesText(),
+        "addrman, bench, blockstorage, cmpctblock, coindb, estimatefee, http, i2p, ipc, leveldb, libevent, "
+        "mempool, mempoolrej, net, proxy, prune, qt, rand, reindex, rpc, scan, selectcoins, tor, txpackages, "
+        "txreconciliation, validation, walletdb, zmq");
 }
 
 TEST_F(LoggerTest, PrefixShowsCategoryAndLevelWhereTheySaySomething)
@@ -218,12 +219,13 @@ TEST_F(LoggerTest, SitesEvaluateOnlyWhatIsWantedAndReportBadFormats)
     GlobalLog().m_show_source_locations = true;
     ASSERT_TRUE(GlobalLog().StartLogging());
     GlobalLog().m_show_source_locations = false;
-    EXPECT_THAT(Written(),
-                MatchesRegex("\\[.*/logger_test.cpp:[0-9]+\\] \\[TestBody\\] \\[net:warning\\] written 1%\n"
-                             ".*\\[error\\] Error \"tinyformat: Too many conversion specifiers in format string\" "
-                             "while formatting log message: %d apples\n"
-                             ".*\\] Error \"tinyformat: Not enough conversion specifiers in format string\" "
-                             "while formatting log message: apples\n"));
+    EXPECT_THAT(
+        Written(),
+        MatchesRegex("\\[.*/logger_test.cpp:[0-9]+\\] \\[TestBody\\] \\[net:warning\\] written 1%\n"
+                     ".*\\[error\\] Error \"tinyformat: Too many conversion specifiers in format string\" "
+                     "while formatting log message: %d apples\n"
+                     ".*\\] Error \"tinyformat: Not enough conversion specifiers in format string\" "
+                     "while formatting log message: apples\n"));
 }
 
 TEST_F(LoggerTest, DisabledLoggerDropsEverything)
