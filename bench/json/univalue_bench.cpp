@@ -23,7 +23,12 @@ void WriteJson(benchmark::State& state)
 {
     const UniValue value = BlockLikeValue();
     size_t bytes = 0;
-    for (auto _ : state) bytes += value.Write().size();
+    std::string text;
+    for (auto _ : state) {
+        text.clear();
+        value.WriteTo(text);
+        bytes += text.size();
+    }
     state.SetBytesProcessed(bytes);
 }
 BENCHMARK(WriteJson);

@@ -4,33 +4,32 @@
 
 namespace {
 
-// What stands for a byte inside a JSON text; empty when it stands for itself.
-std::string_view Escape(unsigned char byte, std::array<char, 6>& buffer)
-{
-    switch (byte) {
-    case '"': return "\\\"";
-    case '\\': return "\\\\";
-    case '\b': return "\\b";
-    case '\f': return "\\f";
-    case '\n': return "\\n";
-    case '\r': return "\\r";
-    case '\t': return "\\t";
-    }
-    if (byte >= 0x20 && byte != 0x7f) return {};
-    static constexpr char DIGITS[]{"0123456789abcdef"};
-    buffer = {'\\', 'u', '0', '0', DIGITS[byte >> 4], DIGITS[byte & 15]};
-    return {buffer.data(), buffer.size()};
-}
+// What stands for each byte inside a JSON text: 0 for the byte itself, 'u' for its number, else a letter.
+constexpr std::array<char, 256> ESCAPES = [] {
+    std::array<char, 256> escapes{};
+    for (int byte = 0; byte < 0x20; ++byte) escapes[byte] = 'u';
+    escapes[0x7f] = 'u';
+    escapes['"'] = '"';
+    escapes['\\'] = '\\';
+    escapes['\b'] = 'b';
+    escapes['\f'] = 'f';
+    escapes['\n'] = 'n';
+    escapes['\r'] = 'r';
+    escapes['\t'] = 't';
+    return escapes;
+}();
 
 void WriteText(std::string& out, std::string_view text)
 {
+    static constexpr char DIGITS[]{"0123456789abcdef"};
     out += '"';
-    std::array<char, 6> buffer;
     size_t copied = 0;
     for (size_t i = 0; i < text.size(); ++i) {
-        const std::string_view escaped = Escape(text[i], buffer);
-        if (escaped.empty()) continue;
-        out.append(text, copied, i - copied).append(escaped);
+        const unsigned char byte = text[i];
+        const char escape = ESCAPES[byte];
+        if (!escape) continue;
+        out.append(text, copied, i - copied).append(1, '\\').append(1, escape);
+        if (escape == 'u') out.append("00").append(1, DIGITS[byte >> 4]).append(1, DIGITS[byte & 15]);
         copied = i + 1;
     }
     out.append(text, copied).append(1, '"');
