@@ -10,10 +10,7 @@ void CBlockIndexChain::SetTip(CBlockIndex& block)
     }
 }
 
-CBlockLocator CBlockIndexChain::GetTipLocator() const
-{
-    return MakeBlockLocator(Tip());
-}
+CBlockLocator CBlockIndexChain::GetTipLocator() const { return MakeBlockLocator(Tip()); }
 
 const CBlockIndex* CBlockIndexChain::FindFork(const CBlockIndex* block) const
 {
@@ -24,9 +21,10 @@ const CBlockIndex* CBlockIndexChain::FindFork(const CBlockIndex* block) const
 
 CBlockIndex* CBlockIndexChain::FirstBlockAtOrAfter(int64_t time, int32_t height) const
 {
-    const auto found = std::partition_point(m_entries.begin(), m_entries.end(), [&](const CBlockIndex* entry) {
-        return entry->GetMaxAncestorTime() < time || entry->nHeight < height;
-    });
+    const auto found =
+        std::partition_point(m_entries.begin(), m_entries.end(), [&](const CBlockIndex* entry) {
+            return entry->GetMaxAncestorTime() < time || entry->nHeight < height;
+        });
     return found == m_entries.end() ? nullptr : *found;
 }
 
@@ -45,10 +43,7 @@ std::vector<uint256> BuildLocatorHashes(const CBlockIndex* block)
     }
 }
 
-CBlockLocator MakeBlockLocator(const CBlockIndex* block)
-{
-    return {BuildLocatorHashes(block)};
-}
+CBlockLocator MakeBlockLocator(const CBlockIndex* block) { return {BuildLocatorHashes(block)}; }
 
 bool TestLockPointValidity(const CBlockIndexChain& chain, const LockPoints& lock_points)
 {

@@ -16,7 +16,8 @@ void CBlockFileInfo::AddBlock(uint32_t height, uint64_t time)
 
 std::string CBlockFileInfo::ToString() const
 {
-    return tinyformat::formatString("CBlockFileInfo(blocks=%u, size=%u, heights=%u...%u, time=%s...%s)", nBlockCount,
-                                    nBlockBytes, nMinHeight, nMaxHeight, FormatUtcDate(static_cast<int64_t>(nMinTime)),
+    return tinyformat::formatString("CBlockFileInfo(blocks=%u, size=%u, heights=%u...%u, time=%s...%s)",
+                                    nBlockCount, nBlockBytes, nMinHeight, nMaxHeight,
+                                    FormatUtcDate(static_cast<int64_t>(nMinTime)),
                                     FormatUtcDate(static_cast<int64_t>(nMaxTime)));
 }

@@ -116,8 +116,8 @@ int64_t BlockWorkToTimeEquivalent(const CBlockIndex& to, const CBlockIndex& from
     arith_uint256 seconds = forward ? to.nChainWork - from.nChainWork : from.nChainWork - to.nChainWork;
     seconds *= static_cast<uint64_t>(target_spacing);
     seconds /= GetBlockWork(tip);
-    const int64_t magnitude =
-        seconds.BitLength() > 63 ? std::numeric_limits<int64_t>::max() : static_cast<int64_t>(seconds.Low64());
+    const int64_t magnitude = seconds.BitLength() > 63 ? std::numeric_limits<int64_t>::max()
+                                                       : static_cast<int64_t>(seconds.Low64());
     return forward ? magnitude : -magnitude;
 }
 

@@ -73,7 +73,8 @@ bool EncodeCompressedScript(const CScript& script, CompressedScript& compressed)
         SetCompressed(compressed, 1, bytes.subspan(2, 20));
         return true;
     }
-    if (bytes.size() == 35 && bytes[0] == 33 && (bytes[1] == 2 || bytes[1] == 3) && bytes[34] == OP_CHECKSIG) {
+    if (bytes.size() == 35 && bytes[0] == 33 && (bytes[1] == 2 || bytes[1] == 3) &&
+        bytes[34] == OP_CHECKSIG) {
         SetCompressed(compressed, bytes[1], bytes.subspan(2, 32));
         return true;
     }

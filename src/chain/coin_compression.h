@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <span>
 
-// Outputs as files keep them: amounts without their trailing zeros, common scripts as a type and a hash or key.
+// Outputs as files keep them: amounts without trailing zeros, common scripts as a type and a hash or key.
 
 uint64_t EncodeCompressedAmount(uint64_t amount);
 uint64_t DecodeCompressedAmount(uint64_t code);

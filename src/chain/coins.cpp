@@ -131,8 +131,9 @@ uint256 CCoinsViewCache::GetBestBlock() const
 
 bool CCoinsViewCache::HaveAllInputs(const CTransaction& transaction) const
 {
-    return transaction.IsCoinBase() || std::all_of(transaction.vin.begin(), transaction.vin.end(),
-                                                   [&](const CTxIn& input) { return HaveCoin(input.prevout); });
+    return transaction.IsCoinBase() ||
+           std::all_of(transaction.vin.begin(), transaction.vin.end(),
+                       [&](const CTxIn& input) { return HaveCoin(input.prevout); });
 }
 
 void CCoinsViewCache::InsertCoin(const COutPoint& outpoint, UnspentCoin&& coin, bool possible_overwrite)
@@ -241,7 +242,8 @@ bool CCoinsViewCache::FlushToBase()
 
 bool CCoinsViewCache::SyncToBase()
 {
-    CoinsFlushCursor cursor{cachedCoinsUsage, m_flaggedSentinel, m_contents->cacheCoins, /*will_erase=*/false};
+    CoinsFlushCursor cursor{cachedCoinsUsage, m_flaggedSentinel, m_contents->cacheCoins,
+                            /*will_erase=*/false};
     if (!m_base->BatchWrite(cursor, hashBlock)) return false;
     if (m_flaggedSentinel.next != &m_flaggedSentinel) {
         throw std::logic_error("Not all unspent flagged entries were cleared");

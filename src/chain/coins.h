@@ -161,7 +161,7 @@ protected:
 
 // Keeps coins in memory and collects changes until they are handed to the view below.
 //
-// Destroyed without a flush, it leaves the view below as it was. References to coins hold until the next change.
+// Without a flush the view below stays as it was. References to coins hold until the next change.
 class CCoinsViewCache : public CCoinsViewBacked
 {
 public:
@@ -182,8 +182,8 @@ public:
     bool HaveCachedCoin(const COutPoint& outpoint) const;
     bool HaveAllInputs(const CTransaction& transaction) const;
 
-    // Does nothing for an output that can never be spent. Without `possible_overwrite` the outpoint must not hold
-    // an unspent coin, neither here nor below.
+    // Does nothing for an output that can never be spent. Without `possible_overwrite` the outpoint must not
+    // hold an unspent coin, neither here nor below.
     void InsertCoin(const COutPoint& outpoint, UnspentCoin&& coin, bool possible_overwrite);
     // For bulk loading: the caller knows that the outpoint is not cached.
     void EmplaceCoinUnchecked(const COutPoint& outpoint, UnspentCoin&& coin);
@@ -225,7 +225,7 @@ private:
     mutable size_t cachedCoinsUsage = 0;
 };
 
-// Ends the process when the view below fails to read: a coin that cannot be read must not pass for a spent one.
+// Ends the process when the view below fails to read: an unreadable coin must not pass for a spent one.
 class CCoinsViewErrorCatcher : public CCoinsViewBacked
 {
 public:
@@ -244,8 +244,8 @@ private:
     std::vector<std::function<void()>> m_callbacks;
 };
 
-// Adds all outputs of a transaction. A coinbase may replace unspent coins; others may with `check_for_overwrite`,
-// which looks for them first.
+// Adds all outputs of a transaction. A coinbase may replace unspent coins; others may with
+// `check_for_overwrite`, which looks for them first.
 void AddTransactionCoins(CCoinsViewCache& cache, const CTransaction& transaction, int32_t height,
                          bool check_for_overwrite = false);
 

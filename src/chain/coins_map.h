@@ -11,8 +11,8 @@ struct CachedCoin;
 
 // The entries of one coins cache by outpoint. An entry keeps its address until it is erased.
 //
-// Open addressing over pointers that carry 16 bits of the hash: a hit costs one look at the table and one at the
-// entry.
+// Open addressing over pointers that carry 16 bits of the hash: a hit looks once at the table and once at
+// the entry.
 class CoinsMap
 {
 public:

@@ -68,7 +68,8 @@ bool CAuxPow::check(const uint256& block_hash, int32_t chain_id, bool strict_cha
 {
     const auto fail = [](const char* reason) {
         // Named by hand: __func__ would name the lambda.
-        LogFormatted(LogSite{"check", SourcePath(), __LINE__, LogCategory::ALL, LogLevel::Error}, "%s\n", reason);
+        LogFormatted(LogSite{"check", SourcePath(), __LINE__, LogCategory::ALL, LogLevel::Error}, "%s\n",
+                     reason);
         return false;
     };
     if (strict_chain_id && parentBlock.GetAuxpowChainId() == chain_id) {
@@ -87,7 +88,8 @@ bool CAuxPow::check(const uint256& block_hash, int32_t chain_id, bool strict_cha
     if (commitment.tree_size != 1U << height) {
         return fail("Aux POW merkle branch size does not match parent coinbase");
     }
-    if (chainIndex != GetExpectedIndex(commitment.nonce, chain_id, height)) return fail("Aux POW wrong index");
+    if (chainIndex != GetExpectedIndex(commitment.nonce, chain_id, height))
+        return fail("Aux POW wrong index");
     return true;
 }
 

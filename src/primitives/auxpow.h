@@ -27,8 +27,8 @@ public:
     int32_t chainIndex = 0;
     CPureHeader parentBlock;
 
-    // Whether the proof commits to this block of this chain. Says in the log why not. The parent's work is not
-    // looked at.
+    // Whether the proof commits to this block of this chain. Says in the log why not. The parent's work is
+    // not looked at.
     bool check(const uint256& block_hash, int32_t chain_id, bool strict_chain_id) const;
 
     // The zero hash for index -1.

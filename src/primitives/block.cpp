@@ -14,10 +14,11 @@ void CBlockHeader::AttachAuxPow(std::unique_ptr<CAuxPow> proof)
 
 std::string CBlock::ToString() const
 {
-    std::string text = tinyformat::formatString(
-        "CBlock(hash=%s, ver=0x%08x, hashPrevBlock=%s, hashMerkleRoot=%s, nTime=%u, nBits=%08x, nNonce=%u, vtx=%u)\n",
-        GetHash().GetHex(), nVersion, hashPrevBlock.GetHex(), hashMerkleRoot.GetHex(), nTime, nBits, nNonce,
-        vtx.size());
+    std::string text =
+        tinyformat::formatString("CBlock(hash=%s, ver=0x%08x, hashPrevBlock=%s, hashMerkleRoot=%s, nTime=%u, "
+                                 "nBits=%08x, nNonce=%u, vtx=%u)\n",
+                                 GetHash().GetHex(), nVersion, hashPrevBlock.GetHex(),
+                                 hashMerkleRoot.GetHex(), nTime, nBits, nNonce, vtx.size());
     for (const TransactionRef& transaction : vtx) text += "  " + transaction->ToString() + "\n";
     return text;
 }

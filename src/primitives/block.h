@@ -29,7 +29,8 @@ public:
     static void VisitFields(auto& self, auto& fields)
     {
         CPureHeader::VisitFields(self, fields);
-        fields.OnRead(self, [](auto& obj) { obj.auxpow = obj.IsAuxpow() ? std::make_shared<CAuxPow>() : nullptr; });
+        fields.OnRead(self,
+                      [](auto& obj) { obj.auxpow = obj.IsAuxpow() ? std::make_shared<CAuxPow>() : nullptr; });
         if (self.IsAuxpow()) fields(*CheckedProof(self));
     }
 
@@ -69,7 +70,7 @@ public:
 // The block's size in bytes, with or without witnesses; a proof always counts.
 uint64_t ComputeSerializedSize(const CBlock& block, const TxWitnessParams& params);
 
-// Hashes of one chain's blocks, the newest first and ever farther apart, by which two nodes find where they part.
+// Hashes of one chain's blocks, the newest first and ever farther apart: two nodes find where they part.
 struct CBlockLocator {
     std::vector<uint256> vHave;
 

@@ -6,6 +6,7 @@
 namespace {
 
 // The names from OP_NOP on, without a gap.
+// clang-format off
 constexpr std::array<std::string_view, OP_CHECKSIGADD - OP_NOP + 1> NAMES{
     "OP_NOP", "OP_VER", "OP_IF", "OP_NOTIF", "OP_VERIF", "OP_VERNOTIF", "OP_ELSE", "OP_ENDIF", "OP_VERIFY",
     "OP_RETURN", "OP_TOALTSTACK", "OP_FROMALTSTACK", "OP_2DROP", "OP_2DUP", "OP_3DUP", "OP_2OVER", "OP_2ROT",
@@ -20,6 +21,7 @@ constexpr std::array<std::string_view, OP_CHECKSIGADD - OP_NOP + 1> NAMES{
     "OP_CHECKMULTISIGVERIFY", "OP_NOP1", "OP_CHECKLOCKTIMEVERIFY", "OP_CHECKSEQUENCEVERIFY", "OP_NOP4",
     "OP_NOP5", "OP_NOP6", "OP_NOP7", "OP_NOP8", "OP_NOP9", "OP_NOP10", "OP_CHECKSIGADD",
 };
+// clang-format on
 
 } // namespace
 

@@ -15,5 +15,6 @@ void CPureHeader::SetBaseVersion(int32_t nBaseVersion, int32_t chain_id)
 {
     FATAL_CHECK(nBaseVersion >= 1 && nBaseVersion < VERSION_AUXPOW);
     FATAL_CHECK(!IsAuxpow());
-    nVersion = static_cast<int32_t>(static_cast<uint32_t>(nBaseVersion) | static_cast<uint32_t>(chain_id) << 16);
+    nVersion =
+        static_cast<int32_t>(static_cast<uint32_t>(nBaseVersion) | static_cast<uint32_t>(chain_id) << 16);
 }

@@ -6,8 +6,8 @@
 
 // The 80 bytes that a block's hash covers.
 //
-// Bits 0 to 7 of the version are the base version, bit 8 says that an auxiliary proof of work follows, bits 16 to
-// 31 are the chain id.
+// Bits 0 to 7 of the version are the base version, bit 8 says that an auxiliary proof of work follows, bits
+// 16 to 31 are the chain id.
 class CPureHeader
 {
 public:

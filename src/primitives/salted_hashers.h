@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-// Keyed hashes for unordered containers. Each container draws keys of its own, so that nobody outside can choose
-// elements that collide.
+// Keyed hashes for unordered containers. Each container draws keys of its own, so that nobody outside can
+// choose elements that collide.
 class HashKeys
 {
 public:

@@ -23,7 +23,9 @@ bool ReadPushSize(const unsigned char*& cursor, const unsigned char* end, unsign
     }
     const ptrdiff_t length_bytes = opcode == OP_PUSHDATA1 ? 1 : opcode == OP_PUSHDATA2 ? 2 : 4;
     if (end - cursor < length_bytes) return false;
-    size = length_bytes == 1 ? *cursor : length_bytes == 2 ? ReadLittleEndian16(cursor) : ReadLittleEndian32(cursor);
+    size = length_bytes == 1   ? *cursor
+           : length_bytes == 2 ? ReadLittleEndian16(cursor)
+                               : ReadLittleEndian32(cursor);
     cursor += length_bytes;
     return true;
 }
@@ -105,7 +107,8 @@ bool CScript::IsP2WSH() const
 
 bool CScript::IsAnchorOutput() const
 {
-    return size() == 4 && front() == OP_1 && (*this)[1] == 2 && std::equal(begin() + 2, end(), ANCHOR_PROGRAM.begin());
+    return size() == 4 && front() == OP_1 && (*this)[1] == 2 &&
+           std::equal(begin() + 2, end(), ANCHOR_PROGRAM.begin());
 }
 
 bool CScript::MatchWitnessProgram(int& version, std::vector<unsigned char>& program) const
@@ -136,7 +139,10 @@ bool CScript::HasOnlyValidOps() const
         const unsigned char* start = cursor;
         if (!ReadScriptOp(cursor, end(), opcode) || opcode > SCRIPT_MAX_OPCODE) return false;
         if (opcode > OP_PUSHDATA4) continue;
-        const size_t prefix = opcode < OP_PUSHDATA1 ? 1 : opcode == OP_PUSHDATA1 ? 2 : opcode == OP_PUSHDATA2 ? 3 : 5;
+        const size_t prefix = opcode < OP_PUSHDATA1    ? 1
+                              : opcode == OP_PUSHDATA1 ? 2
+                              : opcode == OP_PUSHDATA2 ? 3
+                                                       : 5;
         if (cursor - start - prefix > SCRIPT_ELEMENT_MAX_BYTES) return false;
     }
     return true;
@@ -172,7 +178,8 @@ unsigned CScript::CountSigOpsForScriptSig(const CScript& script_sig) const
 
 bool IsAnchorProgram(int version, std::span<const unsigned char> program)
 {
-    return version == 1 && std::equal(program.begin(), program.end(), ANCHOR_PROGRAM.begin(), ANCHOR_PROGRAM.end());
+    return version == 1 &&
+           std::equal(program.begin(), program.end(), ANCHOR_PROGRAM.begin(), ANCHOR_PROGRAM.end());
 }
 
 bool IsMinimalPush(std::span<const unsigned char> data, Opcode opcode)

@@ -20,8 +20,8 @@ inline constexpr unsigned MULTISIG_MAX_KEYS = 20;
 
 // Reads one operation and moves the cursor past it; `data` receives what it pushes.
 //
-// False at the end and for an operation that is cut off. The cursor then stands where reading stopped: after the
-// opcode, or after the length when the data is missing.
+// False at the end and for an operation that is cut off. The cursor then stands where reading stopped: after
+// the opcode, or after the length when the data is missing.
 bool ReadScriptOp(const unsigned char*& cursor, const unsigned char* end, Opcode& opcode,
                   std::vector<unsigned char>* data = nullptr);
 
@@ -56,7 +56,7 @@ public:
         return (!empty() && front() == OP_RETURN) || size() > SCRIPT_MAX_BYTES;
     }
 
-    // `accurate` charges a multisig operation for the number of keys pushed right before it, instead of for 20.
+    // `accurate` charges a multisig operation for the number of keys pushed before it, instead of for 20.
     unsigned CountSigOps(bool accurate) const;
     // What an input with this scriptSig is charged for when it spends an output with this script.
     unsigned CountSigOpsForScriptSig(const CScript& script_sig) const;

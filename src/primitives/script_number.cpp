@@ -7,7 +7,8 @@
 
 namespace {
 
-// The sign takes the highest bit, so a last byte without other bits is needed only when the one before is full.
+// The sign takes the highest bit, so a last byte without other bits is needed only when the one before is
+// full.
 bool IsMinimal(std::span<const unsigned char> bytes)
 {
     if (bytes.empty() || (bytes.back() & 0x7F) != 0) return true;
@@ -46,8 +47,8 @@ std::vector<unsigned char> CScriptNumber::Encode(int64_t value)
 
 int CScriptNumber::GetInt() const
 {
-    return static_cast<int>(std::clamp<int64_t>(m_value, std::numeric_limits<int>::min(),
-                                                std::numeric_limits<int>::max()));
+    return static_cast<int>(
+        std::clamp<int64_t>(m_value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
 
 CScriptNumber& CScriptNumber::operator+=(int64_t value)

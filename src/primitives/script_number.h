@@ -16,7 +16,7 @@ public:
 inline constexpr size_t SCRIPT_NUMBER_DEFAULT_BYTES = 4;
 inline constexpr size_t SCRIPT_NUMBER_LOCKTIME_BYTES = 5;
 
-// A number as scripts compute with it: operands have at most 4 bytes, 5 for lock times, results may have more.
+// A number as scripts compute with it: operands have up to 4 bytes, 5 for lock times, results also more.
 class CScriptNumber
 {
 public:

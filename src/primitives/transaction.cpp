@@ -20,7 +20,8 @@ uint256 HashOf(const Transaction& transaction, const TxWitnessParams& params)
 
 bool AnyWitness(const std::vector<CTxIn>& inputs)
 {
-    return std::any_of(inputs.begin(), inputs.end(), [](const CTxIn& input) { return !input.scriptWitness.IsNull(); });
+    return std::any_of(inputs.begin(), inputs.end(),
+                       [](const CTxIn& input) { return !input.scriptWitness.IsNull(); });
 }
 
 } // namespace
@@ -46,38 +47,30 @@ std::string CTxOut::ToString() const
 }
 
 CMutableTransaction::CMutableTransaction(const CTransaction& transaction)
-    : vin{transaction.vin}, vout{transaction.vout}, version{transaction.version}, nLockTime{transaction.nLockTime}
+    : vin{transaction.vin}, vout{transaction.vout}, version{transaction.version}, nLockTime{
+                                                                                      transaction.nLockTime}
 {
 }
 
-uint256 CMutableTransaction::GetHash() const
-{
-    return HashOf(*this, WITHOUT_WITNESS);
-}
+uint256 CMutableTransaction::GetHash() const { return HashOf(*this, WITHOUT_WITNESS); }
 
-bool CMutableTransaction::HasWitness() const
-{
-    return AnyWitness(vin);
-}
+bool CMutableTransaction::HasWitness() const { return AnyWitness(vin); }
 
-CTransaction::CTransaction(const CMutableTransaction& transaction) : CTransaction{CMutableTransaction{transaction}} {}
+CTransaction::CTransaction(const CMutableTransaction& transaction)
+    : CTransaction{CMutableTransaction{transaction}}
+{
+}
 
 CTransaction::CTransaction(CMutableTransaction&& transaction)
     : vin{std::move(transaction.vin)}, vout{std::move(transaction.vout)}, version{transaction.version},
-      nLockTime{transaction.nLockTime}, m_has_witness{ComputeHasWitness()}, m_txid{ComputeHash()},
-      m_wtxid{ComputeWitnessHash()}
+      nLockTime{transaction.nLockTime},
+      m_has_witness{ComputeHasWitness()}, m_txid{ComputeHash()}, m_wtxid{ComputeWitnessHash()}
 {
 }
 
-bool CTransaction::ComputeHasWitness() const
-{
-    return AnyWitness(vin);
-}
+bool CTransaction::ComputeHasWitness() const { return AnyWitness(vin); }
 
-uint256 CTransaction::ComputeHash() const
-{
-    return HashOf(*this, WITHOUT_WITNESS);
-}
+uint256 CTransaction::ComputeHash() const { return HashOf(*this, WITHOUT_WITNESS); }
 
 uint256 CTransaction::ComputeWitnessHash() const
 {
@@ -103,8 +96,8 @@ uint32_t CTransaction::TotalSerializedSize() const
 std::string CTransaction::ToString() const
 {
     std::string text = tinyformat::formatString(
-        "CTransaction(hash=%s, ver=%u, vin.size=%u, vout.size=%u, nLockTime=%u)\n", GetHash().GetHex().substr(0, 10),
-        version, vin.size(), vout.size(), nLockTime);
+        "CTransaction(hash=%s, ver=%u, vin.size=%u, vout.size=%u, nLockTime=%u)\n",
+        GetHash().GetHex().substr(0, 10), version, vin.size(), vout.size(), nLockTime);
     for (const CTxIn& input : vin) text += "    " + input.ToString() + "\n";
     for (const CTxIn& input : vin) text += "    " + input.scriptWitness.ToString() + "\n";
     for (const CTxOut& output : vout) text += "    " + output.ToString() + "\n";
@@ -123,10 +116,12 @@ size_t TransactionMemoryUsage(const CTransaction& transaction)
 
     size_t usage = OBJECT_USAGE + AllocationUsage(transaction.vin) + AllocationUsage(transaction.vout);
     for (const CTxIn& input : transaction.vin) {
-        usage += AllocationUsage(input.scriptSig.allocated_memory()) + AllocationUsage(input.scriptWitness.stack);
+        usage +=
+            AllocationUsage(input.scriptSig.allocated_memory()) + AllocationUsage(input.scriptWitness.stack);
         for (const auto& item : input.scriptWitness.stack) usage += AllocationUsage(item);
     }
-    for (const CTxOut& output : transaction.vout) usage += AllocationUsage(output.scriptPubKey.allocated_memory());
+    for (const CTxOut& output : transaction.vout)
+        usage += AllocationUsage(output.scriptPubKey.allocated_memory());
     return usage;
 }
 

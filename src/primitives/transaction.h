@@ -69,7 +69,10 @@ struct CTxIn {
 
     std::string ToString() const;
 
-    static void VisitFields(auto& self, auto& fields) { fields(self.prevout, self.scriptSig, self.nSequence); }
+    static void VisitFields(auto& self, auto& fields)
+    {
+        fields(self.prevout, self.scriptSig, self.nSequence);
+    }
 
     // Does not look at the witnesses.
     friend bool operator==(const CTxIn& a, const CTxIn& b)

@@ -43,10 +43,7 @@ AutoFile::AutoFile(std::FILE* file, std::vector<unsigned char> key) : m_file{fil
     if (const off_t position = ftello(m_file); position >= 0) m_position = position;
 }
 
-bool AutoFile::feof() const
-{
-    return std::feof(m_file) != 0;
-}
+bool AutoFile::feof() const { return std::feof(m_file) != 0; }
 
 int AutoFile::close()
 {
@@ -79,7 +76,8 @@ void AutoFile::ignore(size_t count)
     while (count > 0) {
         const size_t chunk = std::min(count, skipped.size());
         if (fread_unlocked(skipped.data(), 1, chunk, m_file) != chunk) {
-            throw std::ios_base::failure(feof() ? "AutoFile::ignore: end of file" : "AutoFile::ignore: fread failed");
+            throw std::ios_base::failure(feof() ? "AutoFile::ignore: end of file"
+                                                : "AutoFile::ignore: fread failed");
         }
         Advance(chunk);
         count -= chunk;
@@ -133,15 +131,9 @@ int64_t AutoFile::tell() const
     return *m_position;
 }
 
-bool AutoFile::SyncToDisk()
-{
-    return FileCommit(m_file);
-}
+bool AutoFile::SyncToDisk() { return FileCommit(m_file); }
 
-bool AutoFile::TruncateTo(uint32_t size)
-{
-    return TruncateOpenFile(m_file, size);
-}
+bool AutoFile::TruncateTo(uint32_t size) { return TruncateOpenFile(m_file, size); }
 
 BufferedFile::BufferedFile(AutoFile& source, uint64_t ring_size, uint64_t rewind_limit)
     : m_source{source}, m_rewind_limit{rewind_limit}
@@ -164,7 +156,8 @@ void BufferedFile::read(std::span<unsigned char> bytes)
 std::span<const unsigned char> BufferedFile::TakeBuffered(size_t wanted)
 {
     FATAL_CHECK(m_read_pos <= nSrcPos);
-    if (wanted > m_read_limit - m_read_pos) throw std::ios_base::failure("Attempt to position past buffer limit");
+    if (wanted > m_read_limit - m_read_pos)
+        throw std::ios_base::failure("Attempt to position past buffer limit");
     if (m_read_pos == nSrcPos) Fill();
     const size_t offset = m_read_pos % m_ring.size();
     const size_t count = std::min({wanted, m_ring.size() - offset, nSrcPos - m_read_pos});

@@ -12,8 +12,8 @@
 
 // Owns an open file and reads and writes it, XOR-ed with a key when it has one.
 //
-// The byte at file offset p is stored as itself XOR key[p % key size]. A writer must call close() and look at the
-// result: the last bytes may reach the file only then. Destroying the object closes the file silently.
+// The byte at file offset p is stored as itself XOR key[p % key size]. A writer must call close() and look at
+// the result: the last bytes may reach the file only then. Destroying the object closes the file silently.
 class AutoFile
 {
 public:
@@ -69,7 +69,7 @@ public:
     void ScanToByte(unsigned char byte);
     // Moves within the ring, as near as it can; true when it got there.
     bool MoveTo(uint64_t position);
-    // No byte from this position on is delivered. False when it has been passed already; the old limit stays then.
+    // Delivers no byte from this position on. False, with the old limit, when it has been passed already.
     bool LimitTo(uint64_t position = NO_LIMIT);
     // Skips bytes, without copying them.
     void AdvanceTo(uint64_t file_pos);

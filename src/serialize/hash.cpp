@@ -21,10 +21,7 @@ uint256 SingleSha256(std::span<const unsigned char> bytes)
 
 } // namespace
 
-uint256 DoubleSha256(std::span<const unsigned char> bytes)
-{
-    return SingleSha256(SingleSha256(bytes));
-}
+uint256 DoubleSha256(std::span<const unsigned char> bytes) { return SingleSha256(SingleSha256(bytes)); }
 
 Blob160 Hash160(std::span<const unsigned char> bytes)
 {
@@ -34,25 +31,13 @@ Blob160 Hash160(std::span<const unsigned char> bytes)
     return digest;
 }
 
-uint256 Sha256OfHash(const uint256& hash)
-{
-    return SingleSha256(hash);
-}
+uint256 Sha256OfHash(const uint256& hash) { return SingleSha256(hash); }
 
-uint256 HashingWriter::DoubleSha256()
-{
-    return SingleSha256(Sha256());
-}
+uint256 HashingWriter::DoubleSha256() { return SingleSha256(Sha256()); }
 
-uint256 HashingWriter::Sha256()
-{
-    return FinishSha256(m_hasher);
-}
+uint256 HashingWriter::Sha256() { return FinishSha256(m_hasher); }
 
-uint64_t HashingWriter::Cheap64()
-{
-    return ReadLittleEndian64(DoubleSha256().data());
-}
+uint64_t HashingWriter::Cheap64() { return ReadLittleEndian64(DoubleSha256().data()); }
 
 HashingWriter MakeTaggedHasher(std::string_view tag)
 {

@@ -24,12 +24,13 @@
 
 // The one binary encoding of everything that is stored, hashed or sent.
 //
-// Bytes go to a sink, which has write(span), and come from a source, which has read(span) and fails when it runs
-// dry. `sink << value` and `source >> value` work for integers, texts, containers and records. A record says how
-// it is encoded in one of two ways:
+// Bytes go to a sink, which has write(span), and come from a source, which has read(span) and fails when it
+// runs dry. `sink << value` and `source >> value` work for integers, texts, containers and records. A record
+// says how it is encoded in one of two ways:
 //
 //     // the list of its fields, shared by writing, reading and sizing
-//     static void VisitFields(auto& self, auto& fields) { fields(self.hash, FieldAs<VarIntFormatter>(self.height)); }
+//     static void VisitFields(auto& self, auto& fields) { fields(self.hash,
+//     FieldAs<VarIntFormatter>(self.height)); }
 //
 //     // or, where a list does not do, two members
 //     template <typename Sink> void Serialize(Sink& sink) const;
@@ -38,12 +39,14 @@
 // A failed read throws std::ios_base::failure and leaves the object half filled: discard it.
 
 template <typename T>
-concept ByteSink = requires(std::remove_reference_t<T>& sink, std::span<const unsigned char> bytes) {
+concept ByteSink = requires(std::remove_reference_t<T>& sink, std::span<const unsigned char> bytes)
+{
     sink.write(bytes);
 };
 
 template <typename T>
-concept ByteSource = requires(std::remove_reference_t<T>& source, std::span<unsigned char> bytes) {
+concept ByteSource = requires(std::remove_reference_t<T>& source, std::span<unsigned char> bytes)
+{
     source.read(bytes);
 };
 
@@ -108,7 +111,9 @@ void WriteCompactSize(ByteSink auto& sink, uint64_t n)
         return;
     }
     const size_t length = CompactSizeLength(n);
-    std::array<unsigned char, 9> bytes{static_cast<unsigned char>(length == 3 ? 253 : length == 5 ? 254 : 255)};
+    std::array<unsigned char, 9> bytes{static_cast<unsigned char>(length == 3   ? 253
+                                                                  : length == 5 ? 254
+                                                                                : 255)};
     WriteLittleEndian64(&bytes[1], n);
     sink.write(std::span<const unsigned char>{bytes.data(), length});
 }
@@ -128,11 +133,12 @@ uint64_t ReadCompactSize(ByteSource auto& source, bool range_check = true)
         smallest = 0x100000000;
     }
     if (n < smallest) throw std::ios_base::failure("non-canonical ReadCompactSize()");
-    if (range_check && n > MAX_SERIALIZED_SIZE) throw std::ios_base::failure("ReadCompactSize(): size too large");
+    if (range_check && n > MAX_SERIALIZED_SIZE)
+        throw std::ios_base::failure("ReadCompactSize(): size too large");
     return n;
 }
 
-// Groups of 7 bits, the highest first; every value has exactly one encoding. Signed types hold no negative value.
+// Groups of 7 bits, the highest first; every value has exactly one encoding. Never for negative numbers.
 template <std::integral T>
 void WriteVarInt(ByteSink auto& sink, T value)
 {
@@ -177,7 +183,8 @@ inline constexpr bool IS_PARAMETERIZED_STREAM<ParameterizedStream<Params, Stream
 template <typename Wanted, typename Stream>
 const Wanted& ParamsOf(const Stream& stream)
 {
-    static_assert(IS_PARAMETERIZED_STREAM<Stream>, "the stream carries no parameters of this kind: use WithParams");
+    static_assert(IS_PARAMETERIZED_STREAM<Stream>,
+                  "the stream carries no parameters of this kind: use WithParams");
     return stream.template Find<Wanted>();
 }
 
@@ -193,16 +200,8 @@ public:
     {
     }
 
-    void write(std::span<const unsigned char> bytes)
-        requires ByteSink<Stream>
-    {
-        m_stream.write(bytes);
-    }
-    void read(std::span<unsigned char> bytes)
-        requires ByteSource<Stream>
-    {
-        m_stream.read(bytes);
-    }
+    void write(std::span<const unsigned char> bytes) requires ByteSink<Stream> { m_stream.write(bytes); }
+    void read(std::span<unsigned char> bytes) requires ByteSource<Stream> { m_stream.read(bytes); }
     void ignore(size_t count) { m_stream.ignore(count); }
     bool empty() const { return m_stream.empty(); }
     size_t size() const { return m_stream.size(); }
@@ -249,7 +248,8 @@ private:
     T& m_object;
 };
 
-// The object, to be written or read under these parameters: `stream << WithParams(WITH_WITNESS, transaction)`.
+// The object, to be written or read under these parameters: `stream << WithParams(WITH_WITNESS,
+// transaction)`.
 template <typename Params, typename T>
 ParamsBinding<Params, std::remove_reference_t<T>> WithParams(const Params& params, T&& object)
 {
@@ -295,7 +295,8 @@ struct CompactSizeFormatter {
     {
         const uint64_t n = ReadCompactSize(source, RANGE_CHECK);
         value = static_cast<T>(n);
-        if (static_cast<uint64_t>(value) != n) throw std::ios_base::failure("CompactSize exceeds limit of type");
+        if (static_cast<uint64_t>(value) != n)
+            throw std::ios_base::failure("CompactSize exceeds limit of type");
     }
 };
 
@@ -443,7 +444,7 @@ private:
 
 template <typename T>
 concept ByteLike = std::same_as<T, unsigned char> || std::same_as<T, char> || std::same_as<T, signed char> ||
-                   std::same_as<T, std::byte>;
+    std::same_as<T, std::byte>;
 
 template <ByteLike Byte>
 std::span<const unsigned char> AsBytes(const Byte* data, size_t size)
@@ -505,14 +506,23 @@ struct ValueCodec<std::byte> {
 // Arrays and spans of bytes are written as they are, without a length.
 template <ByteLike Byte, size_t SIZE>
 struct ValueCodec<std::array<Byte, SIZE>> {
-    static void Write(auto& sink, const std::array<Byte, SIZE>& bytes) { sink.write(AsBytes(bytes.data(), SIZE)); }
-    static void Read(auto& source, std::array<Byte, SIZE>& bytes) { source.read(AsWritableBytes(bytes.data(), SIZE)); }
+    static void Write(auto& sink, const std::array<Byte, SIZE>& bytes)
+    {
+        sink.write(AsBytes(bytes.data(), SIZE));
+    }
+    static void Read(auto& source, std::array<Byte, SIZE>& bytes)
+    {
+        source.read(AsWritableBytes(bytes.data(), SIZE));
+    }
 };
 
 template <typename Byte, size_t EXTENT>
-    requires ByteLike<std::remove_const_t<Byte>>
+requires ByteLike<std::remove_const_t<Byte>>
 struct ValueCodec<std::span<Byte, EXTENT>> {
-    static void Write(auto& sink, std::span<Byte, EXTENT> bytes) { sink.write(AsBytes(bytes.data(), bytes.size())); }
+    static void Write(auto& sink, std::span<Byte, EXTENT> bytes)
+    {
+        sink.write(AsBytes(bytes.data(), bytes.size()));
+    }
     static void Read(auto& source, std::span<Byte, EXTENT> bytes)
     {
         source.read(AsWritableBytes(bytes.data(), bytes.size()));
@@ -625,7 +635,7 @@ void Serialize(Sink& sink, const T& value)
 {
     if constexpr (requires { value.Serialize(sink); }) {
         value.Serialize(sink);
-    } else if constexpr (requires(FieldWriter<Sink>& fields) { T::VisitFields(value, fields); }) {
+    } else if constexpr (requires(FieldWriter<Sink> & fields) { T::VisitFields(value, fields); }) {
         FieldWriter<Sink> fields{sink};
         T::VisitFields(value, fields);
     } else {
@@ -639,7 +649,7 @@ void Unserialize(Source& source, T&& value)
     using Value = std::remove_reference_t<T>;
     if constexpr (requires { value.Unserialize(source); }) {
         value.Unserialize(source);
-    } else if constexpr (requires(FieldReader<Source>& fields) { Value::VisitFields(value, fields); }) {
+    } else if constexpr (requires(FieldReader<Source> & fields) { Value::VisitFields(value, fields); }) {
         FieldReader<Source> fields{source};
         Value::VisitFields(value, fields);
     } else {

@@ -98,10 +98,7 @@ double arith_uint256::ToDouble() const
     return sum;
 }
 
-std::string arith_uint256::GetHex() const
-{
-    return FromArith256(*this).GetHex();
-}
+std::string arith_uint256::GetHex() const { return FromArith256(*this).GetHex(); }
 
 arith_uint256& arith_uint256::DecodeCompact(uint32_t compact, bool* negative, bool* overflow)
 {
@@ -140,13 +137,15 @@ uint32_t arith_uint256::EncodeCompact(bool negative) const
 arith_uint256 ToArith256(const uint256& value)
 {
     arith_uint256 number;
-    for (int i = 0; i < arith_uint256::LIMBS; ++i) number.m_limbs[i] = ReadLittleEndian32(value.data() + 4 * i);
+    for (int i = 0; i < arith_uint256::LIMBS; ++i)
+        number.m_limbs[i] = ReadLittleEndian32(value.data() + 4 * i);
     return number;
 }
 
 uint256 FromArith256(const arith_uint256& number)
 {
     uint256 value;
-    for (int i = 0; i < arith_uint256::LIMBS; ++i) WriteLittleEndian32(value.data() + 4 * i, number.m_limbs[i]);
+    for (int i = 0; i < arith_uint256::LIMBS; ++i)
+        WriteLittleEndian32(value.data() + 4 * i, number.m_limbs[i]);
     return value;
 }

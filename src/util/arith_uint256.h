@@ -14,7 +14,8 @@ public:
     using std::runtime_error::runtime_error;
 };
 
-// A 256-bit unsigned integer. Everything is computed modulo 2^256; only a division by zero fails, with uint_error.
+// A 256-bit unsigned integer. Everything is computed modulo 2^256; only a division by zero fails, with
+// uint_error.
 class arith_uint256
 {
 public:

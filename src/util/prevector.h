@@ -14,10 +14,11 @@
 #include <type_traits>
 #include <utility>
 
-// A contiguous sequence that keeps up to N elements inside the object and moves to one heap block beyond that.
+// A contiguous sequence that keeps up to N elements inside the object and moves to one heap block beyond
+// that.
 //
-// Only insertion grows with room to spare; every other operation sizes exactly. Neither clearing nor shrinking
-// gives the heap block back; shrink_to_fit() does.
+// Only insertion grows with room to spare; every other operation sizes exactly. Neither clearing nor
+// shrinking gives the heap block back; shrink_to_fit() does.
 template <unsigned N, typename T>
 class prevector
 {
@@ -156,8 +157,8 @@ public:
         if (new_capacity <= N) {
             if (!is_direct()) MoveInside();
         } else if (!is_direct()) {
-            _union.indirect_contents.indirect =
-                static_cast<char*>(std::realloc(_union.indirect_contents.indirect, size_t{new_capacity} * sizeof(T)));
+            _union.indirect_contents.indirect = static_cast<char*>(
+                std::realloc(_union.indirect_contents.indirect, size_t{new_capacity} * sizeof(T)));
             FATAL_CHECK(_union.indirect_contents.indirect);
             _union.indirect_contents.capacity = new_capacity;
         } else {

@@ -12,8 +12,9 @@
 
 // An opaque value of fixed width, such as a hash.
 //
-// Byte 0 is the least significant one when the value is read as a number; texts show the number, so they begin
-// with the last byte. Values order by their stored bytes from byte 0 on, which is not their numeric order.
+// Byte 0 is the least significant one when the value is read as a number; texts show the number, so they
+// begin with the last byte. Values order by their stored bytes from byte 0 on, which is not their numeric
+// order.
 template <unsigned BITS>
 class FixedBlob
 {
@@ -107,5 +108,6 @@ private:
 
 // Takes exactly 64 hexadecimal digits.
 std::optional<uint256> ParseUint256Hex(std::string_view text);
-// Takes what a user types: up to 64 hexadecimal digits, after "0x" or not; missing leading digits count as zero.
+// Takes what a user types: up to 64 hexadecimal digits, after "0x" or not; missing leading digits count as
+// zero.
 std::optional<uint256> ParseUint256UserHex(std::string_view text);
