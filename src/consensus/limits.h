@@ -10,8 +10,5 @@ inline constexpr int64_t MAX_BLOCK_SIGOPS_COST = 80'000;
 // ML-DSA-87 verifications that one transaction, and one block, may ask for.
 inline constexpr int64_t MAX_MLDSA_VERIFICATIONS = 8'000;
 
-// Lock times below are block heights, all others seconds.
-inline constexpr uint32_t LOCKTIME_THRESHOLD = 500'000'000;
-
 // Lock-time flag: enforce relative locks (BIP68).
 inline constexpr int LOCKTIME_ENFORCE_SEQUENCE = 1;

@@ -23,6 +23,9 @@ struct TxWitnessParams {
 inline constexpr TxWitnessParams WITH_WITNESS{true};
 inline constexpr TxWitnessParams WITHOUT_WITNESS{false};
 
+// Lock times below it are block heights, all others seconds.
+inline constexpr uint32_t LOCKTIME_THRESHOLD = 500'000'000;
+
 // One output of an earlier transaction.
 struct COutPoint {
     static constexpr uint32_t NULL_INDEX = std::numeric_limits<uint32_t>::max();

@@ -23,12 +23,6 @@ uint256 SingleSha256(std::span<const unsigned char> data)
     return hash;
 }
 
-bool Fail(ScriptError_t* error, ScriptError_t code)
-{
-    if (error) *error = code;
-    return false;
-}
-
 bool Succeed(ScriptError_t* error)
 {
     if (error) *error = SCRIPT_ERROR_NONE;
@@ -53,7 +47,7 @@ public:
     bool Run()
     {
         if (HasFlag(SCRIPT_VERIFY_PUSH_ONLY_SCRIPTSIG) && !m_script_sig.OnlyPushes()) {
-            return Fail(m_error, SCRIPT_ERROR_SCRIPTSIG_NOT_PUSH_ONLY);
+            return FailScript(m_error, SCRIPT_ERROR_SCRIPTSIG_NOT_PUSH_ONLY);
         }
         if (!Evaluate(m_script_sig)) return false;
         const bool is_p2sh{HasFlag(SCRIPT_VERIFY_P2SH) && m_script_pub_key.IsP2SH()};
@@ -75,12 +69,12 @@ private:
 
     bool EvaluateToTrue(const CScript& script)
     {
-        return Evaluate(script) && (TopIsTrue(m_stack) || Fail(m_error, SCRIPT_ERROR_FALSE_RESULT));
+        return Evaluate(script) && (TopIsTrue(m_stack) || FailScript(m_error, SCRIPT_ERROR_FALSE_RESULT));
     }
 
     bool RunRedeemScript(ScriptStack pushed)
     {
-        if (!m_script_sig.OnlyPushes()) return Fail(m_error, SCRIPT_ERROR_SCRIPTSIG_NOT_PUSH_ONLY);
+        if (!m_script_sig.OnlyPushes()) return FailScript(m_error, SCRIPT_ERROR_SCRIPTSIG_NOT_PUSH_ONLY);
         m_stack = std::move(pushed);
         FATAL_CHECK(!m_stack.empty());
         const CScript redeem_script{ScriptOf(m_stack.back())};
@@ -97,11 +91,12 @@ private:
         m_witness_used = true;
         if (inside_p2sh) {
             const CScript redeem_push{CScript{}.AppendPushData(script)};
-            if (m_script_sig != redeem_push) return Fail(m_error, SCRIPT_ERROR_WITNESS_P2SH_SCRIPTSIG);
+            if (m_script_sig != redeem_push) return FailScript(m_error, SCRIPT_ERROR_WITNESS_P2SH_SCRIPTSIG);
         } else if (!m_script_sig.empty()) {
-            return Fail(m_error, SCRIPT_ERROR_WITNESS_SCRIPTSIG_NOT_EMPTY);
+            return FailScript(m_error, SCRIPT_ERROR_WITNESS_SCRIPTSIG_NOT_EMPTY);
         }
-        if (!VerifyWitnessProgramScript(m_witness, version, program, m_flags, m_checker, m_error, inside_p2sh)) {
+        if (!VerifyWitnessProgramScript(m_witness, version, program, m_flags, m_checker, m_error,
+                                        inside_p2sh)) {
             return false;
         }
         m_stack.resize(1);
@@ -112,11 +107,12 @@ private:
     {
         if (HasFlag(SCRIPT_VERIFY_CLEAN_STACK)) {
             FATAL_CHECK(HasFlag(SCRIPT_VERIFY_P2SH) && HasFlag(SCRIPT_VERIFY_WITNESS));
-            if (m_stack.size() != 1) return Fail(m_error, SCRIPT_ERROR_STACK_NOT_CLEAN);
+            if (m_stack.size() != 1) return FailScript(m_error, SCRIPT_ERROR_STACK_NOT_CLEAN);
         }
         if (HasFlag(SCRIPT_VERIFY_WITNESS)) {
             FATAL_CHECK(HasFlag(SCRIPT_VERIFY_P2SH));
-            if (!m_witness_used && !m_witness.IsNull()) return Fail(m_error, SCRIPT_ERROR_WITNESS_UNEXPECTED);
+            if (!m_witness_used && !m_witness.IsNull())
+                return FailScript(m_error, SCRIPT_ERROR_WITNESS_UNEXPECTED);
         }
         return Succeed(m_error);
     }
@@ -132,23 +128,24 @@ private:
 };
 
 // BIP141.
-bool VerifyVersion0Program(const CScriptWitness& witness, const std::vector<unsigned char>& program, uint32_t flags,
-                           const BaseSignatureChecker& checker, ScriptError_t* error)
+bool VerifyVersion0Program(const CScriptWitness& witness, const std::vector<unsigned char>& program,
+                           uint32_t flags, const BaseSignatureChecker& checker, ScriptError_t* error)
 {
     ScriptExecData execution;
     const std::span items{witness.stack};
     if (program.size() == 32) {
-        if (items.empty()) return Fail(error, SCRIPT_ERROR_WITNESS_EMPTY);
-        if (SingleSha256(items.back()) != uint256{program}) return Fail(error, SCRIPT_ERROR_WITNESS_PROGRAM_MISMATCH);
+        if (items.empty()) return FailScript(error, SCRIPT_ERROR_WITNESS_EMPTY);
+        if (SingleSha256(items.back()) != uint256{program})
+            return FailScript(error, SCRIPT_ERROR_WITNESS_PROGRAM_MISMATCH);
         return ExecuteWitnessStack(items.first(items.size() - 1), ScriptOf(items.back()), flags,
                                    SigVersion::WITNESS_V0, checker, execution, error);
     }
     if (program.size() == 20) {
-        if (items.size() != 2) return Fail(error, SCRIPT_ERROR_WITNESS_PROGRAM_MISMATCH);
+        if (items.size() != 2) return FailScript(error, SCRIPT_ERROR_WITNESS_PROGRAM_MISMATCH);
         const CScript script{ScriptFromParts(OP_DUP, OP_HASH160, program, OP_EQUALVERIFY, OP_CHECKSIG)};
         return ExecuteWitnessStack(items, script, flags, SigVersion::WITNESS_V0, checker, execution, error);
     }
-    return Fail(error, SCRIPT_ERROR_WITNESS_PROGRAM_LENGTH);
+    return FailScript(error, SCRIPT_ERROR_WITNESS_PROGRAM_LENGTH);
 }
 
 uint256 HashAnnex(const StackItem& annex)
@@ -165,12 +162,12 @@ bool IsControlBlockSize(size_t size)
 }
 
 // BIP341.
-bool VerifyTaprootProgram(const CScriptWitness& witness, const std::vector<unsigned char>& program, uint32_t flags,
-                          const BaseSignatureChecker& checker, ScriptError_t* error)
+bool VerifyTaprootProgram(const CScriptWitness& witness, const std::vector<unsigned char>& program,
+                          uint32_t flags, const BaseSignatureChecker& checker, ScriptError_t* error)
 {
     if (!(flags & SCRIPT_VERIFY_TAPROOT_RULES)) return Succeed(error);
     std::span items{witness.stack};
-    if (items.empty()) return Fail(error, SCRIPT_ERROR_WITNESS_EMPTY);
+    if (items.empty()) return FailScript(error, SCRIPT_ERROR_WITNESS_EMPTY);
 
     ScriptExecData execution;
     execution.m_annex_present =
@@ -182,33 +179,36 @@ bool VerifyTaprootProgram(const CScriptWitness& witness, const std::vector<unsig
     execution.m_annex_init = true;
 
     if (items.size() == 1) {
-        if (!checker.CheckSchnorrSignature(items[0], program, SigVersion::TAPROOT, execution, error)) return false;
+        if (!checker.CheckSchnorrSignature(items[0], program, SigVersion::TAPROOT, execution, error))
+            return false;
         return Succeed(error);
     }
 
     const StackItem& control{items.back()};
     const StackItem& leaf_script{items[items.size() - 2]};
-    if (!IsControlBlockSize(control.size())) return Fail(error, SCRIPT_ERROR_CONTROL_BLOCK_SIZE);
+    if (!IsControlBlockSize(control.size())) return FailScript(error, SCRIPT_ERROR_CONTROL_BLOCK_SIZE);
     const uint8_t leaf_version = control[0] & TAPROOT_LEAF_VERSION_MASK;
     execution.m_tapleaf_hash = ComputeTapLeafHash(leaf_version, leaf_script);
     const XOnlyKey internal_key{std::span{control}.subspan(1, XOnlyKey::size())};
     const uint256 merkle_root{TaprootMerkleRootFromControl(control, execution.m_tapleaf_hash)};
     if (!XOnlyKey{program}.VerifyTaprootTweak(internal_key, merkle_root, control[0] & 1)) {
-        return Fail(error, SCRIPT_ERROR_WITNESS_PROGRAM_MISMATCH);
+        return FailScript(error, SCRIPT_ERROR_WITNESS_PROGRAM_MISMATCH);
     }
     execution.m_tapleaf_hash_init = true;
 
     if (leaf_version != TAPSCRIPT_LEAF_VERSION) {
-        return flags & SCRIPT_VERIFY_DISCOURAGE_TAPROOT_VERSIONS ? Fail(error, SCRIPT_ERROR_UPGRADABLE_TAPROOT_VERSION)
-                                                                 : Succeed(error);
+        return flags & SCRIPT_VERIFY_DISCOURAGE_TAPROOT_VERSIONS
+                   ? FailScript(error, SCRIPT_ERROR_UPGRADABLE_TAPROOT_VERSION)
+                   : Succeed(error);
     }
     execution.m_validation_weight_left = GetSerializedSize(witness.stack) + TAPSCRIPT_WEIGHT_ALLOWANCE;
     execution.m_validation_weight_left_init = true;
-    return ExecuteWitnessStack(items.first(items.size() - 2), ScriptOf(leaf_script), flags, SigVersion::TAPSCRIPT,
-                               checker, execution, error);
+    return ExecuteWitnessStack(items.first(items.size() - 2), ScriptOf(leaf_script), flags,
+                               SigVersion::TAPSCRIPT, checker, execution, error);
 }
 
-// What an OP_SUCCESSx in a tapscript decides; nothing when there is none before the first unreadable operation.
+// What an OP_SUCCESSx in a tapscript decides; nothing when there is none before the first unreadable
+// operation.
 enum class SuccessOpcode { NONE, FOUND, UNREADABLE };
 
 SuccessOpcode FindSuccessOpcode(const CScript& script)
@@ -223,11 +223,13 @@ SuccessOpcode FindSuccessOpcode(const CScript& script)
 
 } // namespace
 
-bool VerifyInputScript(const CScript& script_sig, const CScript& script_pub_key, const CScriptWitness* witness,
-                       uint32_t flags, const BaseSignatureChecker& checker, ScriptError_t* error)
+bool VerifyInputScript(const CScript& script_sig, const CScript& script_pub_key,
+                       const CScriptWitness* witness, uint32_t flags, const BaseSignatureChecker& checker,
+                       ScriptError_t* error)
 {
     if (error) *error = SCRIPT_ERROR_UNKNOWN;
-    return InputVerification{script_sig, script_pub_key, witness ? *witness : EMPTY_WITNESS, flags, checker, error}
+    return InputVerification{script_sig, script_pub_key, witness ? *witness : EMPTY_WITNESS,
+                             flags,      checker,        error}
         .Run();
 }
 
@@ -240,34 +242,34 @@ bool VerifyWitnessProgramScript(const CScriptWitness& witness, int version,
         return VerifyTaprootProgram(witness, program, flags, checker, error);
     }
     if (IsAnchorProgram(version, program) && !inside_p2sh) return Succeed(error);
-    return flags & SCRIPT_VERIFY_DISCOURAGE_WITNESS_UPGRADES ? Fail(error, SCRIPT_ERROR_UPGRADABLE_WITNESS_PROGRAM)
-                                                             : Succeed(error);
+    return flags & SCRIPT_VERIFY_DISCOURAGE_WITNESS_UPGRADES
+               ? FailScript(error, SCRIPT_ERROR_UPGRADABLE_WITNESS_PROGRAM)
+               : Succeed(error);
 }
 
-bool ExecuteWitnessStack(std::span<const std::vector<unsigned char>> items, const CScript& script, uint32_t flags,
-                         SigVersion version, const BaseSignatureChecker& checker, ScriptExecData& execution,
-                         ScriptError_t* error)
+bool ExecuteWitnessStack(std::span<const std::vector<unsigned char>> items, const CScript& script,
+                         uint32_t flags, SigVersion version, const BaseSignatureChecker& checker,
+                         ScriptExecData& execution, ScriptError_t* error)
 {
     if (version == SigVersion::TAPSCRIPT) {
         switch (FindSuccessOpcode(script)) {
-        case SuccessOpcode::UNREADABLE:
-            return Fail(error, SCRIPT_ERROR_BAD_OPCODE);
+        case SuccessOpcode::UNREADABLE: return FailScript(error, SCRIPT_ERROR_BAD_OPCODE);
         case SuccessOpcode::FOUND:
             return flags & SCRIPT_VERIFY_DISCOURAGE_SUCCESS_OPCODES
-                       ? Fail(error, SCRIPT_ERROR_UPGRADABLE_SUCCESS_OPCODE)
+                       ? FailScript(error, SCRIPT_ERROR_UPGRADABLE_SUCCESS_OPCODE)
                        : Succeed(error);
-        case SuccessOpcode::NONE:
-            break;
+        case SuccessOpcode::NONE: break;
         }
-        if (items.size() > SCRIPT_MAX_STACK_ITEMS) return Fail(error, SCRIPT_ERROR_STACK_TOO_BIG);
+        if (items.size() > SCRIPT_MAX_STACK_ITEMS) return FailScript(error, SCRIPT_ERROR_STACK_TOO_BIG);
     }
     const auto too_long = [](const StackItem& item) { return item.size() > SCRIPT_ELEMENT_MAX_BYTES; };
-    if (std::any_of(items.begin(), items.end(), too_long)) return Fail(error, SCRIPT_ERROR_PUSH_TOO_BIG);
+    if (std::any_of(items.begin(), items.end(), too_long))
+        return FailScript(error, SCRIPT_ERROR_PUSH_TOO_BIG);
 
     ScriptStack stack(items.begin(), items.end());
     if (!EvaluateScript(stack, script, flags, checker, version, execution, error)) return false;
-    if (stack.size() != 1) return Fail(error, SCRIPT_ERROR_STACK_NOT_CLEAN);
-    return StackItemIsTrue(stack[0]) || Fail(error, SCRIPT_ERROR_FALSE_RESULT);
+    if (stack.size() != 1) return FailScript(error, SCRIPT_ERROR_STACK_NOT_CLEAN);
+    return StackItemIsTrue(stack[0]) || FailScript(error, SCRIPT_ERROR_FALSE_RESULT);
 }
 
 uint256 ComputeTapLeafHash(uint8_t leaf_version, std::span<const unsigned char> script)
@@ -306,7 +308,8 @@ unsigned int WitnessProgramSignatureOps(int version, const std::vector<unsigned 
 {
     if (version != 0) return 0;
     if (program.size() == 20) return 1;
-    if (program.size() == 32 && !witness.stack.empty()) return ScriptOf(witness.stack.back()).CountSigOps(true);
+    if (program.size() == 32 && !witness.stack.empty())
+        return ScriptOf(witness.stack.back()).CountSigOps(true);
     return 0;
 }
 

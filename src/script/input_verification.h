@@ -11,18 +11,19 @@
 #include <span>
 #include <vector>
 
-// Whether an input's script and witness may spend an output: P2SH, witness version 0 and taproot included, as the
-// flags demand. P2QR spends never come here; they would fail. `witness` may be null.
-bool VerifyInputScript(const CScript& script_sig, const CScript& script_pub_key, const CScriptWitness* witness,
-                       uint32_t flags, const BaseSignatureChecker& checker, ScriptError_t* error = nullptr);
+// Whether an input's script and witness may spend an output: P2SH, witness version 0 and taproot included, as
+// the flags demand. P2QR spends never come here; they would fail. `witness` may be null.
+bool VerifyInputScript(const CScript& script_sig, const CScript& script_pub_key,
+                       const CScriptWitness* witness, uint32_t flags, const BaseSignatureChecker& checker,
+                       ScriptError_t* error = nullptr);
 
 bool VerifyWitnessProgramScript(const CScriptWitness& witness, int version,
                                 const std::vector<unsigned char>& program, uint32_t flags,
                                 const BaseSignatureChecker& checker, ScriptError_t* error, bool inside_p2sh);
 
-bool ExecuteWitnessStack(std::span<const std::vector<unsigned char>> items, const CScript& script, uint32_t flags,
-                         SigVersion version, const BaseSignatureChecker& checker, ScriptExecData& execution,
-                         ScriptError_t* error);
+bool ExecuteWitnessStack(std::span<const std::vector<unsigned char>> items, const CScript& script,
+                         uint32_t flags, SigVersion version, const BaseSignatureChecker& checker,
+                         ScriptExecData& execution, ScriptError_t* error);
 
 uint256 ComputeTapLeafHash(uint8_t leaf_version, std::span<const unsigned char> script);
 // The same for (a, b) and (b, a).

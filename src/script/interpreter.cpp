@@ -39,10 +39,8 @@ bool IsDisabled(Opcode opcode)
     case OP_DIV:
     case OP_MOD:
     case OP_LSHIFT:
-    case OP_RSHIFT:
-        return true;
-    default:
-        return false;
+    case OP_RSHIFT: return true;
+    default: return false;
     }
 }
 
@@ -134,7 +132,8 @@ ScriptError_t ScriptRun::Run()
 {
     m_execution.m_codeseparator_pos = 0xFFFFFFFF;
     m_execution.m_codeseparator_pos_init = true;
-    if (m_version != SigVersion::TAPSCRIPT && m_script.size() > SCRIPT_MAX_BYTES) return SCRIPT_ERROR_SCRIPT_TOO_BIG;
+    if (m_version != SigVersion::TAPSCRIPT && m_script.size() > SCRIPT_MAX_BYTES)
+        return SCRIPT_ERROR_SCRIPT_TOO_BIG;
     for (; m_position < m_script.end(); ++m_opcode_index) {
         if (const ScriptError_t error{Step()}) return error;
         if (m_stack.size() + m_altstack.size() > SCRIPT_MAX_STACK_ITEMS) return SCRIPT_ERROR_STACK_TOO_BIG;
@@ -152,7 +151,8 @@ ScriptError_t ScriptRun::Step()
         return SCRIPT_ERROR_TOO_MANY_OPS;
     }
     if (IsDisabled(opcode)) return SCRIPT_ERROR_DISABLED_OPCODE;
-    if (opcode == OP_CODESEPARATOR && m_version == SigVersion::BASE && HasFlag(SCRIPT_VERIFY_CONST_SCRIPT_CODE)) {
+    if (opcode == OP_CODESEPARATOR && m_version == SigVersion::BASE &&
+        HasFlag(SCRIPT_VERIFY_CONST_SCRIPT_CODE)) {
         return SCRIPT_ERROR_CODESEPARATOR_IN_BASE;
     }
 
@@ -182,12 +182,9 @@ ScriptError_t ScriptRun::Execute(Opcode opcode)
     if (opcode >= OP_RIPEMD160 && opcode <= OP_HASH256) return ExecuteHash(opcode);
 
     switch (opcode) {
-    case OP_NOP:
-        return SCRIPT_ERROR_NONE;
-    case OP_VERIFY:
-        return Has(1) ? PopTrue(SCRIPT_ERROR_VERIFY_FAILED) : SCRIPT_ERROR_STACK_UNDERFLOW;
-    case OP_RETURN:
-        return SCRIPT_ERROR_OP_RETURN;
+    case OP_NOP: return SCRIPT_ERROR_NONE;
+    case OP_VERIFY: return Has(1) ? PopTrue(SCRIPT_ERROR_VERIFY_FAILED) : SCRIPT_ERROR_STACK_UNDERFLOW;
+    case OP_RETURN: return SCRIPT_ERROR_OP_RETURN;
     case OP_SIZE:
         if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
         PushNumber(CScriptNumber{static_cast<int64_t>(Item(1).size())});
@@ -200,23 +197,18 @@ ScriptError_t ScriptRun::Execute(Opcode opcode)
         PushBool(equal);
         return opcode == OP_EQUALVERIFY ? PopTrue(SCRIPT_ERROR_EQUALVERIFY_FAILED) : SCRIPT_ERROR_NONE;
     }
-    case OP_WITHIN:
-        return ExecuteWithin();
+    case OP_WITHIN: return ExecuteWithin();
     case OP_CODESEPARATOR:
         m_code_start = m_position;
         m_execution.m_codeseparator_pos = m_opcode_index;
         return SCRIPT_ERROR_NONE;
     case OP_CHECKSIG:
-    case OP_CHECKSIGVERIFY:
-        return ExecuteCheckSig(opcode == OP_CHECKSIGVERIFY);
-    case OP_CHECKSIGADD:
-        return ExecuteCheckSigAdd();
+    case OP_CHECKSIGVERIFY: return ExecuteCheckSig(opcode == OP_CHECKSIGVERIFY);
+    case OP_CHECKSIGADD: return ExecuteCheckSigAdd();
     case OP_CHECKMULTISIG:
-    case OP_CHECKMULTISIGVERIFY:
-        return ExecuteCheckMultisig(opcode == OP_CHECKMULTISIGVERIFY);
+    case OP_CHECKMULTISIGVERIFY: return ExecuteCheckMultisig(opcode == OP_CHECKMULTISIGVERIFY);
     case OP_CHECKLOCKTIMEVERIFY:
-    case OP_CHECKSEQUENCEVERIFY:
-        return ExecuteLockTime(opcode);
+    case OP_CHECKSEQUENCEVERIFY: return ExecuteLockTime(opcode);
     case OP_NOP1:
     case OP_NOP4:
     case OP_NOP5:
@@ -225,9 +217,9 @@ ScriptError_t ScriptRun::Execute(Opcode opcode)
     case OP_NOP8:
     case OP_NOP9:
     case OP_NOP10:
-        return HasFlag(SCRIPT_VERIFY_DISCOURAGE_NOP_UPGRADES) ? SCRIPT_ERROR_UPGRADABLE_NOP : SCRIPT_ERROR_NONE;
-    default:
-        return SCRIPT_ERROR_BAD_OPCODE;
+        return HasFlag(SCRIPT_VERIFY_DISCOURAGE_NOP_UPGRADES) ? SCRIPT_ERROR_UPGRADABLE_NOP
+                                                              : SCRIPT_ERROR_NONE;
+    default: return SCRIPT_ERROR_BAD_OPCODE;
     }
 }
 
@@ -242,8 +234,7 @@ ScriptError_t ScriptRun::ExecuteCondition(Opcode opcode)
 {
     switch (opcode) {
     case OP_IF:
-    case OP_NOTIF:
-        return BeginCondition(opcode == OP_NOTIF);
+    case OP_NOTIF: return BeginCondition(opcode == OP_NOTIF);
     case OP_ELSE:
         if (m_conditions.Empty()) return SCRIPT_ERROR_UNBALANCED_IF;
         m_conditions.ToggleTop();
@@ -280,7 +271,8 @@ ScriptError_t ScriptRun::BeginCondition(bool inverted)
 ScriptError_t ScriptRun::ExecuteStackOperation(Opcode opcode)
 {
     // By opcode, from OP_TOALTSTACK to OP_TUCK.
-    static constexpr std::array<uint8_t, 19> NEEDED_ITEMS{1, 0, 2, 2, 3, 4, 6, 4, 1, 0, 1, 1, 2, 2, 2, 2, 3, 2, 2};
+    static constexpr std::array<uint8_t, 19> NEEDED_ITEMS{1, 0, 2, 2, 3, 4, 6, 4, 1, 0,
+                                                          1, 1, 2, 2, 2, 2, 3, 2, 2};
     if (!Has(NEEDED_ITEMS[opcode - OP_TOALTSTACK])) return SCRIPT_ERROR_STACK_UNDERFLOW;
 
     switch (opcode) {
@@ -293,9 +285,7 @@ ScriptError_t ScriptRun::ExecuteStackOperation(Opcode opcode)
         Push(std::move(m_altstack.back()));
         m_altstack.pop_back();
         break;
-    case OP_2DROP:
-        Pop(2);
-        break;
+    case OP_2DROP: Pop(2); break;
     case OP_2DUP:
         for (int i = 0; i < 2; ++i) CopyItem(2);
         break;
@@ -305,39 +295,20 @@ ScriptError_t ScriptRun::ExecuteStackOperation(Opcode opcode)
     case OP_2OVER:
         for (int i = 0; i < 2; ++i) CopyItem(4);
         break;
-    case OP_2ROT:
-        std::rotate(m_stack.end() - 6, m_stack.end() - 4, m_stack.end());
-        break;
-    case OP_2SWAP:
-        std::rotate(m_stack.end() - 4, m_stack.end() - 2, m_stack.end());
-        break;
+    case OP_2ROT: std::rotate(m_stack.end() - 6, m_stack.end() - 4, m_stack.end()); break;
+    case OP_2SWAP: std::rotate(m_stack.end() - 4, m_stack.end() - 2, m_stack.end()); break;
     case OP_IFDUP:
         if (StackItemIsTrue(Item(1))) CopyItem(1);
         break;
-    case OP_DEPTH:
-        PushNumber(CScriptNumber{static_cast<int64_t>(m_stack.size())});
-        break;
-    case OP_DROP:
-        Pop();
-        break;
-    case OP_DUP:
-        CopyItem(1);
-        break;
-    case OP_NIP:
-        m_stack.erase(m_stack.end() - 2);
-        break;
-    case OP_OVER:
-        CopyItem(2);
-        break;
+    case OP_DEPTH: PushNumber(CScriptNumber{static_cast<int64_t>(m_stack.size())}); break;
+    case OP_DROP: Pop(); break;
+    case OP_DUP: CopyItem(1); break;
+    case OP_NIP: m_stack.erase(m_stack.end() - 2); break;
+    case OP_OVER: CopyItem(2); break;
     case OP_PICK:
-    case OP_ROLL:
-        return PickOrRoll(opcode == OP_ROLL);
-    case OP_ROT:
-        std::rotate(m_stack.end() - 3, m_stack.end() - 2, m_stack.end());
-        break;
-    case OP_SWAP:
-        std::swap(Item(2), Item(1));
-        break;
+    case OP_ROLL: return PickOrRoll(opcode == OP_ROLL);
+    case OP_ROT: std::rotate(m_stack.end() - 3, m_stack.end() - 2, m_stack.end()); break;
+    case OP_SWAP: std::swap(Item(2), Item(1)); break;
     default: // OP_TUCK
         m_stack.insert(m_stack.end() - 2, StackItem{Item(1)});
         break;
@@ -363,21 +334,13 @@ ScriptError_t ScriptRun::ExecuteUnaryArithmetic(Opcode opcode)
     if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
     CScriptNumber number{Number(1)};
     switch (opcode) {
-    case OP_1ADD:
-        number += 1;
-        break;
-    case OP_1SUB:
-        number -= 1;
-        break;
-    case OP_NEGATE:
-        number = -number;
-        break;
+    case OP_1ADD: number += 1; break;
+    case OP_1SUB: number -= 1; break;
+    case OP_NEGATE: number = -number; break;
     case OP_ABS:
         if (number < 0) number = -number;
         break;
-    case OP_NOT:
-        number = CScriptNumber{number == 0};
-        break;
+    case OP_NOT: number = CScriptNumber{number == 0}; break;
     default: // OP_0NOTEQUAL
         number = CScriptNumber{number != 0};
         break;
@@ -394,29 +357,18 @@ ScriptError_t ScriptRun::ExecuteBinaryArithmetic(Opcode opcode)
     const CScriptNumber b{Number(1)};
     const auto result = [&]() -> CScriptNumber {
         switch (opcode) {
-        case OP_ADD:
-            return a + b;
-        case OP_SUB:
-            return a - b;
-        case OP_BOOLAND:
-            return CScriptNumber{a != 0 && b != 0};
-        case OP_BOOLOR:
-            return CScriptNumber{a != 0 || b != 0};
+        case OP_ADD: return a + b;
+        case OP_SUB: return a - b;
+        case OP_BOOLAND: return CScriptNumber{a != 0 && b != 0};
+        case OP_BOOLOR: return CScriptNumber{a != 0 || b != 0};
         case OP_NUMEQUAL:
-        case OP_NUMEQUALVERIFY:
-            return CScriptNumber{a == b};
-        case OP_NUMNOTEQUAL:
-            return CScriptNumber{a != b};
-        case OP_LESSTHAN:
-            return CScriptNumber{a < b};
-        case OP_GREATERTHAN:
-            return CScriptNumber{a > b};
-        case OP_LESSTHANOREQUAL:
-            return CScriptNumber{a <= b};
-        case OP_GREATERTHANOREQUAL:
-            return CScriptNumber{a >= b};
-        case OP_MIN:
-            return a < b ? a : b;
+        case OP_NUMEQUALVERIFY: return CScriptNumber{a == b};
+        case OP_NUMNOTEQUAL: return CScriptNumber{a != b};
+        case OP_LESSTHAN: return CScriptNumber{a < b};
+        case OP_GREATERTHAN: return CScriptNumber{a > b};
+        case OP_LESSTHANOREQUAL: return CScriptNumber{a <= b};
+        case OP_GREATERTHANOREQUAL: return CScriptNumber{a >= b};
+        case OP_MIN: return a < b ? a : b;
         default: // OP_MAX
             return a > b ? a : b;
         }
@@ -442,18 +394,10 @@ ScriptError_t ScriptRun::ExecuteHash(Opcode opcode)
     if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
     StackItem& item{Item(1)};
     switch (opcode) {
-    case OP_RIPEMD160:
-        item = Ripemd160Item(item);
-        break;
-    case OP_SHA1:
-        item = Sha1Item(item);
-        break;
-    case OP_SHA256:
-        item = Sha256Item(item);
-        break;
-    case OP_HASH160:
-        item = Ripemd160Item(Sha256Item(item));
-        break;
+    case OP_RIPEMD160: item = Ripemd160Item(item); break;
+    case OP_SHA1: item = Sha1Item(item); break;
+    case OP_SHA256: item = Sha256Item(item); break;
+    case OP_HASH160: item = Ripemd160Item(Sha256Item(item)); break;
     default: // OP_HASH256
         item = Sha256Item(Sha256Item(item));
         break;
@@ -464,7 +408,8 @@ ScriptError_t ScriptRun::ExecuteHash(Opcode opcode)
 ScriptError_t ScriptRun::ExecuteLockTime(Opcode opcode)
 {
     const bool absolute{opcode == OP_CHECKLOCKTIMEVERIFY};
-    if (!HasFlag(absolute ? SCRIPT_VERIFY_LOCKTIME_OPCODE : SCRIPT_VERIFY_SEQUENCE_OPCODE)) return SCRIPT_ERROR_NONE;
+    if (!HasFlag(absolute ? SCRIPT_VERIFY_LOCKTIME_OPCODE : SCRIPT_VERIFY_SEQUENCE_OPCODE))
+        return SCRIPT_ERROR_NONE;
     if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
     const CScriptNumber lock{Number(1, SCRIPT_NUMBER_LOCKTIME_BYTES)};
     if (lock < 0) return SCRIPT_ERROR_NEGATIVE_LOCKTIME;
@@ -503,18 +448,21 @@ ScriptError_t ScriptRun::CheckSignature(const StackItem& signature, const StackI
                                               : CheckLegacySignatureOp(signature, key, success);
 }
 
-ScriptError_t ScriptRun::CheckLegacySignatureOp(const StackItem& signature, const StackItem& key, bool& success)
+ScriptError_t ScriptRun::CheckLegacySignatureOp(const StackItem& signature, const StackItem& key,
+                                                bool& success)
 {
     CScript script_code{ScriptCode()};
     if (const ScriptError_t error{RemoveSignature(script_code, signature)}) return error;
     if (const ScriptError_t error{CheckEncodings(signature, key)}) return error;
     success = m_checker.CheckEcdsaSignature(signature, key, script_code, m_version);
-    if (!success && HasFlag(SCRIPT_VERIFY_NULL_FAIL) && !signature.empty()) return SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY;
+    if (!success && HasFlag(SCRIPT_VERIFY_NULL_FAIL) && !signature.empty())
+        return SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY;
     return SCRIPT_ERROR_NONE;
 }
 
 // BIP342.
-ScriptError_t ScriptRun::CheckTapscriptSignatureOp(const StackItem& signature, const StackItem& key, bool& success)
+ScriptError_t ScriptRun::CheckTapscriptSignatureOp(const StackItem& signature, const StackItem& key,
+                                                   bool& success)
 {
     success = !signature.empty();
     if (success) {
@@ -525,10 +473,12 @@ ScriptError_t ScriptRun::CheckTapscriptSignatureOp(const StackItem& signature, c
     if (key.empty()) return SCRIPT_ERROR_BAD_KEY_ENCODING;
     if (key.size() != XOnlyKey::size()) {
         // A key of a kind yet to come; any signature passes.
-        return HasFlag(SCRIPT_VERIFY_DISCOURAGE_PUBKEY_TYPES) ? SCRIPT_ERROR_UPGRADABLE_KEY_TYPE : SCRIPT_ERROR_NONE;
+        return HasFlag(SCRIPT_VERIFY_DISCOURAGE_PUBKEY_TYPES) ? SCRIPT_ERROR_UPGRADABLE_KEY_TYPE
+                                                              : SCRIPT_ERROR_NONE;
     }
     ScriptError_t error{SCRIPT_ERROR_UNKNOWN};
-    if (success && !m_checker.CheckSchnorrSignature(signature, key, m_version, m_execution, &error)) return error;
+    if (success && !m_checker.CheckSchnorrSignature(signature, key, m_version, m_execution, &error))
+        return error;
     return SCRIPT_ERROR_NONE;
 }
 
@@ -537,7 +487,7 @@ ScriptError_t ScriptRun::RemoveSignature(CScript& script_code, const StackItem& 
     if (m_version != SigVersion::BASE) return SCRIPT_ERROR_NONE;
     const int removed{ScriptFindAndRemove(script_code, CScript{}.AppendPushData(signature))};
     return removed > 0 && HasFlag(SCRIPT_VERIFY_CONST_SCRIPT_CODE) ? SCRIPT_ERROR_SIG_IN_SCRIPT_CODE
-                                                                  : SCRIPT_ERROR_NONE;
+                                                                   : SCRIPT_ERROR_NONE;
 }
 
 ScriptError_t ScriptRun::CheckEncodings(const StackItem& signature, const StackItem& key) const
@@ -603,8 +553,9 @@ ScriptError_t ScriptRun::MatchSignatures(int key_count, int signature_count, boo
 
 } // namespace
 
-bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags, const BaseSignatureChecker& checker,
-                    SigVersion version, ScriptExecData& execution, ScriptError_t* error)
+bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags,
+                    const BaseSignatureChecker& checker, SigVersion version, ScriptExecData& execution,
+                    ScriptError_t* error)
 {
     FATAL_CHECK(version == SigVersion::BASE || version == SigVersion::WITNESS_V0 ||
                 version == SigVersion::TAPSCRIPT);
@@ -618,8 +569,8 @@ bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags, c
     return result == SCRIPT_ERROR_NONE;
 }
 
-bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags, const BaseSignatureChecker& checker,
-                    SigVersion version, ScriptError_t* error)
+bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags,
+                    const BaseSignatureChecker& checker, SigVersion version, ScriptError_t* error)
 {
     ScriptExecData execution;
     return EvaluateScript(stack, script, flags, checker, version, execution, error);

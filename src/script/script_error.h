@@ -72,3 +72,10 @@ enum ScriptError_t {
 
 // The text that users, logs and reject reasons show; "unknown error" for a value that is no error code.
 std::string ScriptErrorText(ScriptError_t error);
+
+// Gives the reason to a caller that asked for it; false, for the caller to hand on.
+inline bool FailScript(ScriptError_t* error, ScriptError_t reason)
+{
+    if (error) *error = reason;
+    return false;
+}

@@ -30,8 +30,8 @@ bool HasTaprootForm(const CScript& script) { return script.size() == 34 && scrip
 
 int BaseType(int32_t hash_type) { return hash_type & 0x1f; }
 
-// Writes the script code without its code separators. The length counts the bytes after an operation that is cut
-// off, though they are not written: the network's digests have always been made so.
+// Writes the script code without its code separators. The length counts the bytes after an operation that is
+// cut off, though they are not written: the network's digests have always been made so.
 void WriteScriptCode(HashingWriter& writer, const CScript& script_code)
 {
     Opcode opcode;
@@ -111,7 +111,8 @@ uint256 ComputeWitnessV0Sighash(const CScript& script_code, const Transaction& t
     const bool ready{data && data->m_segwit_v0_ready};
 
     uint256 prevouts, sequences, outputs;
-    if (!signs_one_input) prevouts = ready ? data->m_segwit_v0_prevouts : Sha256OfHash(ComputePrevoutsHash(tx));
+    if (!signs_one_input)
+        prevouts = ready ? data->m_segwit_v0_prevouts : Sha256OfHash(ComputePrevoutsHash(tx));
     if (!signs_one_input && signs_all_outputs) {
         sequences = ready ? data->m_segwit_v0_sequences : Sha256OfHash(ComputeSequencesHash(tx));
     }
@@ -161,7 +162,8 @@ uint256 ComputeSpentAmountsHash(const std::vector<CTxOut>& spent_outputs)
 
 uint256 ComputeSpentScriptsHash(const std::vector<CTxOut>& spent_outputs)
 {
-    return HashFields(spent_outputs, [](const CTxOut& output) -> const CScript& { return output.scriptPubKey; });
+    return HashFields(spent_outputs,
+                      [](const CTxOut& output) -> const CScript& { return output.scriptPubKey; });
 }
 
 template <class Transaction>
@@ -218,9 +220,9 @@ uint256 ComputeScriptSighash(const CScript& script_code, const Transaction& tx, 
 
 // BIP341 and BIP342.
 template <class Transaction>
-bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Transaction& tx, uint32_t input_index,
-                           uint8_t hash_type, SigVersion version, const PrecomputedTxData& data,
-                           MissingDataBehavior missing)
+bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Transaction& tx,
+                           uint32_t input_index, uint8_t hash_type, SigVersion version,
+                           const PrecomputedTxData& data, MissingDataBehavior missing)
 {
     FATAL_CHECK(version == SigVersion::TAPROOT || version == SigVersion::TAPSCRIPT);
     FATAL_CHECK(input_index < tx.vin.size());
@@ -244,7 +246,8 @@ bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Tra
     FATAL_CHECK(execution.m_annex_init);
     writer << static_cast<uint8_t>(2 * is_tapscript + execution.m_annex_present);
     if (signs_one_input) {
-        writer << tx.vin[input_index].prevout << data.m_spent_outputs[input_index] << tx.vin[input_index].nSequence;
+        writer << tx.vin[input_index].prevout << data.m_spent_outputs[input_index]
+               << tx.vin[input_index].nSequence;
     } else {
         writer << input_index;
     }
@@ -271,15 +274,15 @@ bool HandleMissingData(MissingDataBehavior missing)
     return false;
 }
 
-#define INSTANTIATE_FOR(Transaction)                                                                                \
-    template uint256 ComputePrevoutsHash(const Transaction&);                                                      \
-    template uint256 ComputeSequencesHash(const Transaction&);                                                     \
-    template uint256 ComputeOutputsHash(const Transaction&);                                                       \
-    template PrecomputedTxData::PrecomputedTxData(const Transaction&);                                             \
-    template void PrecomputedTxData::Init(const Transaction&, std::vector<CTxOut>&&, bool);                        \
-    template uint256 ComputeScriptSighash(const CScript&, const Transaction&, uint32_t, int32_t, const CAmount&,   \
-                                          SigVersion, const PrecomputedTxData*);                                   \
-    template bool ComputeTaprootSighash(uint256&, ScriptExecData&, const Transaction&, uint32_t, uint8_t,          \
+#define INSTANTIATE_FOR(Transaction)                                                                         \
+    template uint256 ComputePrevoutsHash(const Transaction&);                                                \
+    template uint256 ComputeSequencesHash(const Transaction&);                                               \
+    template uint256 ComputeOutputsHash(const Transaction&);                                                 \
+    template PrecomputedTxData::PrecomputedTxData(const Transaction&);                                       \
+    template void PrecomputedTxData::Init(const Transaction&, std::vector<CTxOut>&&, bool);                  \
+    template uint256 ComputeScriptSighash(const CScript&, const Transaction&, uint32_t, int32_t,             \
+                                          const CAmount&, SigVersion, const PrecomputedTxData*);             \
+    template bool ComputeTaprootSighash(uint256&, ScriptExecData&, const Transaction&, uint32_t, uint8_t,    \
                                         SigVersion, const PrecomputedTxData&, MissingDataBehavior);
 
 INSTANTIATE_FOR(CTransaction)

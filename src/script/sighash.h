@@ -34,8 +34,8 @@ struct P2QRSighashMidstate {
     bool m_ready{false};
 };
 
-// Hashes that the inputs of one transaction share. Filled by one thread before the inputs are checked, then only
-// read.
+// Hashes that the inputs of one transaction share. Filled by one thread before the inputs are checked, then
+// only read.
 struct PrecomputedTxData {
     // Single SHA-256 hashes; valid when m_taproot_ready is set.
     uint256 m_prevouts_sha256;
@@ -61,8 +61,8 @@ struct PrecomputedTxData {
     template <class Transaction>
     explicit PrecomputedTxData(const Transaction& tx);
 
-    // Computes what the transaction's witnesses call for, or everything when forced. To be called once; the spent
-    // outputs are either none or one for each input.
+    // Computes what the transaction's witnesses call for, or everything when forced. To be called once; the
+    // spent outputs are either none or one for each input.
     template <class Transaction>
     void Init(const Transaction& tx, std::vector<CTxOut>&& spent_outputs, bool force = false);
 };
@@ -78,9 +78,9 @@ uint256 ComputeScriptSighash(const CScript& script_code, const Transaction& tx, 
 // The digest that a Schnorr signature of a taproot key path or a tapscript signs. False when the hash type is
 // invalid, SIGHASH_SINGLE has no matching output, or data is missing and `missing` allows that.
 template <class Transaction>
-bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Transaction& tx, uint32_t input_index,
-                           uint8_t hash_type, SigVersion version, const PrecomputedTxData& data,
-                           MissingDataBehavior missing);
+bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Transaction& tx,
+                           uint32_t input_index, uint8_t hash_type, SigVersion version,
+                           const PrecomputedTxData& data, MissingDataBehavior missing);
 
 // Single SHA-256 over all outpoints, sequence numbers or outputs of a transaction.
 template <class Transaction>

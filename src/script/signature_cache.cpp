@@ -26,14 +26,16 @@ SignatureCache::SignatureCache(size_t max_bytes)
     m_salted_ecdsa_hasher = MakeSaltedHasher(salt, 'E');
     m_salted_schnorr_hasher = MakeSaltedHasher(salt, 'S');
 
-    const size_t requested{std::min<size_t>(max_bytes / uint256::size(), std::numeric_limits<uint32_t>::max())};
+    const size_t requested{
+        std::min<size_t>(max_bytes / uint256::size(), std::numeric_limits<uint32_t>::max())};
     const size_t elements{m_valid.Setup(static_cast<uint32_t>(requested))};
     LOG_INFO("Using %zu MiB out of %zu MiB requested for signature cache, able to store %zu elements\n",
              (elements * uint256::size()) >> 20, max_bytes >> 20, elements);
 }
 
 void SignatureCache::ComputeEcdsaEntry(uint256& entry, const uint256& digest,
-                                       const std::vector<unsigned char>& signature, const CPubKey& public_key) const
+                                       const std::vector<unsigned char>& signature,
+                                       const CPubKey& public_key) const
 {
     Sha256Hasher{m_salted_ecdsa_hasher}
         .Write(digest.data(), digest.size())
@@ -43,7 +45,8 @@ void SignatureCache::ComputeEcdsaEntry(uint256& entry, const uint256& digest,
 }
 
 void SignatureCache::ComputeSchnorrEntry(uint256& entry, const uint256& digest,
-                                         std::span<const unsigned char> signature, const XOnlyKey& public_key) const
+                                         std::span<const unsigned char> signature,
+                                         const XOnlyKey& public_key) const
 {
     Sha256Hasher{m_salted_schnorr_hasher}
         .Write(digest.data(), digest.size())
@@ -65,7 +68,8 @@ void SignatureCache::Set(const uint256& entry)
 }
 
 bool CachingTransactionSignatureChecker::VerifyEcdsaSignature(const std::vector<unsigned char>& signature,
-                                                              const CPubKey& public_key, const uint256& digest) const
+                                                              const CPubKey& public_key,
+                                                              const uint256& digest) const
 {
     uint256 entry;
     m_cache.ComputeEcdsaEntry(entry, digest, signature, public_key);

@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-// Remembers signatures found valid, so that a block does not verify again what the mempool has verified. Shared
-// by all script-check threads. Entries are salted: nobody outside can aim at a place in the table.
+// Remembers signatures found valid, so that a block does not verify again what the mempool has verified.
+// Shared by all script-check threads. Entries are salted: nobody outside can aim at a place in the table.
 class SignatureCache
 {
 public:
@@ -35,8 +35,8 @@ private:
     std::shared_mutex m_mutex;
 };
 
-// Looks signatures up before it verifies them. With `store`, valid ones are added; without, found ones are given
-// up for reuse.
+// Looks signatures up before it verifies them. With `store`, valid ones are added; without, found ones are
+// given up for reuse.
 class CachingTransactionSignatureChecker : public TransactionSignatureChecker
 {
 public:

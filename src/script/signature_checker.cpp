@@ -4,26 +4,16 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr int64_t FIRST_LOCK_TIME_IN_SECONDS{500'000'000};
-
-bool Fail(ScriptError_t* error, ScriptError_t code)
-{
-    if (error) *error = code;
-    return false;
-}
-
-} // namespace
-
-bool BaseSignatureChecker::CheckEcdsaSignature(const std::vector<unsigned char>&, const std::vector<unsigned char>&,
-                                               const CScript&, SigVersion) const
+bool BaseSignatureChecker::CheckEcdsaSignature(const std::vector<unsigned char>&,
+                                               const std::vector<unsigned char>&, const CScript&,
+                                               SigVersion) const
 {
     return false;
 }
 
-bool BaseSignatureChecker::CheckSchnorrSignature(std::span<const unsigned char>, std::span<const unsigned char>,
-                                                 SigVersion, ScriptExecData&, ScriptError_t*) const
+bool BaseSignatureChecker::CheckSchnorrSignature(std::span<const unsigned char>,
+                                                 std::span<const unsigned char>, SigVersion, ScriptExecData&,
+                                                 ScriptError_t*) const
 {
     return false;
 }
@@ -69,22 +59,22 @@ bool GenericTransactionSignatureChecker<Transaction>::CheckSchnorrSignature(
     FATAL_CHECK(public_key.size() == XOnlyKey::size());
     constexpr size_t bare_size{64};
     if (signature.size() != bare_size && signature.size() != bare_size + 1) {
-        return Fail(error, SCRIPT_ERROR_SCHNORR_SIG_SIZE);
+        return FailScript(error, SCRIPT_ERROR_SCHNORR_SIG_SIZE);
     }
     uint8_t hash_type{SIGHASH_DEFAULT};
     if (signature.size() > bare_size) {
         hash_type = signature.back();
         // There is one way to ask for the default: by leaving the byte out.
-        if (hash_type == SIGHASH_DEFAULT) return Fail(error, SCRIPT_ERROR_SCHNORR_HASHTYPE);
+        if (hash_type == SIGHASH_DEFAULT) return FailScript(error, SCRIPT_ERROR_SCHNORR_HASHTYPE);
     }
     if (!m_txdata) return HandleMissingData(m_missing_data);
     uint256 digest;
     if (!ComputeTaprootSighash(digest, execution, *m_tx, m_input_index, hash_type, version, *m_txdata,
                                m_missing_data)) {
-        return Fail(error, SCRIPT_ERROR_SCHNORR_HASHTYPE);
+        return FailScript(error, SCRIPT_ERROR_SCHNORR_HASHTYPE);
     }
     return VerifySchnorrSignature(signature.first(bare_size), XOnlyKey{public_key}, digest) ||
-           Fail(error, SCRIPT_ERROR_SCHNORR_SIG_INVALID);
+           FailScript(error, SCRIPT_ERROR_SCHNORR_SIG_INVALID);
 }
 
 template <class Transaction>
@@ -106,9 +96,10 @@ template <class Transaction>
 bool GenericTransactionSignatureChecker<Transaction>::CheckLockTime(const CScriptNumber& lock_time) const
 {
     const int64_t tx_lock_time{m_tx->nLockTime};
-    const bool same_kind{(lock_time < FIRST_LOCK_TIME_IN_SECONDS) == (tx_lock_time < FIRST_LOCK_TIME_IN_SECONDS)};
+    const bool same_kind{(lock_time < LOCKTIME_THRESHOLD) == (tx_lock_time < LOCKTIME_THRESHOLD)};
     // A final input switches the transaction's lock time off.
-    return same_kind && lock_time <= tx_lock_time && m_tx->vin[m_input_index].nSequence != CTxIn::SEQUENCE_FINAL;
+    return same_kind && lock_time <= tx_lock_time &&
+           m_tx->vin[m_input_index].nSequence != CTxIn::SEQUENCE_FINAL;
 }
 
 // BIP112.
@@ -135,8 +126,9 @@ bool DeferringSignatureChecker::CheckEcdsaSignature(const std::vector<unsigned c
 }
 
 bool DeferringSignatureChecker::CheckSchnorrSignature(std::span<const unsigned char> signature,
-                                                      std::span<const unsigned char> public_key, SigVersion version,
-                                                      ScriptExecData& execution, ScriptError_t* error) const
+                                                      std::span<const unsigned char> public_key,
+                                                      SigVersion version, ScriptExecData& execution,
+                                                      ScriptError_t* error) const
 {
     return m_checker.CheckSchnorrSignature(signature, public_key, version, execution, error);
 }

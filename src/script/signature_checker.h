@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
-// Answers what the interpreter cannot know: whether signatures and lock times fit the spending transaction. This
-// base says no to everything.
+// Answers what the interpreter cannot know: whether signatures and lock times fit the spending transaction.
+// This base says no to everything.
 class BaseSignatureChecker
 {
 public:
@@ -31,8 +31,8 @@ public:
     virtual ~BaseSignatureChecker() = default;
 };
 
-// Checks one input of a transaction. Borrows the transaction and the precomputed data; used by one thread at a
-// time.
+// Checks one input of a transaction. Borrows the transaction and the precomputed data; used by one thread at
+// a time.
 template <class Transaction>
 class GenericTransactionSignatureChecker : public BaseSignatureChecker
 {
@@ -44,16 +44,17 @@ public:
     }
     GenericTransactionSignatureChecker(const Transaction* tx, uint32_t input_index, const CAmount& amount,
                                        const PrecomputedTxData& txdata, MissingDataBehavior missing_data)
-        : m_tx(tx), m_missing_data(missing_data), m_input_index(input_index), m_amount(amount), m_txdata(&txdata)
+        : m_tx(tx), m_missing_data(missing_data), m_input_index(input_index), m_amount(amount),
+          m_txdata(&txdata)
     {
     }
 
     bool CheckEcdsaSignature(const std::vector<unsigned char>& signature,
                              const std::vector<unsigned char>& public_key, const CScript& script_code,
                              SigVersion version) const override;
-    bool CheckSchnorrSignature(std::span<const unsigned char> signature, std::span<const unsigned char> public_key,
-                               SigVersion version, ScriptExecData& execution,
-                               ScriptError_t* error = nullptr) const override;
+    bool CheckSchnorrSignature(std::span<const unsigned char> signature,
+                               std::span<const unsigned char> public_key, SigVersion version,
+                               ScriptExecData& execution, ScriptError_t* error = nullptr) const override;
     bool CheckLockTime(const CScriptNumber& lock_time) const override;
     bool CheckSequence(const CScriptNumber& relative_lock) const override;
 
@@ -65,8 +66,8 @@ protected:
                                         const uint256& digest) const;
 
 private:
-    // The digests of the script code met last. A multisig check asks for the same one once for every key that it
-    // tries, and each costs a pass over the whole transaction.
+    // The digests of the script code met last. A multisig check asks for the same one once for every key that
+    // it tries, and each costs a pass over the whole transaction.
     struct DigestMemo {
         CScript script_code;
         SigVersion version{SigVersion::BASE};
@@ -95,9 +96,9 @@ public:
     bool CheckEcdsaSignature(const std::vector<unsigned char>& signature,
                              const std::vector<unsigned char>& public_key, const CScript& script_code,
                              SigVersion version) const override;
-    bool CheckSchnorrSignature(std::span<const unsigned char> signature, std::span<const unsigned char> public_key,
-                               SigVersion version, ScriptExecData& execution,
-                               ScriptError_t* error = nullptr) const override;
+    bool CheckSchnorrSignature(std::span<const unsigned char> signature,
+                               std::span<const unsigned char> public_key, SigVersion version,
+                               ScriptExecData& execution, ScriptError_t* error = nullptr) const override;
     bool CheckLockTime(const CScriptNumber& lock_time) const override;
     bool CheckSequence(const CScriptNumber& relative_lock) const override;
 

@@ -7,12 +7,6 @@
 
 namespace {
 
-bool Fail(ScriptError_t* error, ScriptError_t code)
-{
-    if (error) *error = code;
-    return false;
-}
-
 // Not negative, and without needless leading zeros.
 bool IsMinimalDerInteger(std::span<const unsigned char> integer)
 {
@@ -55,12 +49,13 @@ bool CheckSigEncoding(const std::vector<unsigned char>& signature, uint32_t flag
     if (signature.empty()) return true;
     constexpr uint32_t needs_der{SCRIPT_VERIFY_STRICT_ENCODING | SCRIPT_VERIFY_DER_SIGNATURES |
                                  SCRIPT_VERIFY_LOW_S_VALUES};
-    if (flags & needs_der && !IsStrictDerSignature(signature)) return Fail(error, SCRIPT_ERROR_NOT_DER);
-    if (flags & SCRIPT_VERIFY_LOW_S_VALUES && !CPubKey::HasLowS(std::span{signature}.first(signature.size() - 1))) {
-        return Fail(error, SCRIPT_ERROR_HIGH_S);
+    if (flags & needs_der && !IsStrictDerSignature(signature)) return FailScript(error, SCRIPT_ERROR_NOT_DER);
+    if (flags & SCRIPT_VERIFY_LOW_S_VALUES &&
+        !CPubKey::HasLowS(std::span{signature}.first(signature.size() - 1))) {
+        return FailScript(error, SCRIPT_ERROR_HIGH_S);
     }
     if (flags & SCRIPT_VERIFY_STRICT_ENCODING && !HasDefinedHashType(signature)) {
-        return Fail(error, SCRIPT_ERROR_BAD_HASHTYPE);
+        return FailScript(error, SCRIPT_ERROR_BAD_HASHTYPE);
     }
     return true;
 }
@@ -70,11 +65,12 @@ bool CheckKeyEncoding(const std::vector<unsigned char>& public_key, uint32_t fla
 {
     if (flags & SCRIPT_VERIFY_STRICT_ENCODING) {
         const bool uncompressed{public_key.size() == CPubKey::SIZE && public_key[0] == 0x04};
-        if (!uncompressed && !IsCompressedKey(public_key)) return Fail(error, SCRIPT_ERROR_BAD_KEY_ENCODING);
+        if (!uncompressed && !IsCompressedKey(public_key))
+            return FailScript(error, SCRIPT_ERROR_BAD_KEY_ENCODING);
     }
     if (flags & SCRIPT_VERIFY_COMPRESSED_WITNESS_KEYS && version == SigVersion::WITNESS_V0 &&
         !IsCompressedKey(public_key)) {
-        return Fail(error, SCRIPT_ERROR_WITNESS_KEY_NOT_COMPRESSED);
+        return FailScript(error, SCRIPT_ERROR_WITNESS_KEY_NOT_COMPRESSED);
     }
     return true;
 }

@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-// Each flag switches one script rule on. The last two are read where inputs are routed, not by the interpreter.
+// Each flag switches one script rule on. The last two are read where inputs are routed, not by the
+// interpreter.
 inline constexpr uint32_t SCRIPT_VERIFY_NONE = 0;
 inline constexpr uint32_t SCRIPT_VERIFY_P2SH = 1U << 0;
 inline constexpr uint32_t SCRIPT_VERIFY_STRICT_ENCODING = 1U << 1;
@@ -68,7 +69,8 @@ inline constexpr int64_t TAPSCRIPT_WEIGHT_ALLOWANCE = 50;
 
 inline constexpr size_t TAPROOT_CONTROL_BASE_SIZE = 33;
 inline constexpr size_t TAPROOT_CONTROL_NODE_SIZE = 32;
-inline constexpr size_t TAPROOT_CONTROL_MAX_SIZE = TAPROOT_CONTROL_BASE_SIZE + TAPROOT_CONTROL_NODE_SIZE * 128;
+inline constexpr size_t TAPROOT_CONTROL_MAX_SIZE =
+    TAPROOT_CONTROL_BASE_SIZE + TAPROOT_CONTROL_NODE_SIZE * 128;
 inline constexpr uint8_t TAPROOT_ANNEX_PREFIX = 0x50;
 inline constexpr uint8_t TAPROOT_LEAF_VERSION_MASK = 0xfe;
 inline constexpr uint8_t TAPSCRIPT_LEAF_VERSION = 0xc0;
