@@ -23,11 +23,11 @@
 
 namespace {
 
-constexpr std::string_view USAGE{
-    "\nThe quorvane-util tool provides quorvane related functionality that does not rely on the ability to access a "
-    "running node. Available [commands] are listed below.\n"
-    "\nUsage:  quorvane-util [options] [command]\n"
-    "or:     quorvane-util [options] grind <hex-block-header>\n\n"};
+constexpr std::string_view USAGE{"\nThe quorvane-util tool provides quorvane related functionality that does "
+                                 "not rely on the ability to access a "
+                                 "running node. Available [commands] are listed below.\n"
+                                 "\nUsage:  quorvane-util [options] [command]\n"
+                                 "or:     quorvane-util [options] grind <hex-block-header>\n\n"};
 
 struct CommandResult {
     std::string text;

@@ -82,7 +82,8 @@ void ComputeMerklePathCore(const std::vector<uint256>& leaves, uint32_t position
     path.clear();
     if (leaves.empty()) return;
 
-    // Complete subtrees that wait for a neighbour on their right, by level: one for each set bit of the count.
+    // Complete subtrees that wait for a neighbour on their right, by level: one for each set bit of the
+    // count.
     std::array<Subtree, 32> waiting;
     uint32_t count{0};
     while (count < leaves.size()) {

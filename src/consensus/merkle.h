@@ -7,8 +7,8 @@
 
 class CBlock;
 
-// The zero hash for no hashes. `mutated` tells whether two equal neighbours were found: another list would then
-// give the same root.
+// The zero hash for no hashes. `mutated` tells whether two equal neighbours were found: another list would
+// then give the same root.
 uint256 MerkleRootOfHashes(std::vector<uint256> hashes, bool* mutated = nullptr);
 
 uint256 ComputeBlockMerkleRoot(const CBlock& block, bool* mutated = nullptr);

@@ -38,8 +38,8 @@ uint256 HashLegacyPolicy(uint16_t required, const Keys& pubkeys)
 template <typename Items, typename Less>
 bool IsStrictlyAscending(const Items& items, Less less)
 {
-    return std::adjacent_find(items.begin(), items.end(), [&](const auto& a, const auto& b) { return !less(a, b); }) ==
-           items.end();
+    return std::adjacent_find(items.begin(), items.end(),
+                              [&](const auto& a, const auto& b) { return !less(a, b); }) == items.end();
 }
 
 bool ComesBefore(P2QRPush a, P2QRPush b)
@@ -79,7 +79,8 @@ bool ReadSignerIndexes(std::span<const P2QRPush> pushes, P2QRMultisigSpend& spen
 bool ReadLegacySigners(std::span<const P2QRPush> pushes, P2QRMultisigSpend& spend, std::string* error)
 {
     if (!AllHaveSize(pushes, MLDSA87_PUBLIC_KEY_SIZE)) return Fail(error, "p2qr-multisig-bad-pubkey-size");
-    if (!IsStrictlyAscending(pushes, ComesBefore)) return Fail(error, "p2qr-multisig-pubkeys-not-strictly-sorted");
+    if (!IsStrictlyAscending(pushes, ComesBefore))
+        return Fail(error, "p2qr-multisig-pubkeys-not-strictly-sorted");
     spend.pubkeys = pushes;
     return true;
 }
@@ -114,7 +115,8 @@ std::vector<std::vector<unsigned char>> CopyPushes(std::span<const P2QRPush> pus
 
 } // namespace
 
-uint256 ComputeP2QRLegacyMultisigProgram(uint16_t required, const std::vector<std::vector<unsigned char>>& pubkeys)
+uint256 ComputeP2QRLegacyMultisigProgram(uint16_t required,
+                                         const std::vector<std::vector<unsigned char>>& pubkeys)
 {
     return HashLegacyPolicy(required, pubkeys);
 }
@@ -131,7 +133,8 @@ uint256 ComputeP2QRSignerPolicyProgram(uint16_t required, const std::vector<uint
     return writer.Sha256();
 }
 
-bool ValidateP2QRMultisigPolicy(size_t required, const std::vector<uint256>& signer_programs, std::string* error)
+bool ValidateP2QRMultisigPolicy(size_t required, const std::vector<uint256>& signer_programs,
+                                std::string* error)
 {
     if (required == 0) return Fail(error, "p2qr-multisig-required-zero");
     if (signer_programs.empty()) return Fail(error, "p2qr-multisig-total-zero");
@@ -150,7 +153,8 @@ bool ValidateP2QRLegacyMultisigPolicy(size_t required, const std::vector<std::ve
     if (required == 0 || pubkeys.size() < required) return Fail(error, "p2qr-multisig-invalid-threshold");
     if (pubkeys.size() > P2QR_MULTISIG_MAX_SIGNERS) return Fail(error, "p2qr-multisig-too-many-keys");
     if (!AllHaveSize(pubkeys, MLDSA87_PUBLIC_KEY_SIZE)) return Fail(error, "p2qr-multisig-bad-pubkey-size");
-    if (!IsStrictlyAscending(pubkeys, std::less{})) return Fail(error, "p2qr-multisig-pubkeys-not-strictly-sorted");
+    if (!IsStrictlyAscending(pubkeys, std::less{}))
+        return Fail(error, "p2qr-multisig-pubkeys-not-strictly-sorted");
     return true;
 }
 
@@ -171,7 +175,8 @@ bool ParseP2QRScriptPushes(const CScript& script, std::vector<P2QRPush>& pushes,
     for (auto position{script.begin()}; position < script.end();) {
         const auto start{position};
         Opcode opcode;
-        if (!ReadScriptOp(position, script.end(), opcode)) return Fail(error, "p2qr-script-invalid-push-opcode");
+        if (!ReadScriptOp(position, script.end(), opcode))
+            return Fail(error, "p2qr-script-invalid-push-opcode");
         if (opcode > OP_PUSHDATA4) return Fail(error, "p2qr-script-non-push-opcode");
         const int length_bytes{opcode < OP_PUSHDATA1 ? 0 : 1 << (opcode - OP_PUSHDATA1)};
         const P2QRPush data{start + 1 + length_bytes, position};
@@ -210,7 +215,8 @@ bool ParseP2QRMultisigSpend(std::span<const P2QRPush> pushes, P2QRMultisigSpend&
     spend.total = static_cast<uint16_t>(total);
 
     spend.signatures = pushes.first(required);
-    if (!AllHaveSize(spend.signatures, MLDSA87_SIGNATURE_SIZE)) return Fail(error, "p2qr-multisig-bad-signature-size");
+    if (!AllHaveSize(spend.signatures, MLDSA87_SIGNATURE_SIZE))
+        return Fail(error, "p2qr-multisig-bad-signature-size");
     if (!ReadSignerIndexes(pushes.subspan(required, required), spend, error)) return false;
     const auto signers{pushes.subspan(2 * required, pushes.size() - 2 * required - 2)};
     return legacy ? ReadLegacySigners(signers, spend, error) : ReadSignerPrograms(signers, spend, error);

@@ -11,8 +11,8 @@
 
 inline constexpr size_t P2QR_MULTISIG_MAX_SIGNERS = 1'024;
 
-// An m-of-n policy, or a spend under one. It names its signers either by their public keys (legacy) or by their
-// P2QR programs; the other list is empty.
+// An m-of-n policy, or a spend under one. It names its signers either by their public keys (legacy) or by
+// their P2QR programs; the other list is empty.
 struct P2QRMultisigPolicy {
     uint16_t required{0};
     uint16_t total{0};
@@ -38,7 +38,8 @@ struct P2QRMultisigSpend {
 };
 
 // The programs that outputs commit to. None of them checks its input.
-uint256 ComputeP2QRLegacyMultisigProgram(uint16_t required, const std::vector<std::vector<unsigned char>>& pubkeys);
+uint256 ComputeP2QRLegacyMultisigProgram(uint16_t required,
+                                         const std::vector<std::vector<unsigned char>>& pubkeys);
 uint256 ComputeP2QRLegacyMultisigProgram(uint16_t required, std::span<const P2QRPush> pubkeys);
 uint256 ComputeP2QRSignerPolicyProgram(uint16_t required, const std::vector<uint256>& signer_programs);
 
@@ -49,18 +50,20 @@ bool ValidateP2QRMultisigPolicy(size_t required, const std::vector<uint256>& sig
 bool ValidateP2QRLegacyMultisigPolicy(size_t required, const std::vector<std::vector<unsigned char>>& pubkeys,
                                       std::string* error = nullptr);
 
-// The shortest push opcode for the data's length. Unlike the interpreter's rule, the values 1 to 16 are pushed as
-// data too.
+// The shortest push opcode for the data's length. Unlike the interpreter's rule, the values 1 to 16 are
+// pushed as data too.
 bool IsCanonicalP2QRPush(Opcode opcode, std::span<const unsigned char> data);
 
-// Splits an input script of canonical pushes. A limit of 0 means none. On false `pushes` may be partly filled.
+// Splits an input script of canonical pushes. A limit of 0 means none. On false `pushes` may be partly
+// filled.
 bool ParseP2QRScriptPushes(const CScript& script, std::vector<std::vector<unsigned char>>& pushes,
                            std::string* error = nullptr, size_t max_pushes = 0);
 bool ParseP2QRScriptPushes(const CScript& script, std::vector<P2QRPush>& pushes, std::string* error = nullptr,
                            size_t max_pushes = 0);
 
-// Check the structure of a multisig spend, not its signatures or the program it belongs to. On false the result
-// must not be used.
+// Check the structure of a multisig spend, not its signatures or the program it belongs to. On false the
+// result must not be used.
 bool ParseP2QRMultisigSpend(const std::vector<std::vector<unsigned char>>& pushes, P2QRMultisigPolicy& policy,
                             std::string* error = nullptr);
-bool ParseP2QRMultisigSpend(std::span<const P2QRPush> pushes, P2QRMultisigSpend& spend, std::string* error = nullptr);
+bool ParseP2QRMultisigSpend(std::span<const P2QRPush> pushes, P2QRMultisigSpend& spend,
+                            std::string* error = nullptr);

@@ -76,12 +76,14 @@ uint256 SignatureHashTimeLock(const CTransaction& tx, uint32_t input_index, cons
     uint256 program;
     P2QRTimeLockDescriptor lock;
     CheckSignerArguments("SignatureHashTimeLock", tx, input_index, spent_outputs, midstate,
-                         ExtractP2QRTimeLockProgram(spent_output.scriptPubKey, program, lock), "P2QR time-lock");
+                         ExtractP2QRTimeLockProgram(spent_output.scriptPubKey, program, lock),
+                         "P2QR time-lock");
     return P2QRSignatureHashCore(tx, input_index, spent_output, spent_outputs, midstate);
 }
 
 uint256 SignatureHashP2SHWrapped(const CTransaction& tx, uint32_t input_index, const CTxOut& spent_output,
-                                 const std::vector<CTxOut>& spent_outputs, const P2QRSighashMidstate& midstate)
+                                 const std::vector<CTxOut>& spent_outputs,
+                                 const P2QRSighashMidstate& midstate)
 {
     Blob160 hash;
     CheckSignerArguments("SignatureHashP2SHWrapped", tx, input_index, spent_outputs, midstate,

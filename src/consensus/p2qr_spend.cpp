@@ -12,8 +12,8 @@
 
 namespace {
 
-// The largest policies have 1,024 signers. A legacy spend by all of them has n + 2m + 2 pushes, one that names its
-// signers by their programs n + 3m + 2.
+// The largest policies have 1,024 signers. A legacy spend by all of them has n + 2m + 2 pushes, one that
+// names its signers by their programs n + 3m + 2.
 constexpr size_t MAX_PUSHES{2 + 3 * P2QR_MULTISIG_MAX_SIGNERS};
 constexpr size_t MAX_PUSHES_EXTENDED{2 + 4 * P2QR_MULTISIG_MAX_SIGNERS};
 
@@ -25,7 +25,8 @@ bool Fail(std::string& error, std::string_view reason)
     return false;
 }
 
-bool SplitScriptSig(const CScript& script_sig, std::vector<P2QRPush>& pushes, std::string& error, size_t max_pushes)
+bool SplitScriptSig(const CScript& script_sig, std::vector<P2QRPush>& pushes, std::string& error,
+                    size_t max_pushes)
 {
     std::string reason;
     return ParseP2QRScriptPushes(script_sig, pushes, &reason, max_pushes) ||
@@ -36,19 +37,22 @@ CScript ScriptOf(P2QRPush push) { return CScript(push.begin(), push.end()); }
 
 bool CheckSingleKeySizes(size_t signature_size, size_t public_key_size, std::string& error)
 {
-    if (signature_size != MLDSA87_SIGNATURE_SIZE) return Fail(error, "QUORVANE_P2QR signature has invalid size");
-    if (public_key_size != MLDSA87_PUBLIC_KEY_SIZE) return Fail(error, "QUORVANE_P2QR public key has invalid size");
+    if (signature_size != MLDSA87_SIGNATURE_SIZE)
+        return Fail(error, "QUORVANE_P2QR signature has invalid size");
+    if (public_key_size != MLDSA87_PUBLIC_KEY_SIZE)
+        return Fail(error, "QUORVANE_P2QR public key has invalid size");
     return true;
 }
 
-// The program that a P2SH-carried spend commits to. Takes the redeem script off the pushes; nothing when it is none
-// or does not hash to the output.
+// The program that a P2SH-carried spend commits to. Takes the redeem script off the pushes; nothing when it
+// is none or does not hash to the output.
 std::optional<uint256> TakeRedeemProgram(std::vector<P2QRPush>& pushes, const Blob160& script_hash)
 {
     const CScript redeem_script{ScriptOf(pushes.back())};
     pushes.pop_back();
     uint256 program;
-    if (!ExtractP2QRProgram(redeem_script, program) || ScriptId{redeem_script} != script_hash) return std::nullopt;
+    if (!ExtractP2QRProgram(redeem_script, program) || ScriptId{redeem_script} != script_hash)
+        return std::nullopt;
     return program;
 }
 
@@ -59,13 +63,14 @@ size_t CountSignatures(std::span<const P2QRPush> pushes)
     return ParseP2QRMultisigSpend(pushes, spend) ? spend.signatures.size() : 0;
 }
 
-// One input that claims to spend a P2QR output of some kind. `kind` opens the texts that differ between the kinds.
+// One input that claims to spend a P2QR output of some kind. `kind` opens the texts that differ between the
+// kinds.
 class P2QRInput
 {
 public:
     P2QRInput(const CTransaction& tx, uint32_t input_index, const CTxOut& spent_output,
-              const std::vector<CTxOut>& spent_outputs, const P2QRSighashMidstate& midstate, std::string& error,
-              std::string_view kind)
+              const std::vector<CTxOut>& spent_outputs, const P2QRSighashMidstate& midstate,
+              std::string& error, std::string_view kind)
         : m_tx(tx), m_input_index(input_index), m_spent_output(spent_output), m_spent_outputs(spent_outputs),
           m_midstate(midstate), m_error(error), m_kind(kind)
     {
@@ -76,7 +81,8 @@ public:
     bool CheckSetting()
     {
         if (m_input_index >= m_tx.vin.size()) return FailKind("input index out of range");
-        if (m_spent_outputs.size() != m_tx.vin.size()) return FailKind("validation requires all spent outputs");
+        if (m_spent_outputs.size() != m_tx.vin.size())
+            return FailKind("validation requires all spent outputs");
         if (!m_midstate.m_ready || m_midstate.m_txid != m_tx.GetHash()) {
             return FailKind("sighash midstate is missing or not bound to this transaction");
         }
@@ -100,7 +106,8 @@ public:
         if (pushes.size() == 2) return VerifyP2QRSingleKey(pushes[0], pushes[1], program);
         P2QRMultisigSpend spend;
         std::string reason;
-        if (!ParseP2QRMultisigSpend(pushes, spend, &reason)) return FailKind("multisig spend invalid: " + reason);
+        if (!ParseP2QRMultisigSpend(pushes, spend, &reason))
+            return FailKind("multisig spend invalid: " + reason);
         return VerifyP2QRMultisig(spend, program);
     }
 
@@ -128,18 +135,21 @@ private:
         const bool legacy{!spend.pubkeys.empty()};
         if (legacy) {
             if (ComputeP2QRLegacyMultisigProgram(spend.required, spend.pubkeys) != program) {
-                return Fail(m_error, "QUORVANE_P2QR legacy multisig pubkey policy does not match committed program");
+                return Fail(m_error,
+                            "QUORVANE_P2QR legacy multisig pubkey policy does not match committed program");
             }
         } else if (ComputeP2QRSignerPolicyProgram(spend.required, spend.signer_programs) != program) {
-            return Fail(m_error, "QUORVANE_P2QR multisig signer address policy does not match committed program");
+            return Fail(m_error,
+                        "QUORVANE_P2QR multisig signer address policy does not match committed program");
         }
 
         const uint256 digest{Digest()};
         for (size_t i = 0; i < spend.signatures.size(); ++i) {
             const P2QRPush key{legacy ? spend.pubkeys[spend.signer_indexes[i]] : spend.signing_pubkeys[i]};
             if (MLDSA87Verify(key, digest, spend.signatures[i])) continue;
-            return Fail(m_error, legacy ? "QUORVANE_P2QR legacy multisig ML-DSA-87 signature verification failed"
-                                        : "QUORVANE_P2QR multisig ML-DSA-87 signature verification failed");
+            return Fail(m_error, legacy
+                                     ? "QUORVANE_P2QR legacy multisig ML-DSA-87 signature verification failed"
+                                     : "QUORVANE_P2QR multisig ML-DSA-87 signature verification failed");
         }
         return true;
     }
@@ -234,8 +244,8 @@ bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& s
 }
 
 bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
-                                   std::vector<unsigned char>& public_key, CScript& redeem_script, uint256& program,
-                                   std::string& error)
+                                   std::vector<unsigned char>& public_key, CScript& redeem_script,
+                                   uint256& program, std::string& error)
 {
     signature.clear();
     public_key.clear();
@@ -245,7 +255,8 @@ bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsign
     std::vector<P2QRPush> pushes;
     if (!SplitScriptSig(script_sig, pushes, error, 3)) return false;
     if (pushes.size() != 3) {
-        return Fail(error, "QUORVANE_P2QR P2SH scriptSig must contain signature, public key, and redeem script");
+        return Fail(error,
+                    "QUORVANE_P2QR P2SH scriptSig must contain signature, public key, and redeem script");
     }
     signature.assign(pushes[0].begin(), pushes[0].end());
     public_key.assign(pushes[1].begin(), pushes[1].end());
@@ -265,13 +276,15 @@ bool IsP2SHCarriedP2QRSpend(const CScript& script_pub_key, const CScript& script
            TakeRedeemProgram(pushes, script_hash);
 }
 
-size_t CountP2QRInputSignatureChecks(const CScript& script_sig, const CScript& script_pub_key, bool extended_limit)
+size_t CountP2QRInputSignatureChecks(const CScript& script_sig, const CScript& script_pub_key,
+                                     bool extended_limit)
 {
     uint256 program;
     P2QRTimeLockDescriptor lock;
     Blob160 script_hash;
     std::vector<P2QRPush> pushes;
-    if (ExtractP2QRProgram(script_pub_key, program) || ExtractP2QRTimeLockProgram(script_pub_key, program, lock)) {
+    if (ExtractP2QRProgram(script_pub_key, program) ||
+        ExtractP2QRTimeLockProgram(script_pub_key, program, lock)) {
         if (!ParseP2QRScriptPushes(script_sig, pushes, nullptr, PushLimit(extended_limit))) return 0;
         return CountSignatures(pushes);
     }

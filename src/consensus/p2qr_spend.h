@@ -10,11 +10,12 @@
 #include <string>
 #include <vector>
 
-// `extended_limit`, here and below, admits the larger policies that come with the ZEIP-3 activation height. It must
-// be the same for all calls about one input.
+// `extended_limit`, here and below, admits the larger policies that come with the ZEIP-3 activation height.
+// It must be the same for all calls about one input.
 
-// Whether an input may spend a native P2QR output, a P2SH output through a P2QR redeem script, or a P2QR time-lock
-// output. The last does not look at the lock: Consensus::CheckTxInputs does. On false `error` holds the reason.
+// Whether an input may spend a native P2QR output, a P2SH output through a P2QR redeem script, or a P2QR
+// time-lock output. The last does not look at the lock: Consensus::CheckTxInputs does. On false `error` holds
+// the reason.
 bool VerifyP2QRSpend(const CTransaction& tx, uint32_t input_index, const CTxOut& spent_output,
                      const std::vector<CTxOut>& spent_outputs, const P2QRSighashMidstate& midstate,
                      std::string& error, bool extended_limit);
@@ -32,11 +33,12 @@ bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& s
                         std::vector<unsigned char>& public_key, std::string& error);
 // Does not compare the redeem script with any output.
 bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
-                                   std::vector<unsigned char>& public_key, CScript& redeem_script, uint256& program,
-                                   std::string& error);
+                                   std::vector<unsigned char>& public_key, CScript& redeem_script,
+                                   uint256& program, std::string& error);
 
 // Whether a P2SH output is spent through a P2QR redeem script. Any other P2SH spend is an ordinary one.
 bool IsP2SHCarriedP2QRSpend(const CScript& script_pub_key, const CScript& script_sig, bool extended_limit);
 
 // ML-DSA-87 verifications that the input will need; 0 when it is no well-formed P2QR spend.
-size_t CountP2QRInputSignatureChecks(const CScript& script_sig, const CScript& script_pub_key, bool extended_limit);
+size_t CountP2QRInputSignatureChecks(const CScript& script_sig, const CScript& script_pub_key,
+                                     bool extended_limit);

@@ -57,7 +57,8 @@ bool HasCarriedSingleKeyPushes(const CScript& script_sig, const CScript& script_
     for (auto position{script_sig.begin()}; position < script_sig.end();) {
         Opcode opcode;
         Bytes data;
-        if (pushes.size() == 3 || !ReadScriptOp(position, script_sig.end(), opcode, &data) || opcode > OP_16) {
+        if (pushes.size() == 3 || !ReadScriptOp(position, script_sig.end(), opcode, &data) ||
+            opcode > OP_16) {
             return false;
         }
         pushes.push_back(std::move(data));
@@ -87,7 +88,8 @@ int64_t GetTransactionMLDSAVerificationCount(const CTransaction& tx, const CCoin
 {
     int64_t count{0};
     ForEachLongInput(tx, coins, [&](const CScript& script_sig, const CScript& script_pub_key) {
-        count += static_cast<int64_t>(CountP2QRInputSignatureChecks(script_sig, script_pub_key, extended_limit));
+        count +=
+            static_cast<int64_t>(CountP2QRInputSignatureChecks(script_sig, script_pub_key, extended_limit));
     });
     return count;
 }

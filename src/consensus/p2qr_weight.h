@@ -5,8 +5,8 @@
 class CCoinsViewCache;
 class CTransaction;
 
-// P2QR signatures and keys are large but cheap to carry, so weight limits and fees charge less for them. The coins
-// view holds the coins that the transaction spends; an input whose coin is absent is passed over.
+// P2QR signatures and keys are large but cheap to carry, so weight limits and fees charge less for them. The
+// coins view holds the coins that the transaction spends; an input whose coin is absent is passed over.
 
 int64_t GetTransactionMLDSAVerificationCount(const CTransaction& tx, const CCoinsViewCache& coins,
                                              bool extended_limit);

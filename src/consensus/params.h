@@ -9,8 +9,7 @@
 #include <map>
 #include <vector>
 
-namespace Consensus
-{
+namespace Consensus {
 
 // Rule changes whose activation height is fixed.
 enum class BuriedDeployment : int16_t {

@@ -69,7 +69,8 @@ int64_t MeasuredTimespan(const CBlockIndex& last)
 
 } // namespace
 
-uint32_t ComputeNextWork(const CBlockIndex* parent, const CBlockHeader*, const Consensus::ConsensusParams& params)
+uint32_t ComputeNextWork(const CBlockIndex* parent, const CBlockHeader*,
+                         const Consensus::ConsensusParams& params)
 {
     return parent ? ComputeAveragedNextWork(parent, params) : EasiestBits(params);
 }
@@ -109,6 +110,7 @@ bool IsPermittedDifficultyChange(const Consensus::ConsensusParams& params, int64
                                  uint32_t new_bits)
 {
     if (params.noRetargeting) return true;
-    if (!DeriveTarget(old_bits, params.powTargetLimit) || !DeriveTarget(new_bits, params.powTargetLimit)) return false;
+    if (!DeriveTarget(old_bits, params.powTargetLimit) || !DeriveTarget(new_bits, params.powTargetLimit))
+        return false;
     return height > WINDOW_BLOCKS || new_bits == EasiestBits(params);
 }

@@ -22,6 +22,7 @@ std::optional<arith_uint256> DeriveTarget(uint32_t bits, const uint256& pow_limi
 
 bool CheckProofOfWorkHash(const uint256& hash, uint32_t bits, const Consensus::ConsensusParams& params);
 
-// Whether a header at `height` may carry `new_bits` after `old_bits`, as far as can be told without its ancestors.
+// Whether a header at `height` may carry `new_bits` after `old_bits`, as far as can be told without its
+// ancestors.
 bool IsPermittedDifficultyChange(const Consensus::ConsensusParams& params, int64_t height, uint32_t old_bits,
                                  uint32_t new_bits);

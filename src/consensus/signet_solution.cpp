@@ -21,8 +21,8 @@
 namespace {
 
 constexpr std::array<unsigned char, 4> SIGNET_HEADER{0xec, 0xc7, 0xda, 0xa2};
-constexpr uint32_t SOLUTION_FLAGS{SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_DER_SIGNATURES | SCRIPT_VERIFY_NULL_DUMMY |
-                                  SCRIPT_VERIFY_WITNESS};
+constexpr uint32_t SOLUTION_FLAGS{SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_DER_SIGNATURES |
+                                  SCRIPT_VERIFY_NULL_DUMMY | SCRIPT_VERIFY_WITNESS};
 
 // BIP141: the last output that starts with the commitment header counts.
 std::optional<size_t> FindWitnessCommitment(const CTransaction& coinbase)
@@ -43,7 +43,8 @@ std::optional<std::vector<unsigned char>> TakeSolution(CScript& commitment)
     CScript rebuilt;
     Opcode opcode;
     std::vector<unsigned char> data;
-    for (const unsigned char* position{commitment.begin()}; ReadScriptOp(position, commitment.end(), opcode, &data);) {
+    for (const unsigned char* position{commitment.begin()};
+         ReadScriptOp(position, commitment.end(), opcode, &data);) {
         if (data.empty()) {
             rebuilt << opcode;
             continue;
@@ -99,8 +100,8 @@ std::optional<SignetTxs> BuildSignetTxs(const CBlock& block, const CScript& chal
 
     // Neither the bits nor the nonce: a signed block can still be mined.
     std::vector<unsigned char> block_data;
-    ByteVectorWriter{block_data, 0} << block.nVersion << block.hashPrevBlock << MerkleRootWithCoinbase(block, coinbase)
-                                    << block.nTime;
+    ByteVectorWriter{block_data, 0} << block.nVersion << block.hashPrevBlock
+                                    << MerkleRootWithCoinbase(block, coinbase) << block.nTime;
 
     CMutableTransaction to_spend;
     to_spend.version = 0;
@@ -125,9 +126,11 @@ bool CheckSignetBlockSolution(const CBlock& block, const Consensus::ConsensusPar
     const CTxOut& spent{txs->toSpend.vout[0]};
     PrecomputedTxData data;
     data.Init(txs->toSign, {spent});
-    const TransactionSignatureChecker checker{&txs->toSign, 0, spent.nValue, data, MissingDataBehavior::ASSERT_FAIL};
+    const TransactionSignatureChecker checker{&txs->toSign, 0, spent.nValue, data,
+                                              MissingDataBehavior::ASSERT_FAIL};
     if (!VerifyInputScript(input.scriptSig, challenge, &input.scriptWitness, SOLUTION_FLAGS, checker)) {
-        LOG_DEBUG(LogCategory::VALIDATION, "CheckSignetBlockSolution: Errors in block (block solution invalid)\n");
+        LOG_DEBUG(LogCategory::VALIDATION,
+                  "CheckSignetBlockSolution: Errors in block (block solution invalid)\n");
         return false;
     }
     return true;

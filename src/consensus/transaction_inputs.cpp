@@ -58,13 +58,14 @@ bool CheckTimeLock(const CScript& script, const SpendPoint& now, TxValidationSta
     switch (lock.lock_type) {
     case P2QRTimeLockDescriptor::LOCK_HEIGHT:
         return static_cast<uint64_t>(now.height) >= lock.lock_value ||
-               RejectTimeLock(state, "bad-txns-timelock-not-met",
-                              formatString("locked until block %d, spend height %d", lock.lock_value, now.height));
+               RejectTimeLock(
+                   state, "bad-txns-timelock-not-met",
+                   formatString("locked until block %d, spend height %d", lock.lock_value, now.height));
     case P2QRTimeLockDescriptor::LOCK_MEDIAN_TIME:
         return static_cast<uint64_t>(now.median_time_past) >= lock.lock_value ||
-               RejectTimeLock(state, "bad-txns-timelock-not-met",
-                              formatString("locked until MTP %d, spend MTP %d", lock.lock_value,
-                                           now.median_time_past));
+               RejectTimeLock(
+                   state, "bad-txns-timelock-not-met",
+                   formatString("locked until MTP %d, spend MTP %d", lock.lock_value, now.median_time_past));
     default:
         return RejectTimeLock(state, "bad-txns-timelock-bad-type",
                               formatString("unsupported lock_type %d", lock.lock_type));
@@ -93,7 +94,8 @@ bool IsFinalTransaction(const CTransaction& tx, int32_t block_height, int64_t bl
 }
 
 std::pair<int32_t, int64_t> CalculateSequenceLocks(const CTransaction& tx, int flags,
-                                                   std::vector<int32_t>& coin_heights, const CBlockIndex& block)
+                                                   std::vector<int32_t>& coin_heights,
+                                                   const CBlockIndex& block)
 {
     FATAL_CHECK(coin_heights.size() == tx.vin.size());
     int32_t last_locked_height{-1};

@@ -2,8 +2,8 @@
 
 #include "primitives/amount.h"
 #include "primitives/block.h"
-#include "primitives/opcodes.h"
 #include "primitives/transaction.h"
+#include "script/templates.h"
 #include "serialize/serialize.h"
 
 #include <algorithm>
@@ -16,12 +16,14 @@ bool Reject(TxValidationState& state, const char* reason, const char* message = 
     return state.Invalid(TxValidationResult::TX_CONSENSUS, reason, message);
 }
 
-// Native P2QR and P2QR time-lock scripts, by their fixed bytes alone.
-bool HasP2QRForm(const CScript& script)
+bool MayBeCreated(const CScript& script)
 {
-    const bool native{script.size() == 34};
-    const bool time_lock{script.size() == 45 && script[34] == 0x0A};
-    return (native || time_lock) && script[0] == OP_RESERVED && script[1] == 0x20;
+    switch (MatchScriptTemplate(script)) {
+    case ScriptTemplateType::SCRIPTHASH:
+    case ScriptTemplateType::QUORVANE_P2QR:
+    case ScriptTemplateType::QUORVANE_P2QR_TIMELOCK: return true;
+    default: return false;
+    }
 }
 
 bool CheckOutputs(const CTransaction& tx, TxValidationState& state)
@@ -30,9 +32,10 @@ bool CheckOutputs(const CTransaction& tx, TxValidationState& state)
     for (const CTxOut& output : tx.vout) {
         if (output.nValue < 0) return Reject(state, "bad-txns-vout-negative");
         if (output.nValue > MAX_MONEY_AMOUNT) return Reject(state, "bad-txns-vout-toolarge");
-        if (!output.scriptPubKey.IsP2SH() && !HasP2QRForm(output.scriptPubKey)) {
-            return Reject(state, "bad-txns-forbidden-output",
-                          "Quorvane transactions may only create native P2QR or wrapped P2SH-compatible outputs");
+        if (!MayBeCreated(output.scriptPubKey)) {
+            return Reject(
+                state, "bad-txns-forbidden-output",
+                "Quorvane transactions may only create native P2QR or wrapped P2SH-compatible outputs");
         }
         total += output.nValue;
         if (!MoneyRange(total)) return Reject(state, "bad-txns-txouttotal-toolarge");
@@ -66,6 +69,7 @@ bool CheckTransactionSanity(const CTransaction& tx, TxValidationState& state)
         return (script_size >= 2 && script_size <= 100) || Reject(state, "bad-cb-length");
     }
     const auto spends_nothing = [](const CTxIn& input) { return input.prevout.IsNull(); };
-    if (std::any_of(tx.vin.begin(), tx.vin.end(), spends_nothing)) return Reject(state, "bad-txns-prevout-null");
+    if (std::any_of(tx.vin.begin(), tx.vin.end(), spends_nothing))
+        return Reject(state, "bad-txns-prevout-null");
     return true;
 }

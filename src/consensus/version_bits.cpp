@@ -35,12 +35,18 @@ protected:
     {
         return Deployment(params).nStartTime;
     }
-    int64_t EndTime(const Consensus::ConsensusParams& params) const override { return Deployment(params).nTimeout; }
+    int64_t EndTime(const Consensus::ConsensusParams& params) const override
+    {
+        return Deployment(params).nTimeout;
+    }
     int32_t MinActivationHeight(const Consensus::ConsensusParams& params) const override
     {
         return Deployment(params).min_activation_height;
     }
-    int32_t Period(const Consensus::ConsensusParams& params) const override { return params.minerConfirmationWindow; }
+    int32_t Period(const Consensus::ConsensusParams& params) const override
+    {
+        return params.minerConfirmationWindow;
+    }
     int32_t Threshold(const Consensus::ConsensusParams& params) const override
     {
         return params.ruleChangeActivationThreshold;
@@ -85,20 +91,21 @@ ThresholdState AbstractThresholdConditionChecker::GetStateFor(const CBlockIndex*
     return state;
 }
 
-ThresholdState AbstractThresholdConditionChecker::NextState(ThresholdState state, const CBlockIndex& period_end,
+ThresholdState AbstractThresholdConditionChecker::NextState(ThresholdState state,
+                                                            const CBlockIndex& period_end,
                                                             const Consensus::ConsensusParams& params) const
 {
     switch (state) {
     case ThresholdState::DEFINED:
         return period_end.MedianTimePast() >= BeginTime(params) ? ThresholdState::STARTED : state;
     case ThresholdState::STARTED:
-        if (GetPeriodStatistics(&period_end, params).count >= Threshold(params)) return ThresholdState::LOCKED_IN;
+        if (GetPeriodStatistics(&period_end, params).count >= Threshold(params))
+            return ThresholdState::LOCKED_IN;
         return period_end.MedianTimePast() >= EndTime(params) ? ThresholdState::FAILED : state;
     case ThresholdState::LOCKED_IN:
         return period_end.nHeight + 1 >= MinActivationHeight(params) ? ThresholdState::ACTIVE : state;
     case ThresholdState::ACTIVE:
-    case ThresholdState::FAILED:
-        break;
+    case ThresholdState::FAILED: break;
     }
     return state;
 }
@@ -108,23 +115,23 @@ int32_t AbstractThresholdConditionChecker::GetStateSinceHeightFor(const CBlockIn
                                                                   ThresholdCache& cache) const
 {
     const int64_t start{BeginTime(params)};
-    if (start == Consensus::Bip9Deployment::ALWAYS_ACTIVE || start == Consensus::Bip9Deployment::NEVER_ACTIVE) return 0;
+    if (start == Consensus::Bip9Deployment::ALWAYS_ACTIVE || start == Consensus::Bip9Deployment::NEVER_ACTIVE)
+        return 0;
     const ThresholdState state{GetStateFor(parent, params, cache)};
     if (state == ThresholdState::DEFINED) return 0;
 
     const int32_t period{Period(params)};
     const CBlockIndex* block{EndOfPreviousPeriod(parent, period)};
     FATAL_CHECK(block != nullptr);
-    while (const CBlockIndex* earlier{block->GetAncestor(block->nHeight - period)}) {
+    while (const CBlockIndex * earlier{block->GetAncestor(block->nHeight - period)}) {
         if (GetStateFor(earlier, params, cache) != state) break;
         block = earlier;
     }
     return block->nHeight + 1;
 }
 
-VersionBitsStats AbstractThresholdConditionChecker::GetPeriodStatistics(const CBlockIndex* block,
-                                                                        const Consensus::ConsensusParams& params,
-                                                                        std::vector<bool>* signalling) const
+VersionBitsStats AbstractThresholdConditionChecker::GetPeriodStatistics(
+    const CBlockIndex* block, const Consensus::ConsensusParams& params, std::vector<bool>* signalling) const
 {
     VersionBitsStats stats{.period = Period(params), .threshold = Threshold(params)};
     if (!block) return stats;
@@ -140,14 +147,16 @@ VersionBitsStats AbstractThresholdConditionChecker::GetPeriodStatistics(const CB
     return stats;
 }
 
-ThresholdState VersionBitsCache::DeploymentState(const CBlockIndex* parent, const Consensus::ConsensusParams& params,
+ThresholdState VersionBitsCache::DeploymentState(const CBlockIndex* parent,
+                                                 const Consensus::ConsensusParams& params,
                                                  Consensus::DeploymentPosition position)
 {
     const std::lock_guard lock{m_mutex};
     return VersionBitsConditionChecker{position}.GetStateFor(parent, params, m_caches[position]);
 }
 
-int32_t VersionBitsCache::DeploymentStateSince(const CBlockIndex* parent, const Consensus::ConsensusParams& params,
+int32_t VersionBitsCache::DeploymentStateSince(const CBlockIndex* parent,
+                                               const Consensus::ConsensusParams& params,
                                                Consensus::DeploymentPosition position)
 {
     const std::lock_guard lock{m_mutex};
@@ -162,19 +171,22 @@ VersionBitsStats VersionBitsCache::DeploymentStatistics(const CBlockIndex* block
     return VersionBitsConditionChecker{position}.GetPeriodStatistics(block, params, signalling);
 }
 
-uint32_t VersionBitsCache::BitMask(const Consensus::ConsensusParams& params, Consensus::DeploymentPosition position)
+uint32_t VersionBitsCache::BitMask(const Consensus::ConsensusParams& params,
+                                   Consensus::DeploymentPosition position)
 {
     return MaskOfBit(params.deployments[position].bit);
 }
 
-int32_t VersionBitsCache::NextBlockVersion(const CBlockIndex* parent, const Consensus::ConsensusParams& params)
+int32_t VersionBitsCache::NextBlockVersion(const CBlockIndex* parent,
+                                           const Consensus::ConsensusParams& params)
 {
     const std::lock_guard lock{m_mutex};
     uint32_t version{VERSIONBITS_TOP_BITS};
     for (const auto position : {Consensus::DEPLOYMENT_TESTDUMMY, Consensus::DEPLOYMENT_TAPROOT}) {
         const ThresholdState state{
             VersionBitsConditionChecker{position}.GetStateFor(parent, params, m_caches[position])};
-        if (state == ThresholdState::STARTED || state == ThresholdState::LOCKED_IN) version |= BitMask(params, position);
+        if (state == ThresholdState::STARTED || state == ThresholdState::LOCKED_IN)
+            version |= BitMask(params, position);
     }
     return static_cast<int32_t>(version);
 }
@@ -185,7 +197,8 @@ void VersionBitsCache::Reset()
     for (ThresholdCache& cache : m_caches) cache.clear();
 }
 
-bool WarningBitsConditionChecker::Condition(const CBlockIndex* block, const Consensus::ConsensusParams& params) const
+bool WarningBitsConditionChecker::Condition(const CBlockIndex* block,
+                                            const Consensus::ConsensusParams& params) const
 {
     const uint32_t mask{MaskOfBit(m_bit)};
     return block->nHeight >= params.minBip9WarningHeight && Signals(block->nVersion, mask) &&

@@ -72,7 +72,8 @@ public:
                                    Consensus::DeploymentPosition position);
     int32_t DeploymentStateSince(const CBlockIndex* parent, const Consensus::ConsensusParams& params,
                                  Consensus::DeploymentPosition position);
-    static VersionBitsStats DeploymentStatistics(const CBlockIndex* block, const Consensus::ConsensusParams& params,
+    static VersionBitsStats DeploymentStatistics(const CBlockIndex* block,
+                                                 const Consensus::ConsensusParams& params,
                                                  Consensus::DeploymentPosition position,
                                                  std::vector<bool>* signalling = nullptr);
     static uint32_t BitMask(const Consensus::ConsensusParams& params, Consensus::DeploymentPosition position);

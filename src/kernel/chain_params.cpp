@@ -36,13 +36,14 @@ constexpr GenesisHeader SIGNET_GENESIS{
     1'781'049'494, 611'003, 0x1e0377ae,
     uint256{"000002bee6f71f00c8b4912cc4f57fa2aa1555cd2f11d6ccffdd819b8c956b1c"}};
 constexpr GenesisHeader REGTEST_GENESIS{
-    1'781'049'388, 0, 0x207fffff, uint256{"5566a0d20b385df762263e3412da32efe1a7afde72caafc6d48244ba30f10b3b"}};
+    1'781'049'388, 0, 0x207fffff,
+    uint256{"5566a0d20b385df762263e3412da32efe1a7afde72caafc6d48244ba30f10b3b"}};
 
 constexpr uint256 MAIN_POW_LIMIT{"00000000ffffffffffffffffffffffffffffffffffffffffffffffffffffffff"};
 
-constexpr std::string_view DEFAULT_SIGNET_CHALLENGE{
-    "512103ad5e0edad18cb1f0fc0d28a3d4f1f3e445640337489abb10404f2d1e086be430210359ef5021964fe22d6f8e05b2463c9540ce968"
-    "83fe3b278760f048f5189f2e6c452ae"};
+constexpr std::string_view DEFAULT_SIGNET_CHALLENGE{"512103ad5e0edad18cb1f0fc0d28a3d4f1f3e445640337489abb1040"
+                                                    "4f2d1e086be430210359ef5021964fe22d6f8e05b2463c9540ce968"
+                                                    "83fe3b278760f048f5189f2e6c452ae"};
 
 void SetGenesis(ChainParams& params, const GenesisHeader& header)
 {
@@ -97,8 +98,10 @@ MessageStartChars MessageStartOfChallenge(const std::vector<unsigned char>& chal
 void SetDefaultSignet(ChainParams& params)
 {
     params.consensus.signet_challenge = ParseHexBytes(DEFAULT_SIGNET_CHALLENGE);
-    params.consensus.nMinimumChainWork = uint256{"000000000000000000000000000000000000000000000000000002b517f3d1a1"};
-    params.consensus.defaultAssumeValid = uint256{"000000895a110f46e59eb82bbc5bfb67fa314656009c295509c21b4999f5180a"};
+    params.consensus.nMinimumChainWork =
+        uint256{"000000000000000000000000000000000000000000000000000002b517f3d1a1"};
+    params.consensus.defaultAssumeValid =
+        uint256{"000000895a110f46e59eb82bbc5bfb67fa314656009c295509c21b4999f5180a"};
     params.assumedBlockchainSize = 9;
     params.assumedChainStateSize = 1;
     params.chainTxData = {1'741'019'645, 16'540'736, 1.064918879911595};
@@ -109,23 +112,12 @@ void SetDefaultSignet(ChainParams& params)
 void SetBuriedHeight(ConsensusParams& consensus, Consensus::BuriedDeployment deployment, int32_t height)
 {
     switch (deployment) {
-    case Consensus::BuriedDeployment::BIP34:
-        consensus.bip34Height = height;
-        break;
-    case Consensus::BuriedDeployment::BIP65:
-        consensus.bip65Height = height;
-        break;
-    case Consensus::BuriedDeployment::BIP66:
-        consensus.bip66Height = height;
-        break;
-    case Consensus::BuriedDeployment::CSV:
-        consensus.csvHeight = height;
-        break;
-    case Consensus::BuriedDeployment::SEGWIT:
-        consensus.segwitHeight = height;
-        break;
-    case Consensus::BuriedDeployment::BIP16:
-        break; // cannot be moved
+    case Consensus::BuriedDeployment::BIP34: consensus.bip34Height = height; break;
+    case Consensus::BuriedDeployment::BIP65: consensus.bip65Height = height; break;
+    case Consensus::BuriedDeployment::BIP66: consensus.bip66Height = height; break;
+    case Consensus::BuriedDeployment::CSV: consensus.csvHeight = height; break;
+    case Consensus::BuriedDeployment::SEGWIT: consensus.segwitHeight = height; break;
+    case Consensus::BuriedDeployment::BIP16: break; // cannot be moved
     }
 }
 
@@ -135,8 +127,10 @@ void ApplyOptions(ChainParams& params, const RegtestOptions& options)
     consensus.enforceBip94 = options.enforceBip94;
     if (options.fastPrune) params.pruneAfterHeight = 100;
     consensus.nZEIP3SupplyCap = options.nZEIP3SupplyCap;
-    if (options.nZEIP3ActivationHeight >= 0) consensus.nZEIP3ActivationHeight = options.nZEIP3ActivationHeight;
-    for (const auto& [deployment, height] : options.buriedHeights) SetBuriedHeight(consensus, deployment, height);
+    if (options.nZEIP3ActivationHeight >= 0)
+        consensus.nZEIP3ActivationHeight = options.nZEIP3ActivationHeight;
+    for (const auto& [deployment, height] : options.buriedHeights)
+        SetBuriedHeight(consensus, deployment, height);
     for (const auto& [position, changed] : options.deploymentOverrides) {
         Bip9Deployment& deployment{consensus.deployments[position]};
         deployment.nStartTime = changed.nStartTime;
@@ -244,7 +238,8 @@ std::unique_ptr<const ChainParams> MakeTestNet5Params()
 
     ConsensusParams& consensus{params->consensus};
     consensus.subsidyHalvingInterval = 210'000;
-    consensus.defaultAssumeValid = uint256{"0000000075a6fb48774590b99c93bcd2d358559949c3e338fcaaf4b4c1a01d94"};
+    consensus.defaultAssumeValid =
+        uint256{"0000000075a6fb48774590b99c93bcd2d358559949c3e338fcaaf4b4c1a01d94"};
     consensus.scriptFlagExceptions = {{consensus.defaultAssumeValid, 0}};
     consensus.bip34Height = 200;
     consensus.bip65Height = 225;
@@ -376,7 +371,8 @@ const AssumeutxoEntry* ChainParams::SnapshotAtHeight(int32_t height) const
 
 const AssumeutxoEntry* ChainParams::SnapshotOfBlock(const uint256& block_hash) const
 {
-    const auto entry{std::find_if(assumeutxoEntries.begin(), assumeutxoEntries.end(),
-                                  [&](const AssumeutxoEntry& known) { return known.blockhash == block_hash; })};
+    const auto entry{
+        std::find_if(assumeutxoEntries.begin(), assumeutxoEntries.end(),
+                     [&](const AssumeutxoEntry& known) { return known.blockhash == block_hash; })};
     return entry == assumeutxoEntries.end() ? nullptr : &*entry;
 }

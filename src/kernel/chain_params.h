@@ -51,7 +51,7 @@ struct ChainParams {
     MessageStartChars messageStart{};
     uint16_t defaultPort{0};
     uint64_t pruneAfterHeight{0};
-    uint64_t assumedBlockchainSize{0};  // GB
+    uint64_t assumedBlockchainSize{0}; // GB
     uint64_t assumedChainStateSize{0}; // GB
     std::vector<std::string> dnsSeeds;
     std::array<std::vector<unsigned char>, BASE58_PREFIX_COUNT> base58PrefixTable;

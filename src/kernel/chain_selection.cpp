@@ -30,7 +30,8 @@ std::pair<Consensus::BuriedDeployment, int32_t> ParseActivationHeight(const std:
     const size_t at{value.find('@')};
     if (at == value.npos) Refuse("Invalid format (%s) for -testactivationheight=name@height.", value);
     int32_t height;
-    if (!ParseDecimalI32(value.substr(at + 1), &height) || height < 0 || height == Consensus::ConsensusParams::NEVER) {
+    if (!ParseDecimalI32(value.substr(at + 1), &height) || height < 0 ||
+        height == Consensus::ConsensusParams::NEVER) {
         Refuse("Invalid height value (%s) for -testactivationheight=name@height.", value);
     }
     const auto deployment{BuriedDeploymentFromName(value.substr(0, at))};
@@ -89,7 +90,8 @@ void ReadRegTestArgs(const ArgsManager& args, RegtestOptions& options)
         }
     }
     if (const auto height{args.OptionString("-zeip3activationheight")}) {
-        if (!ParseDecimalI32(*height, &options.nZEIP3ActivationHeight) || options.nZEIP3ActivationHeight < 0) {
+        if (!ParseDecimalI32(*height, &options.nZEIP3ActivationHeight) ||
+            options.nZEIP3ActivationHeight < 0) {
             Refuse("Invalid -zeip3activationheight=%s (height, >= 0)", *height);
         }
     }
@@ -106,10 +108,8 @@ void ReadRegTestArgs(const ArgsManager& args, RegtestOptions& options)
 std::unique_ptr<const ChainParams> MakeChainParams(const ArgsManager& args, ChainType chain)
 {
     switch (chain) {
-    case ChainType::MAIN:
-        return MakeMainNetParams();
-    case ChainType::TESTNET5:
-        return MakeTestNet5Params();
+    case ChainType::MAIN: return MakeMainNetParams();
+    case ChainType::TESTNET5: return MakeTestNet5Params();
     case ChainType::SIGNET: {
         SignetOptions options;
         ReadSignetOptions(args, options);

@@ -8,18 +8,12 @@ using Consensus::BuriedDeployment;
 std::string BuriedDeploymentName(BuriedDeployment deployment)
 {
     switch (deployment) {
-    case BuriedDeployment::BIP34:
-        return "bip34";
-    case BuriedDeployment::BIP16:
-        return "bip16";
-    case BuriedDeployment::BIP65:
-        return "bip65";
-    case BuriedDeployment::BIP66:
-        return "bip66";
-    case BuriedDeployment::CSV:
-        return "csv";
-    case BuriedDeployment::SEGWIT:
-        return "segwit";
+    case BuriedDeployment::BIP34: return "bip34";
+    case BuriedDeployment::BIP16: return "bip16";
+    case BuriedDeployment::BIP65: return "bip65";
+    case BuriedDeployment::BIP66: return "bip66";
+    case BuriedDeployment::CSV: return "csv";
+    case BuriedDeployment::SEGWIT: return "segwit";
     }
     FATAL_CHECK(!"a buried deployment");
     return {};

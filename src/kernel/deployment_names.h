@@ -15,10 +15,11 @@ struct VersionBitsDeploymentName {
 };
 
 // By deployment position.
-inline constexpr std::array<VersionBitsDeploymentName, Consensus::DEPLOYMENT_COUNT> VERSION_BITS_DEPLOYMENT_NAMES{{
-    {"testdummy", true},
-    {"taproot", true},
-}};
+inline constexpr std::array<VersionBitsDeploymentName, Consensus::DEPLOYMENT_COUNT>
+    VERSION_BITS_DEPLOYMENT_NAMES{{
+        {"testdummy", true},
+        {"taproot", true},
+    }};
 
 std::string BuriedDeploymentName(Consensus::BuriedDeployment deployment);
 // Knows the names that options use, among them "dersig" and "cltv".

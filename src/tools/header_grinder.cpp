@@ -14,8 +14,8 @@ namespace {
 
 constexpr uint32_t BATCH_TRIES{5'000};
 
-// Hashes one header under many nonces. The nonce lies in the second block of the hashed bytes, so the first one is
-// hashed once.
+// Hashes one header under many nonces. The nonce lies in the second block of the hashed bytes, so the first
+// one is hashed once.
 class NonceHasher
 {
 public:

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-// Tries the nonces firstNonce, firstNonce + stride and so on, until one meets the target of the header's bits or
-// another worker has found one. Only the worker that sets `nonceFound` writes `winningNonce`.
+// Tries the nonces firstNonce, firstNonce + stride and so on, until one meets the target of the header's bits
+// or another worker has found one. Only the worker that sets `nonceFound` writes `winningNonce`.
 void GrindWorker(CPureHeader header, uint32_t firstNonce, uint32_t stride, std::atomic<bool>& nonceFound,
                  uint32_t& winningNonce);
 

@@ -17,7 +17,8 @@ public:
     // Called once, before any other use. Returns the number of slots, at least 2.
     uint32_t Setup(uint32_t requested_elements);
 
-    // With `erase`, an entry that is found may be overwritten by a later insert; until then it is still found.
+    // With `erase`, an entry that is found may be overwritten by a later insert; until then it is still
+    // found.
     bool Lookup(const uint256& element, bool erase) const;
     void Insert(const uint256& element);
 
