@@ -74,7 +74,7 @@ void AccumulateTxStats(CoinStatsRecord& stats, const TxOutputs& outputs)
     }
 }
 
-CoinStatsRecord MakeRecord(const CCoinsView& view, node::BlockManager& blockman)
+CoinStatsRecord MakeRecord(const CCoinsView& view, const node::BlockManager& blockman)
 {
     const UniqueLock lock{cs_main};
     const CBlockIndex* pindex = blockman.LookupBlockIndex(view.GetBestBlock());
@@ -109,7 +109,7 @@ void MuHashRemoveCoin(MultisetHash3072& muhash, const COutPoint& outpoint, const
 }
 
 std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsView& view,
-                                                node::BlockManager& blockman,
+                                                const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption)
 {
     CoinStatsRecord stats = MakeRecord(view, blockman);

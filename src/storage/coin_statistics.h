@@ -52,7 +52,7 @@ struct CoinStatsRecord {
 // Walks the view's cursor; none when a record cannot be read. The interruption callback may throw to end the
 // walk. Called without cs_main, on a view that has been flushed.
 std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsView& view,
-                                                node::BlockManager& blockman,
+                                                const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption = {});
 
 // A size of the coin that no database format changes.

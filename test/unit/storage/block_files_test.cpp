@@ -1,0 +1,153 @@
+#include "primitives/auxpow.h"
+#include "serialize/streams.h"
+#include "system/files.h"
+#include "test/unit/storage/block_storage_fixture.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace
+{
+
+using BlockFilesTest = BlockStorageTest;
+
+void FlipByte(const std::filesystem::path& path, uint64_t offset)
+{
+    std::fstream file{path, std::ios::in | std::ios::out | std::ios::binary};
+    file.seekg(offset);
+    const char byte = file.get();
+    file.seekp(offset);
+    file.put(byte ^ 1);
+}
+
+TEST_F(BlockFilesTest, BlocksReadBackFromUnderTheirKey)
+{
+    const CBlock& genesis = params->genesis;
+    const CBlockIndex* entry = Store(genesis);
+    EXPECT_EQ(entry->DataFilePos(), (FlatFilePos{0, 8}));
+
+    const std::string key = ReadWholeFile(BlockFile("xor.dat")).second;
+    const std::string stored = ReadWholeFile(BlockFile("blk00000.dat")).second;
+    ASSERT_EQ(key.size(), 8);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(uint8_t(stored[i] ^ key[i]), params->messageStart[i]);
+
+    CBlock read;
+    ASSERT_TRUE(manager->ReadBlock(read, *entry));
+    EXPECT_EQ(read.GetHash(), genesis.GetHash());
+    EXPECT_EQ(read.vtx[0]->GetHash(), genesis.vtx[0]->GetHash());
+
+    std::vector<unsigned char> raw, expected;
+    ASSERT_TRUE(manager->ReadRawBlock(raw, entry->DataFilePos()));
+    ByteVectorWriter{expected, 0} << WithParams(WITH_WITNESS, genesis);
+    EXPECT_EQ(raw, expected);
+
+    EXPECT_FALSE(manager->ReadRawBlock(raw, {0, 7}));
+    EXPECT_FALSE(manager->ReadRawBlock(raw, {0, 9})); // no message start there
+    EXPECT_FALSE(manager->ReadBlock(read, FlatFilePos{1, 8}));
+    FlipByte(BlockFile("blk00000.dat"), 8 + 76); // the nonce: the work is gone
+    EXPECT_FALSE(manager->ReadBlock(read, *entry));
+}
+
+TEST_F(BlockFilesTest, AStoredKeyStays)
+{
+    node::BlockManagerOptions options = Options();
+    options.blocks_xor = false;
+    try {
+        Open(options);
+        FAIL() << "opened";
+    } catch (const std::runtime_error& error) {
+        EXPECT_THAT(error.what(),
+                    HasSubstr("The blocksdir XOR-key can not be disabled when a random key was"));
+    }
+
+    // Files that were written without a key stay readable.
+    std::filesystem::remove_all(directory.Path() / "blocks");
+    std::filesystem::create_directory(directory.Path() / "blocks");
+    std::ofstream{BlockFile("blk00000.dat")};
+    Open();
+    EXPECT_EQ(ReadWholeFile(BlockFile("xor.dat")).second, std::string(8, '\0'));
+}
+
+TEST_F(BlockFilesTest, UndoDataIsCheckedWhenItIsRead)
+{
+    const CBlockIndex* genesis = Store(params->genesis);
+    CBlockIndex* entry = Store(MakeBlock(genesis->GetBlockHash(), 1));
+    CBlockUndo undo;
+    undo.transactions.resize(1);
+    undo.transactions[0].spent_coins.emplace_back(CTxOut{5, CScript{} << OP_1}, 7, true);
+    BlockValidationState state;
+    ASSERT_TRUE(manager->WriteBlockUndo(undo, state, *entry));
+    const FlatFilePos position = entry->UndoFilePos();
+    EXPECT_EQ(position, (FlatFilePos{0, 8}));
+    ASSERT_TRUE(manager->WriteBlockUndo({}, state, *entry)); // once is enough
+
+    CBlockUndo read;
+    ASSERT_TRUE(manager->ReadBlockUndo(read, *entry));
+    const UnspentCoin& coin = read.transactions.at(0).spent_coins.at(0);
+    EXPECT_EQ(coin.out, undo.transactions[0].spent_coins[0].out);
+    EXPECT_EQ(coin.nHeight, 7);
+    EXPECT_TRUE(coin.IsFromCoinbase());
+
+    FlipByte(BlockFile("rev00000.dat"), position.nPos + 1);
+    EXPECT_FALSE(manager->ReadBlockUndo(read, *entry));
+}
+
+TEST_F(BlockFilesTest, AFullDiskIsFatalAndNothingCountsAsStored)
+{
+    CBlockIndex* genesis = Store(params->genesis);
+    CBlockIndex* entry = Store(MakeBlock(genesis->GetBlockHash(), 1));
+    std::filesystem::remove(BlockFile("rev00000.dat"));
+    std::filesystem::create_symlink("/dev/full", BlockFile("rev00000.dat"));
+    BlockValidationState state;
+    EXPECT_FALSE(manager->WriteBlockUndo({}, state, *entry));
+    EXPECT_TRUE(state.IsError());
+    EXPECT_TRUE(entry->UndoFilePos().IsNull());
+
+    std::filesystem::remove(BlockFile("blk00000.dat"));
+    std::filesystem::create_symlink("/dev/full", BlockFile("blk00000.dat"));
+    EXPECT_TRUE(manager->WriteBlock(params->genesis, 0).IsNull());
+    EXPECT_THAT(fatal_errors, ElementsAre("Failed to write undo data.", "Failed to write block."));
+}
+
+TEST_F(BlockFilesTest, AHeaderIsWholeOrNotThere)
+{
+    CBlock block = MakeBlock(params->genesis.GetHash(), 1);
+    block.nVersion = 4 | CPureHeader::VERSION_AUXPOW | params->consensus.auxpowChainId << 16;
+    CPureHeader& parent = CAuxPow::AttachTestAuxPow(block);
+    while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus))
+        ++parent.nNonce;
+    const CBlockIndex* merged = Store(block);
+    const CBlockIndex* plain = Store(params->genesis);
+
+    const std::optional<CBlockHeader> header = manager->BuildHeader(*merged);
+    ASSERT_TRUE(header);
+    EXPECT_EQ(header->auxpow->parentBlock.GetHash(), parent.GetHash());
+
+    std::filesystem::resize_file(BlockFile("blk00000.dat"), 8 + 80 + 60); // inside the proof
+    EXPECT_FALSE(manager->BuildHeader(*merged));
+    EXPECT_EQ(manager->BuildHeader(*plain)->GetHash(), params->genesis.GetHash());
+}
+
+TEST_F(BlockFilesTest, FullFilesAreLeftAndCutToTheirContents)
+{
+    node::BlockManagerOptions options = Options();
+    options.fast_prune = true;
+    Open(options);
+    const uint32_t record = 8 + ComputeSerializedSize(params->genesis, WITH_WITNESS);
+    const uint32_t fitting = (65'536 - 1) / record;
+    for (uint32_t i = 0; i < fitting; ++i) {
+        ASSERT_EQ(manager->WriteBlock(params->genesis, 0), (FlatFilePos{0, i * record + 8}));
+    }
+    EXPECT_EQ(manager->WriteBlock(params->genesis, 0), (FlatFilePos{1, 8}));
+    EXPECT_EQ(std::filesystem::file_size(BlockFile("blk00000.dat")), fitting * record);
+    EXPECT_EQ(std::filesystem::file_size(BlockFile("blk00001.dat")), 16'384);
+    EXPECT_EQ(manager->GetBlockFileInfo(0).nBlockCount, fitting);
+    EXPECT_THROW(manager->GetBlockFileInfo(2), std::out_of_range);
+}
+
+} // namespace
