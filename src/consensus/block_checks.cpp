@@ -17,8 +17,7 @@
 #include <span>
 #include <vector>
 
-namespace
-{
+namespace {
 
 constexpr std::array<unsigned char, 6> WITNESS_COMMITMENT_PREFIX{0x6a, 0x24, 0xaa, 0x21, 0xa9, 0xed};
 constexpr size_t WITNESS_COMMITMENT_BYTES = WITNESS_COMMITMENT_PREFIX.size() + 32;
@@ -36,8 +35,7 @@ bool Mutated(BlockValidationState& state, const char* reason, const std::string&
 
 bool CheckSize(const CBlock& block, BlockValidationState& state)
 {
-    if (block.vtx.empty())
-        return ConsensusFailure(state, "bad-blk-length", "empty block");
+    if (block.vtx.empty()) return ConsensusFailure(state, "bad-blk-length", "empty block");
     if (block.vtx.size() * WITNESS_SCALE_FACTOR > MAX_BLOCK_WEIGHT ||
         ComputeSerializedSize(block, WITHOUT_WITNESS) * WITNESS_SCALE_FACTOR > MAX_BLOCK_WEIGHT) {
         return ConsensusFailure(state, "bad-blk-length", "raw size limits failed");
@@ -56,16 +54,14 @@ bool CheckTransactions(const CBlock& block, BlockValidationState& state)
     }
     for (const TransactionRef& tx : block.vtx) {
         TxValidationState tx_state;
-        if (CheckTransactionSanity(*tx, tx_state))
-            continue;
+        if (CheckTransactionSanity(*tx, tx_state)) continue;
         FATAL_CHECK(tx_state.GetResult() == TxValidationResult::TX_CONSENSUS);
         return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, tx_state.GetRejectReason(),
                              tinyformat::formatString("Transaction check failed (tx hash %s) %s",
                                                       tx->GetHash().ToString(), tx_state.GetDebugMessage()));
     }
     unsigned int sigops = 0;
-    for (const TransactionRef& tx : block.vtx)
-        sigops += CountLegacySigOps(*tx);
+    for (const TransactionRef& tx : block.vtx) sigops += CountLegacySigOps(*tx);
     if (sigops * WITNESS_SCALE_FACTOR > MAX_BLOCK_SIGOPS_COST) {
         return ConsensusFailure(state, "bad-blk-sigops", "out-of-bounds SigOpCount");
     }
@@ -99,41 +95,33 @@ bool CheckWitnessCommitment(const CBlock& block, size_t output, BlockValidationS
 bool CheckBlock(const CBlock& block, BlockValidationState& state, const Consensus::ConsensusParams& params,
                 bool check_pow, bool check_merkle_root)
 {
-    if (block.m_block_valid)
-        return true;
-    if (!CheckBlockHeader(block, state, params, check_pow))
-        return false;
+    if (block.m_block_valid) return true;
+    if (!CheckBlockHeader(block, state, params, check_pow)) return false;
     if (params.signetBlocks && check_pow && !CheckSignetBlockSolution(block, params)) {
         return ConsensusFailure(state, "bad-signet-blksig", "signet block signature validation failure");
     }
-    if (check_merkle_root && !CheckBlockMerkleRoot(block, state))
-        return false;
-    if (!CheckSize(block, state) || !CheckTransactions(block, state))
-        return false;
-    if (check_pow && check_merkle_root)
-        block.m_block_valid = true;
+    if (check_merkle_root && !CheckBlockMerkleRoot(block, state)) return false;
+    if (!CheckSize(block, state) || !CheckTransactions(block, state)) return false;
+    if (check_pow && check_merkle_root) block.m_block_valid = true;
     return true;
 }
 
 bool CheckBlockMerkleRoot(const CBlock& block, BlockValidationState& state)
 {
-    if (block.m_merkle_root_valid)
-        return true;
+    if (block.m_merkle_root_valid) return true;
     bool mutated = false;
     if (ComputeBlockMerkleRoot(block, &mutated) != block.hashMerkleRoot) {
         return Mutated(state, "bad-txnmrklroot", "hashMerkleRoot mismatch");
     }
     // Repeating the end of a list of transactions leaves its merkle root as it is.
-    if (mutated)
-        return Mutated(state, "bad-txns-duplicate", "duplicate transaction");
+    if (mutated) return Mutated(state, "bad-txns-duplicate", "duplicate transaction");
     block.m_merkle_root_valid = true;
     return true;
 }
 
 std::optional<size_t> FindWitnessCommitment(const CBlock& block)
 {
-    if (block.vtx.empty())
-        return std::nullopt;
+    if (block.vtx.empty()) return std::nullopt;
     const std::vector<CTxOut>& outputs = block.vtx[0]->vout;
     for (size_t i = outputs.size(); i-- > 0;) {
         const CScript& script = outputs[i].scriptPubKey;
@@ -148,8 +136,7 @@ std::optional<size_t> FindWitnessCommitment(const CBlock& block)
 bool CheckWitnessMalleation(const CBlock& block, bool expect_witness_commitment, BlockValidationState& state)
 {
     if (expect_witness_commitment) {
-        if (block.m_witness_commitment_valid || block.vtx.empty())
-            return true;
+        if (block.m_witness_commitment_valid || block.vtx.empty()) return true;
         if (const std::optional<size_t> output = FindWitnessCommitment(block)) {
             return CheckWitnessCommitment(block, *output, state);
         }

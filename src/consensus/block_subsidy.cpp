@@ -5,8 +5,7 @@
 #include <algorithm>
 #include <array>
 
-namespace
-{
+namespace {
 
 constexpr CAmount INITIAL_SUBSIDY = 50 * COIN;
 constexpr CAmount FLOOR_SUBSIDY = COIN / 10;
@@ -39,8 +38,7 @@ bool IsAmong(const auto& blocks, const CBlockIndex& entry)
 
 bool MayPayBounty(int32_t height, CAmount scheduled, const Consensus::ConsensusParams& params)
 {
-    if (params.allowMinDifficultyBlocks)
-        return height >= FIRST_TEST_BOUNTY_HEIGHT;
+    if (params.allowMinDifficultyBlocks) return height >= FIRST_TEST_BOUNTY_HEIGHT;
     return height >= FIRST_BOUNTY_HEIGHT &&
            (scheduled != FLOOR_SUBSIDY || height <= params.subsidyHalvingInterval);
 }

@@ -8,8 +8,7 @@
 
 #include <algorithm>
 
-namespace
-{
+namespace {
 
 bool CheckAuxiliaryProof(const CBlockHeader& header, const Consensus::ConsensusParams& params)
 {
@@ -39,8 +38,7 @@ bool CheckAuxiliaryProof(const CBlockHeader& header, const Consensus::ConsensusP
 
 bool CheckProofOfWork(const CBlockHeader& header, const Consensus::ConsensusParams& params)
 {
-    if (header.IsAuxpow())
-        return CheckAuxiliaryProof(header, params);
+    if (header.IsAuxpow()) return CheckAuxiliaryProof(header, params);
     if (header.auxpow) {
         LOG_ERROR("%s : auxpow on block with non-auxpow version", __func__);
         return false;
@@ -71,7 +69,6 @@ bool HeadersHaveValidPoW(std::span<const CBlockHeader> headers, const Consensus:
 arith_uint256 SumHeadersWork(std::span<const CBlockHeader> headers)
 {
     arith_uint256 total;
-    for (const CBlockHeader& header : headers)
-        total += GetBlockWork(header.nBits);
+    for (const CBlockHeader& header : headers) total += GetBlockWork(header.nBits);
     return total;
 }

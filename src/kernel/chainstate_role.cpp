@@ -3,12 +3,9 @@
 std::ostream& operator<<(std::ostream& out, ChainstateRole role)
 {
     switch (role) {
-    case ChainstateRole::NORMAL:
-        return out << "normal";
-    case ChainstateRole::BACKGROUND:
-        return out << "background";
-    case ChainstateRole::ASSUMEDVALID:
-        return out << "assumedvalid";
+    case ChainstateRole::NORMAL: return out << "normal";
+    case ChainstateRole::BACKGROUND: return out << "background";
+    case ChainstateRole::ASSUMEDVALID: return out << "assumedvalid";
     }
     return out << "unknown";
 }

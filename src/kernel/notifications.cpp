@@ -5,8 +5,7 @@
 
 SyncState SyncStateFor(bool in_initial_download, bool block_files_indexed)
 {
-    if (!in_initial_download)
-        return SyncState::POST_INITIAL;
+    if (!in_initial_download) return SyncState::POST_INITIAL;
     return block_files_indexed ? SyncState::INITIAL_DOWNLOAD : SyncState::REINDEXING;
 }
 

@@ -23,8 +23,7 @@ enum class KernelWarningId {
     LARGE_WORK_INVALID_CHAIN = 1,
 };
 
-namespace kernel
-{
+namespace kernel {
 
 // What validation and block storage tell the application that runs them; an application overrides what it
 // needs.

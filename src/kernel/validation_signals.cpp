@@ -29,8 +29,7 @@ public:
     {
         const UniqueLock lock{m_mutex};
         const auto [known, inserted] = m_by_address.emplace(listener.get(), m_entries.end());
-        if (inserted)
-            known->second = m_entries.emplace(m_entries.end());
+        if (inserted) known->second = m_entries.emplace(m_entries.end());
         known->second->listener = std::move(listener);
     }
 
@@ -38,8 +37,7 @@ public:
     {
         const UniqueLock lock{m_mutex};
         const auto known = m_by_address.find(listener);
-        if (known == m_by_address.end())
-            return;
+        if (known == m_by_address.end()) return;
         Release(known->second);
         m_by_address.erase(known);
     }
@@ -47,8 +45,7 @@ public:
     void Clear()
     {
         const UniqueLock lock{m_mutex};
-        for (const auto& [address, entry] : m_by_address)
-            Release(entry);
+        for (const auto& [address, entry] : m_by_address) Release(entry);
         m_by_address.clear();
     }
 
@@ -92,8 +89,7 @@ private:
 
     void Release(Entries::iterator entry)
     {
-        if (--entry->count == 0)
-            m_entries.erase(entry);
+        if (--entry->count == 0) m_entries.erase(entry);
     }
 
     Mutex m_mutex;
@@ -130,10 +126,7 @@ void ValidationSignals::UnregisterSharedValidationInterface(
     m_impl->Unregister(listener.get());
 }
 
-void ValidationSignals::UnregisterAllValidationInterfaces()
-{
-    m_impl->Clear();
-}
+void ValidationSignals::UnregisterAllValidationInterfaces() { m_impl->Clear(); }
 
 void ValidationSignals::EnqueueCallback(std::function<void()> function)
 {
@@ -147,15 +140,9 @@ void ValidationSignals::SyncWithValidationInterfaceQueue()
     reached.get_future().wait();
 }
 
-size_t ValidationSignals::QueuedCallbackCount() const
-{
-    return m_impl->TaskRunner().QueuedCount();
-}
+size_t ValidationSignals::QueuedCallbackCount() const { return m_impl->TaskRunner().QueuedCount(); }
 
-void ValidationSignals::FlushBackgroundCallbacks()
-{
-    m_impl->TaskRunner().Drain();
-}
+void ValidationSignals::FlushBackgroundCallbacks() { m_impl->TaskRunner().Drain(); }
 
 void ValidationSignals::UpdatedBlockTip(const CBlockIndex* new_tip, const CBlockIndex* fork,
                                         bool in_initial_download)

@@ -19,11 +19,9 @@
 #include <stdexcept>
 #include <type_traits>
 
-namespace node
-{
+namespace node {
 
-namespace
-{
+namespace {
 
 constexpr uint32_t MAX_BLOCK_FILE_BYTES = 128 << 20;
 constexpr uint32_t FAST_PRUNE_BLOCK_FILE_BYTES = 64 << 10;
@@ -83,8 +81,7 @@ std::vector<unsigned char> ReadContents(AutoFile& file, const FlatFilePos& posit
     uint32_t size;
     file.seek(int64_t{position.nPos} - int64_t{sizeof(size)}, SEEK_SET);
     file >> size;
-    if (size > MAX_SERIALIZED_SIZE)
-        throw std::ios_base::failure("Record too large");
+    if (size > MAX_SERIALIZED_SIZE) throw std::ios_base::failure("Record too large");
     std::vector<unsigned char> contents(size);
     file.read(contents);
     return contents;
@@ -96,10 +93,7 @@ void ReadStored(AutoFile& file, const FlatFilePos& position, CBlock& block)
     SpanReader{std::span{contents}} >> WithParams(WITH_WITNESS, block);
 }
 
-void ReadStored(AutoFile& file, const FlatFilePos&, CBlockHeader& header)
-{
-    file >> header;
-}
+void ReadStored(AutoFile& file, const FlatFilePos&, CBlockHeader& header) { file >> header; }
 
 FlatFilePos WithMainLock(const auto& read_position)
 {
@@ -125,8 +119,7 @@ std::vector<unsigned char> BlockManager::LoadXorKey(const BlockManagerOptions& o
     if (std::filesystem::exists(path)) {
         AutoFile{OpenFileAtPath(path, "rb")}.read(key);
     } else {
-        if (options.blocks_xor && IsFirstRun(options.blocks_dir))
-            FastRandomGenerator{}.FillBytes(key);
+        if (options.blocks_xor && IsFirstRun(options.blocks_dir)) FastRandomGenerator{}.FillBytes(key);
         StoreXorKey(path, key);
     }
     const bool is_random = std::ranges::any_of(key, [](unsigned char byte) { return byte != 0; });
@@ -162,8 +155,7 @@ FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
         return {};
     }
     AutoFile file{OpenBlockFile(position, /*read_only=*/false)};
-    if (file.IsNull())
-        LOG_ERROR("OpenBlockFile failed");
+    if (file.IsNull()) LOG_ERROR("OpenBlockFile failed");
     if (file.IsNull() || !WriteAndClose(file, MakeRecord(m_options.chain_params.messageStart, size,
                                                          WithParams(WITH_WITNESS, block)))) {
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Failed to write block.")));
@@ -175,8 +167,7 @@ FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
 
 bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& state, CBlockIndex& entry)
 {
-    if (!entry.UndoFilePos().IsNull())
-        return true;
+    if (!entry.UndoFilePos().IsNull()) return true;
 
     std::vector<unsigned char> record =
         MakeRecord(m_options.chain_params.messageStart, GetSerializedSize(undo), undo);
@@ -189,8 +180,7 @@ bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& 
         return false;
     }
     AutoFile file{OpenUndoFile(position, /*read_only=*/false)};
-    if (file.IsNull())
-        LOG_ERROR("OpenUndoFile failed");
+    if (file.IsNull()) LOG_ERROR("OpenUndoFile failed");
     if (file.IsNull() || !WriteAndClose(file, record)) {
         return ReportFatalError(m_options.notifications, state,
                                 TranslatedLiteralToBilingual(Tr("Failed to write undo data.")));
@@ -210,8 +200,7 @@ void BlockManager::FinishUndoFile(const CBlockIndex& entry)
     std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(entry.nHeight));
     FATAL_CHECK(cursor);
     if (entry.nFile < cursor->file_num) {
-        if (uint32_t(entry.nHeight) != m_blockfile_info[entry.nFile].nMaxHeight)
-            return;
+        if (uint32_t(entry.nHeight) != m_blockfile_info[entry.nFile].nMaxHeight) return;
         if (!FlushUndoFile(entry.nFile, /*finalize=*/true)) {
             LOG_AT_LEVEL(LogCategory::BLOCKSTORAGE, LogLevel::Warning, "Failed to flush undo file %05i\n",
                          entry.nFile);
@@ -257,8 +246,7 @@ template <typename BlockOrHeader>
 bool BlockManager::ReadBlockOrHeader(BlockOrHeader& result, const CBlockIndex& entry) const
 {
     const FlatFilePos position = WithMainLock([&] { return entry.DataFilePos(); });
-    if (!ReadBlockOrHeader(result, position))
-        return false;
+    if (!ReadBlockOrHeader(result, position)) return false;
     if (result.GetHash() != entry.GetBlockHash()) {
         LOG_ERROR("%s: GetHash() doesn't match index for %s at %s\n", __func__, entry.ToString(),
                   position.ToString());
@@ -287,8 +275,7 @@ std::optional<CBlockHeader> BlockManager::BuildHeader(const CBlockIndex& entry) 
     const CPureHeader pure = entry.GetPureHeader();
     CBlockHeader header;
     if (pure.IsAuxpow()) {
-        if (!LoadBlockHeader(header, entry))
-            return std::nullopt;
+        if (!LoadBlockHeader(header, entry)) return std::nullopt;
     } else {
         static_cast<CPureHeader&>(header) = pure;
     }
@@ -366,23 +353,20 @@ int BlockManager::HighestFileInUse() const
 {
     int highest = 0;
     for (const auto& cursor : m_blockfile_cursors) {
-        if (cursor)
-            highest = std::max(highest, cursor->file_num);
+        if (cursor) highest = std::max(highest, cursor->file_num);
     }
     return highest;
 }
 
 CBlockFileInfo& BlockManager::FileInfo(int file)
 {
-    if (m_blockfile_info.size() <= size_t(file))
-        m_blockfile_info.resize(file + 1);
+    if (m_blockfile_info.size() <= size_t(file)) m_blockfile_info.resize(file + 1);
     return m_blockfile_info[file];
 }
 
 uint32_t BlockManager::MaxBlockFileSize(uint32_t add_size) const
 {
-    if (!m_options.fast_prune)
-        return MAX_BLOCK_FILE_BYTES;
+    if (!m_options.fast_prune) return MAX_BLOCK_FILE_BYTES;
     return std::max(FAST_PRUNE_BLOCK_FILE_BYTES, add_size + 1);
 }
 
@@ -406,8 +390,7 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
     while (FileInfo(cursor->file_num).nBlockBytes + add_size >= max_size) {
         cursor = BlockfileCursor{HighestFileInUse() + 1};
     }
-    if (cursor->file_num != last_file)
-        LeaveBlockFile(last_file, cursor->file_num, height, finalize_undo);
+    if (cursor->file_num != last_file) LeaveBlockFile(last_file, cursor->file_num, height, finalize_undo);
 
     CBlockFileInfo& info = FileInfo(cursor->file_num);
     const FlatFilePos position{cursor->file_num, info.nBlockBytes};
@@ -420,8 +403,7 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Disk space is too low!")));
         return {};
     }
-    if (allocated != 0 && IsPruneMode())
-        m_check_for_pruning = true;
+    if (allocated != 0 && IsPruneMode()) m_check_for_pruning = true;
     m_dirty_fileinfo.insert(position.nFile);
     return position;
 }
@@ -430,8 +412,7 @@ void BlockManager::LeaveBlockFile(int last_file, int next_file, int height, bool
 {
     LOG_DEBUG(LogCategory::BLOCKSTORAGE, "Leaving block file %i: %s (onto %i) (height %i)\n", last_file,
               m_blockfile_info[last_file].ToString(), next_file, height);
-    if (FlushBlockFile(last_file, /*finalize=*/true, finalize_undo))
-        return;
+    if (FlushBlockFile(last_file, /*finalize=*/true, finalize_undo)) return;
     LOG_AT_LEVEL(
         LogCategory::BLOCKSTORAGE, LogLevel::Warning,
         "Failed to flush previous block file %05i (finalize=1, finalize_undo=%i) before opening new block "
@@ -454,8 +435,7 @@ bool BlockManager::FindUndoPos(BlockValidationState& state, int file, FlatFilePo
         return ReportFatalError(m_options.notifications, state,
                                 TranslatedLiteralToBilingual(Tr("Disk space is too low!")));
     }
-    if (allocated != 0 && IsPruneMode())
-        m_check_for_pruning = true;
+    if (allocated != 0 && IsPruneMode()) m_check_for_pruning = true;
     return true;
 }
 
@@ -463,8 +443,7 @@ void BlockManager::UpdateBlockFileInfo(const CBlock& block, int height, const Fl
 {
     const UniqueLock lock{cs_LastBlockFile};
     std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(height));
-    if (!cursor || cursor->file_num < position.nFile)
-        cursor = BlockfileCursor{position.nFile};
+    if (!cursor || cursor->file_num < position.nFile) cursor = BlockfileCursor{position.nFile};
 
     CBlockFileInfo& info = FileInfo(position.nFile);
     info.AddBlock(height, block.GetBlockTime());
@@ -483,8 +462,7 @@ uint64_t BlockManager::TotalBlockFileBytes() const
 {
     const UniqueLock lock{cs_LastBlockFile};
     uint64_t total = 0;
-    for (const CBlockFileInfo& info : m_blockfile_info)
-        total += uint64_t{info.nBlockBytes} + info.nUndoBytes;
+    for (const CBlockFileInfo& info : m_blockfile_info) total += uint64_t{info.nBlockBytes} + info.nUndoBytes;
     return total;
 }
 
@@ -493,8 +471,7 @@ uint64_t BlockManager::TotalBlockFileBytes() const
 bool BlockManager::FlushBlockFile(int file, bool finalize, bool finalize_undo)
 {
     const UniqueLock lock{cs_LastBlockFile};
-    if (m_blockfile_info.empty())
-        return true;
+    if (m_blockfile_info.empty()) return true;
     FATAL_CHECK(int(m_blockfile_info.size()) > file);
 
     bool success = m_block_files.Flush({file, m_blockfile_info[file].nBlockBytes}, finalize);
@@ -503,15 +480,13 @@ bool BlockManager::FlushBlockFile(int file, bool finalize, bool finalize_undo)
             Tr("Flushing block file to disk failed. This is likely the result of an I/O error.")));
     }
     // The undo data of a file that blocks have left may still be coming.
-    if (!finalize || finalize_undo)
-        success = FlushUndoFile(file, finalize_undo) && success;
+    if (!finalize || finalize_undo) success = FlushUndoFile(file, finalize_undo) && success;
     return success;
 }
 
 bool BlockManager::FlushUndoFile(int file, bool finalize)
 {
-    if (m_undo_files.Flush({file, m_blockfile_info[file].nUndoBytes}, finalize))
-        return true;
+    if (m_undo_files.Flush({file, m_blockfile_info[file].nUndoBytes}, finalize)) return true;
     m_options.notifications.flushFailed(TranslatedLiteralToBilingual(
         Tr("Flushing undo file to disk failed. This is likely the result of an I/O error.")));
     return false;

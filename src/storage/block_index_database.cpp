@@ -9,8 +9,7 @@
 #include <cstdint>
 #include <memory>
 
-namespace
-{
+namespace {
 
 constexpr unsigned char BLOCK_INDEX_KEY = 'b';
 constexpr unsigned char BLOCK_FILE_KEY = 'f';
@@ -39,8 +38,7 @@ struct DiskBlockIndex {
           data_position{entry.nBlockFilePos}, undo_position{entry.nUndoFilePos}
     {
         header.nVersion = entry.nVersion;
-        if (entry.pprev)
-            header.hashPrevBlock = entry.pprev->GetBlockHash();
+        if (entry.pprev) header.hashPrevBlock = entry.pprev->GetBlockHash();
         header.hashMerkleRoot = entry.hashMerkleRoot;
         header.nTime = entry.nTime;
         header.nBits = entry.nBits;
@@ -52,12 +50,9 @@ struct DiskBlockIndex {
         int32_t version = FORMAT_VERSION; // nobody looks at it
         fields(FieldAs<VarIntFormatter>(version), FieldAs<VarIntFormatter>(self.height),
                FieldAs<VarIntFormatter>(self.status), FieldAs<VarIntFormatter>(self.tx_count));
-        if (self.status & BLOCK_HAVE_MASK)
-            fields(FieldAs<VarIntFormatter>(self.file));
-        if (self.status & BLOCK_HAVE_DATA)
-            fields(FieldAs<VarIntFormatter>(self.data_position));
-        if (self.status & BLOCK_HAVE_UNDO)
-            fields(FieldAs<VarIntFormatter>(self.undo_position));
+        if (self.status & BLOCK_HAVE_MASK) fields(FieldAs<VarIntFormatter>(self.file));
+        if (self.status & BLOCK_HAVE_DATA) fields(FieldAs<VarIntFormatter>(self.data_position));
+        if (self.status & BLOCK_HAVE_UNDO) fields(FieldAs<VarIntFormatter>(self.undo_position));
         fields(self.header);
     }
 
@@ -83,8 +78,7 @@ bool CBlockIndexDB::WriteBatchSync(std::span<const std::pair<int, const CBlockFi
                                    int last_file, std::span<const CBlockIndex* const> entries)
 {
     CDBWriteBatch batch{*this};
-    for (const auto& [file, info] : file_infos)
-        batch.Write(std::pair{BLOCK_FILE_KEY, int32_t{file}}, *info);
+    for (const auto& [file, info] : file_infos) batch.Write(std::pair{BLOCK_FILE_KEY, int32_t{file}}, *info);
     batch.Write(LAST_FILE_KEY, int32_t{last_file});
     for (const CBlockIndex* entry : entries) {
         batch.Write(std::pair{BLOCK_INDEX_KEY, entry->GetBlockHash()}, DiskBlockIndex{*entry});
@@ -97,20 +91,14 @@ bool CBlockIndexDB::ReadBlockFileInfo(int file, CBlockFileInfo& info) const
     return Read(std::pair{BLOCK_FILE_KEY, int32_t{file}}, info);
 }
 
-bool CBlockIndexDB::ReadHighestFileNumber(int& file) const
-{
-    return Read(LAST_FILE_KEY, file);
-}
+bool CBlockIndexDB::ReadHighestFileNumber(int& file) const { return Read(LAST_FILE_KEY, file); }
 
 bool CBlockIndexDB::WriteReindexing(bool on)
 {
     return on ? Write(REINDEXING_KEY, YES) : Erase(REINDEXING_KEY);
 }
 
-bool CBlockIndexDB::ReadReindexing() const
-{
-    return Exists(REINDEXING_KEY);
-}
+bool CBlockIndexDB::ReadReindexing() const { return Exists(REINDEXING_KEY); }
 
 bool CBlockIndexDB::WriteFlag(const std::string& name, bool value)
 {
@@ -120,8 +108,7 @@ bool CBlockIndexDB::WriteFlag(const std::string& name, bool value)
 bool CBlockIndexDB::ReadFlag(const std::string& name, bool& value) const
 {
     unsigned char stored;
-    if (!Read(std::pair{FLAG_KEY, name}, stored))
-        return false;
+    if (!Read(std::pair{FLAG_KEY, name}, stored)) return false;
     value = stored == YES;
     return true;
 }
@@ -131,11 +118,9 @@ bool CBlockIndexDB::LoadBlockIndexGuts(const std::function<CBlockIndex*(const ui
 {
     const std::unique_ptr<CDBCursor> cursor = NewCursor();
     for (cursor->Seek(std::pair{BLOCK_INDEX_KEY, uint256{}}); cursor->IsValid(); cursor->Next()) {
-        if (interrupt)
-            return false;
+        if (interrupt) return false;
         std::pair<unsigned char, uint256> key;
-        if (!cursor->ReadKey(key) || key.first != BLOCK_INDEX_KEY)
-            break;
+        if (!cursor->ReadKey(key) || key.first != BLOCK_INDEX_KEY) break;
         DiskBlockIndex record;
         if (!cursor->ReadValue(record)) {
             LOG_ERROR("%s: failed to read value\n", __func__);

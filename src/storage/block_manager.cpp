@@ -13,11 +13,9 @@
 #include <functional>
 #include <utility>
 
-namespace node
-{
+namespace node {
 
-namespace
-{
+namespace {
 
 constexpr size_t BLOCK_FILE_CHUNK_BYTES = 16 << 20;
 constexpr size_t FAST_PRUNE_CHUNK_BYTES = 16 << 10;
@@ -32,10 +30,8 @@ std::string BlockfileCursor::ToString() const
 
 bool BlockIndexWorkOrder::operator()(const CBlockIndex* a, const CBlockIndex* b) const
 {
-    if (a->nChainWork != b->nChainWork)
-        return a->nChainWork < b->nChainWork;
-    if (a->nSequenceId != b->nSequenceId)
-        return a->nSequenceId > b->nSequenceId;
+    if (a->nChainWork != b->nChainWork) return a->nChainWork < b->nChainWork;
+    if (a->nSequenceId != b->nSequenceId) return a->nSequenceId > b->nSequenceId;
     return std::greater<const CBlockIndex*>{}(a, b);
 }
 
@@ -51,12 +47,10 @@ BlockManager::BlockManager(const ShutdownSignal& interrupt, BlockManagerOptions 
       m_undo_files{m_options.blocks_dir, "rev", UNDO_FILE_CHUNK_BYTES},
       m_block_tree_db{std::make_unique<CBlockIndexDB>(m_options.database)}
 {
-    if (!m_options.database.wipe_existing)
-        return;
+    if (!m_options.database.wipe_existing) return;
     m_block_tree_db->WriteReindexing(true);
     m_blockfiles_indexed = false;
-    if (IsPruneMode())
-        CleanupBlockRevFiles();
+    if (IsPruneMode()) CleanupBlockRevFiles();
 }
 
 CBlockIndex* BlockManager::LookupBlockIndex(const uint256& hash)
@@ -73,11 +67,9 @@ const CBlockIndex* BlockManager::LookupBlockIndex(const uint256& hash) const
 
 CBlockIndex* BlockManager::GetOrCreateBlockIndex(const uint256& hash)
 {
-    if (hash.IsNull())
-        return nullptr;
+    if (hash.IsNull()) return nullptr;
     const auto [found, created] = m_block_index.try_emplace(hash);
-    if (created)
-        found->second.phashBlock = &found->first;
+    if (created) found->second.phashBlock = &found->first;
     return &found->second;
 }
 
@@ -85,8 +77,7 @@ CBlockIndex* BlockManager::AddToBlockIndex(const CBlockHeader& header, CBlockInd
 {
     const auto [found, created] = m_block_index.try_emplace(header.GetHash(), header);
     CBlockIndex* entry = &found->second;
-    if (!created)
-        return entry;
+    if (!created) return entry;
 
     entry->phashBlock = &found->first;
     entry->pprev = LookupBlockIndex(header.hashPrevBlock);
@@ -96,8 +87,7 @@ CBlockIndex* BlockManager::AddToBlockIndex(const CBlockHeader& header, CBlockInd
     }
     AccumulateChain(*entry);
     entry->RaiseValidityLevel(BLOCK_VALID_TREE);
-    if (!best_header || best_header->nChainWork < entry->nChainWork)
-        best_header = entry;
+    if (!best_header || best_header->nChainWork < entry->nChainWork) best_header = entry;
     MarkDirty(entry);
     return entry;
 }
@@ -116,8 +106,7 @@ std::vector<CBlockIndex*> BlockManager::ListAllBlockIndices()
 {
     std::vector<CBlockIndex*> entries;
     entries.reserve(m_block_index.size());
-    for (auto& [hash, entry] : m_block_index)
-        entries.push_back(&entry);
+    for (auto& [hash, entry] : m_block_index) entries.push_back(&entry);
     return entries;
 }
 
@@ -125,43 +114,35 @@ const CBlockIndex* BlockManager::FindLastKnownCheckpoint(const CheckpointData& c
 {
     const auto& by_height = checkpoints.mapCheckpoints;
     for (auto checkpoint = by_height.rbegin(); checkpoint != by_height.rend(); ++checkpoint) {
-        if (const CBlockIndex* entry = LookupBlockIndex(checkpoint->second))
-            return entry;
+        if (const CBlockIndex* entry = LookupBlockIndex(checkpoint->second)) return entry;
     }
     return nullptr;
 }
 
 bool BlockManager::LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash)
 {
-    if (!LoadBlockIndex(snapshot_hash))
-        return false;
+    if (!LoadBlockIndex(snapshot_hash)) return false;
     LoadFileStatistics();
-    if (!AllBlockFilesPresent())
-        return false;
+    if (!AllBlockFilesPresent()) return false;
     RestoreCursors();
 
     m_block_tree_db->ReadFlag(PRUNED_FLAG, m_have_pruned);
-    if (m_have_pruned)
-        LOG_INFO("LoadBlockIndexDB(): Block files have previously been pruned\n");
-    if (m_block_tree_db->ReadReindexing())
-        m_blockfiles_indexed = false;
+    if (m_have_pruned) LOG_INFO("LoadBlockIndexDB(): Block files have previously been pruned\n");
+    if (m_block_tree_db->ReadReindexing()) m_blockfiles_indexed = false;
     return true;
 }
 
 bool BlockManager::LoadBlockIndex(const std::optional<uint256>& snapshot_hash)
 {
     const auto entry_for = [this](const uint256& hash) { return GetOrCreateBlockIndex(hash); };
-    if (!m_block_tree_db->LoadBlockIndexGuts(entry_for, m_interrupt))
-        return false;
-    if (!ApplySnapshotHeight(snapshot_hash))
-        return false;
+    if (!m_block_tree_db->LoadBlockIndexGuts(entry_for, m_interrupt)) return false;
+    if (!ApplySnapshotHeight(snapshot_hash)) return false;
 
     std::vector<CBlockIndex*> entries = ListAllBlockIndices();
     std::ranges::sort(entries, BlockIndexHeightOrder{});
     int previous_height = -1;
     for (CBlockIndex* entry : entries) {
-        if (m_interrupt)
-            return false;
+        if (m_interrupt) return false;
         if (previous_height >= 0 && entry->nHeight > previous_height + 1) {
             LOG_ERROR("%s: block index is non-contiguous, index of height %d missing\n", __func__,
                       previous_height + 1);
@@ -169,15 +150,13 @@ bool BlockManager::LoadBlockIndex(const std::optional<uint256>& snapshot_hash)
         }
         previous_height = entry->nHeight;
         AccumulateChain(*entry);
-        if (entry->nTx > 0)
-            CountChainTransactions(*entry, snapshot_hash);
+        if (entry->nTx > 0) CountChainTransactions(*entry, snapshot_hash);
         if (entry->pprev && !(entry->nStatus & BLOCK_FAILED_MASK) &&
             (entry->pprev->nStatus & BLOCK_FAILED_MASK)) {
             entry->nStatus |= BLOCK_FAILED_ANCESTOR;
             MarkDirty(entry);
         }
-        if (entry->pprev)
-            entry->SetSkipPointer();
+        if (entry->pprev) entry->SetSkipPointer();
     }
     return true;
 }
@@ -185,8 +164,7 @@ bool BlockManager::LoadBlockIndex(const std::optional<uint256>& snapshot_hash)
 bool BlockManager::ApplySnapshotHeight(const std::optional<uint256>& snapshot_hash)
 {
     m_snapshot_height.reset();
-    if (!snapshot_hash)
-        return true;
+    if (!snapshot_hash) return true;
     const AssumeutxoEntry* snapshot = m_options.chain_params.SnapshotOfBlock(*snapshot_hash);
     if (!snapshot) {
         m_options.notifications.fatalErrorRaised(tinyformat::formatBilingual(
@@ -237,8 +215,7 @@ bool BlockManager::AllBlockFilesPresent() const
     LOG_INFO("Checking all blk files are present...\n");
     std::set<int> files;
     for (const auto& [hash, entry] : m_block_index) {
-        if (entry.nStatus & BLOCK_HAVE_DATA)
-            files.insert(entry.nFile);
+        if (entry.nStatus & BLOCK_HAVE_DATA) files.insert(entry.nFile);
     }
     return std::ranges::all_of(files, [this](int file) {
         return !OpenBlockFile({file, 0}, /*read_only=*/true).IsNull();
@@ -258,12 +235,10 @@ bool BlockManager::WriteDirtyBlockIndex()
     const UniqueLock lock{cs_LastBlockFile};
     std::vector<std::pair<int, const CBlockFileInfo*>> file_infos;
     file_infos.reserve(m_dirty_fileinfo.size());
-    for (const int file : m_dirty_fileinfo)
-        file_infos.emplace_back(file, &m_blockfile_info[file]);
+    for (const int file : m_dirty_fileinfo) file_infos.emplace_back(file, &m_blockfile_info[file]);
     const std::vector<const CBlockIndex*> entries{m_dirty_blockindex.begin(), m_dirty_blockindex.end()};
 
-    if (!m_block_tree_db->WriteBatchSync(file_infos, HighestFileInUse(), entries))
-        return false;
+    if (!m_block_tree_db->WriteBatchSync(file_infos, HighestFileInUse(), entries)) return false;
     m_dirty_fileinfo.clear();
     m_dirty_blockindex.clear();
     return true;
@@ -281,8 +256,7 @@ const CBlockIndex& BlockManager::GetFirstBlock(const CBlockIndex& upper, uint32_
     FATAL_CHECK((last_block->nStatus & status_mask) == status_mask);
     while (last_block->pprev && (last_block->pprev->nStatus & status_mask) == status_mask) {
         if (lower) {
-            if (last_block == lower)
-                return *lower;
+            if (last_block == lower) return *lower;
             FATAL_CHECK(last_block->nHeight >= lower->nHeight);
         }
         last_block = last_block->pprev;

@@ -30,13 +30,11 @@
 #include <vector>
 
 class ShutdownSignal;
-namespace kernel
-{
+namespace kernel {
 class Notifications;
 } // namespace kernel
 
-namespace node
-{
+namespace node {
 
 // The prune target that leaves pruning to the user.
 inline constexpr uint64_t MANUAL_PRUNE_TARGET = std::numeric_limits<uint64_t>::max();

@@ -8,11 +8,9 @@
 #include <algorithm>
 #include <system_error>
 
-namespace node
-{
+namespace node {
 
-namespace
-{
+namespace {
 
 constexpr uint64_t MIB = 1 << 20;
 // Room for one more chunk of each kind of file.
@@ -25,8 +23,7 @@ void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& re
 {
     const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
-    if (request.tip_height < 0 || uint64_t(request.tip_height) <= request.prune_after_height)
-        return;
+    if (request.tip_height < 0 || uint64_t(request.tip_height) <= request.prune_after_height) return;
 
     const uint64_t target = std::max(MIN_BLOCK_STORAGE_BYTES, PruneTarget() / request.chainstate_count);
     uint64_t usage = TotalBlockFileBytes();
@@ -40,8 +37,7 @@ void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& re
         for (int file = 0; file < HighestFileInUse() && usage + buffer >= target; ++file) {
             const CBlockFileInfo& info = m_blockfile_info[file];
             const uint64_t freed = uint64_t{info.nBlockBytes} + info.nUndoBytes;
-            if (!PruneIfInRange(file, request))
-                continue;
+            if (!PruneIfInRange(file, request)) continue;
             files.insert(file);
             usage -= freed;
             ++count;
@@ -60,13 +56,11 @@ void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPrune
     FATAL_CHECK(IsPruneMode() && nManualPruneHeight > 0);
     const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
-    if (request.tip_height < 0)
-        return;
+    if (request.tip_height < 0) return;
 
     int count = 0;
     for (int file = 0; file < HighestFileInUse(); ++file) {
-        if (!PruneIfInRange(file, request))
-            continue;
+        if (!PruneIfInRange(file, request)) continue;
         files.insert(file);
         ++count;
     }
@@ -77,8 +71,7 @@ void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPrune
 bool BlockManager::PruneIfInRange(int file, const PruneRequest& request)
 {
     const CBlockFileInfo& info = m_blockfile_info[file];
-    if (info.nBlockBytes == 0)
-        return false;
+    if (info.nBlockBytes == 0) return false;
     if (int64_t{info.nMaxHeight} > request.max_height || int64_t{info.nMinHeight} < request.min_height)
         return false;
     MarkBlockFilePruned(file);
@@ -89,8 +82,7 @@ void BlockManager::MarkBlockFilePruned(int file)
 {
     const UniqueLock lock{cs_LastBlockFile};
     for (auto& [hash, entry] : m_block_index) {
-        if (entry.nFile != file || !(entry.nStatus & BLOCK_HAVE_MASK))
-            continue;
+        if (entry.nFile != file || !(entry.nStatus & BLOCK_HAVE_MASK)) continue;
         entry.nStatus &= ~BLOCK_HAVE_MASK;
         entry.nFile = 0;
         entry.nBlockFilePos = 0;
@@ -121,14 +113,12 @@ void BlockManager::UnlinkPrunedFiles(const std::set<int>& files) const
 
 void BlockManager::UnlinkAlreadyPrunedFiles() const
 {
-    if (!m_have_pruned)
-        return;
+    if (!m_have_pruned) return;
     std::set<int> files;
     {
         const UniqueLock lock{cs_LastBlockFile};
         for (int file = 0; file < HighestFileInUse(); ++file) {
-            if (m_blockfile_info[file].nBlockBytes == 0)
-                files.insert(file);
+            if (m_blockfile_info[file].nBlockBytes == 0) files.insert(file);
         }
     }
     UnlinkPrunedFiles(files);
@@ -141,8 +131,7 @@ void BlockManager::CleanupBlockRevFiles() const
     std::map<std::string, std::filesystem::path> block_files;
     for (const auto& entry : std::filesystem::directory_iterator{m_options.blocks_dir}) {
         const std::string name = PathToUtf8String(entry.path().filename());
-        if (!entry.is_regular_file() || name.size() != 12 || !name.ends_with(".dat"))
-            continue;
+        if (!entry.is_regular_file() || name.size() != 12 || !name.ends_with(".dat")) continue;
         if (name.starts_with("blk")) {
             block_files.emplace(name.substr(3, 5), entry.path());
         } else if (name.starts_with("rev")) {

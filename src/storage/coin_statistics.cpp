@@ -11,8 +11,7 @@
 #include <memory>
 #include <variant>
 
-namespace
-{
+namespace {
 
 using TxOutputs = std::map<uint32_t, UnspentCoin>;
 
@@ -30,27 +29,21 @@ class SetHasher
 public:
     explicit SetHasher(UtxoSetHashKind kind)
     {
-        if (kind == UtxoSetHashKind::SERIALIZED)
-            m_state.emplace<HashingWriter>();
-        if (kind == UtxoSetHashKind::MUHASH)
-            m_state.emplace<MultisetHash3072>();
+        if (kind == UtxoSetHashKind::SERIALIZED) m_state.emplace<HashingWriter>();
+        if (kind == UtxoSetHashKind::MUHASH) m_state.emplace<MultisetHash3072>();
     }
 
     void Add(const COutPoint& outpoint, const UnspentCoin& coin)
     {
-        if (auto* writer = std::get_if<HashingWriter>(&m_state))
-            SerializeForHash(*writer, outpoint, coin);
-        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state))
-            MuHashInsertCoin(*muhash, outpoint, coin);
+        if (auto* writer = std::get_if<HashingWriter>(&m_state)) SerializeForHash(*writer, outpoint, coin);
+        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state)) MuHashInsertCoin(*muhash, outpoint, coin);
     }
 
     uint256 Finish()
     {
-        if (auto* writer = std::get_if<HashingWriter>(&m_state))
-            return writer->DoubleSha256();
+        if (auto* writer = std::get_if<HashingWriter>(&m_state)) return writer->DoubleSha256();
         uint256 result;
-        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state))
-            muhash->Finalize(result.data());
+        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state)) muhash->Finalize(result.data());
         return result;
     }
 
@@ -84,10 +77,7 @@ CoinStatsRecord MakeRecord(const CCoinsView& view, const node::BlockManager& blo
 
 } // namespace
 
-uint64_t CoinBogoSize(const CScript& script)
-{
-    return COIN_OVERHEAD_BYTES + script.size();
-}
+uint64_t CoinBogoSize(const CScript& script) { return COIN_OVERHEAD_BYTES + script.size(); }
 
 void SerializeCoinForHash(DataStream& stream, const COutPoint& outpoint, const UnspentCoin& coin)
 {
@@ -118,30 +108,26 @@ std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoi
     TxOutputs outputs; // of one transaction: the database has them in the order of their key bytes
     const auto finish_transaction = [&] {
         AccumulateTxStats(stats, outputs);
-        for (const auto& [index, coin] : outputs)
-            hasher.Add({txid, index}, coin);
+        for (const auto& [index, coin] : outputs) hasher.Add({txid, index}, coin);
         outputs.clear();
     };
 
     const std::unique_ptr<CCoinsViewCursor> cursor = view.Cursor();
     FATAL_CHECK(cursor);
     for (; cursor->IsValid(); cursor->Next()) {
-        if (interruption)
-            interruption();
+        if (interruption) interruption();
         COutPoint outpoint;
         UnspentCoin coin;
         if (!cursor->CurrentKey(outpoint) || !cursor->CurrentValue(coin)) {
             LOG_ERROR("%s: unable to read value\n", __func__);
             return std::nullopt;
         }
-        if (!outputs.empty() && outpoint.hash != txid)
-            finish_transaction();
+        if (!outputs.empty() && outpoint.hash != txid) finish_transaction();
         txid = outpoint.hash;
         outputs[outpoint.n] = std::move(coin);
         ++stats.coin_count;
     }
-    if (!outputs.empty())
-        finish_transaction();
+    if (!outputs.empty()) finish_transaction();
 
     stats.set_hash = hasher.Finish();
     stats.disk_size = view.EstimateDiskSize();

@@ -11,8 +11,7 @@
 
 class CScript;
 class MultisetHash3072;
-namespace node
-{
+namespace node {
 class BlockManager;
 } // namespace node
 

@@ -8,8 +8,7 @@
 #include <cstdlib>
 #include <utility>
 
-namespace
-{
+namespace {
 
 constexpr unsigned char COIN_KEY = 'C';
 constexpr unsigned char BEST_BLOCK_KEY = 'B';
@@ -55,8 +54,7 @@ public:
 
     bool CurrentKey(COutPoint& outpoint) const override
     {
-        if (!IsValid())
-            return false;
+        if (!IsValid()) return false;
         outpoint = m_key.outpoint;
         return true;
     }
@@ -75,8 +73,7 @@ public:
 private:
     void ReadKey()
     {
-        if (!m_cursor->IsValid() || !m_cursor->ReadKey(m_key))
-            m_key.type = 0;
+        if (!m_cursor->IsValid() || !m_cursor->ReadKey(m_key)) m_key.type = 0;
     }
 
     const std::unique_ptr<CDBCursor> m_cursor;
@@ -86,11 +83,9 @@ private:
 // For tests of the recovery: dies between two batches of one write.
 void MaybeCrash(int crash_ratio)
 {
-    if (crash_ratio == 0)
-        return;
+    if (crash_ratio == 0) return;
     static FastRandomGenerator random;
-    if (random.UniformBelow(crash_ratio) != 0)
-        return;
+    if (random.UniformBelow(crash_ratio) != 0) return;
     LOG_INFO("Simulating a crash. Goodbye.\n");
     std::_Exit(EXIT_SUCCESS);
 }
@@ -106,8 +101,7 @@ std::optional<UnspentCoin> CCoinsViewDB::LookupCoin(const COutPoint& outpoint) c
 {
     UnspentCoin coin;
     FormattedField<CoinFormatter, UnspentCoin> value{coin};
-    if (!m_database->Read(CoinKey{.outpoint = outpoint}, value))
-        return std::nullopt;
+    if (!m_database->Read(CoinKey{.outpoint = outpoint}, value)) return std::nullopt;
     return coin;
 }
 
@@ -159,8 +153,7 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
         }
         ++visited;
         entry = cursor.Advance(*entry);
-        if (batch.ApproximateSize() > m_options.partial_batch_bytes)
-            CommitPartialBatch(batch);
+        if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
     }
     batch.Erase(HEAD_BLOCKS_KEY);
     batch.Write(BEST_BLOCK_KEY, target);
@@ -204,8 +197,7 @@ size_t CCoinsViewDB::EstimateDiskSize() const
 
 void CCoinsViewDB::ResizeDBCache(size_t cache_size)
 {
-    if (m_params.in_memory)
-        return;
+    if (m_params.in_memory) return;
     // The old handle holds the directory's lock.
     m_database.reset();
     m_params.cache_size = cache_size;

@@ -9,8 +9,7 @@
 #include <stdexcept>
 #include <utility>
 
-namespace
-{
+namespace {
 
 struct FileCloser {
     void operator()(std::FILE* file) const { std::fclose(file); }
@@ -22,8 +21,7 @@ using OpenFile = std::unique_ptr<std::FILE, FileCloser>;
 FlatFileSequence::FlatFileSequence(std::filesystem::path directory, const char* prefix, size_t chunk_size)
     : m_directory{std::move(directory)}, m_prefix{prefix}, m_chunk_size{chunk_size}
 {
-    if (chunk_size == 0)
-        throw std::invalid_argument("chunk_size must be positive");
+    if (chunk_size == 0) throw std::invalid_argument("chunk_size must be positive");
 }
 
 std::filesystem::path FlatFileSequence::PathOf(const FlatFilePos& position) const
@@ -33,14 +31,12 @@ std::filesystem::path FlatFileSequence::PathOf(const FlatFilePos& position) cons
 
 std::FILE* FlatFileSequence::Open(const FlatFilePos& position, bool read_only) const
 {
-    if (position.IsNull())
-        return nullptr;
+    if (position.IsNull()) return nullptr;
     const std::filesystem::path path = PathOf(position);
     CreateDirectoriesIfMissing(path.parent_path());
     OpenFile file{OpenFileAtPath(path, read_only ? "rb" : "rb+")};
     // Exclusively: a file that cannot be opened for a moment must never be emptied.
-    if (!file && !read_only)
-        file.reset(OpenFileAtPath(path, "wb+x"));
+    if (!file && !read_only) file.reset(OpenFileAtPath(path, "wb+x"));
     if (!file) {
         LOG_INFO("Unable to open file %s\n", PathToUtf8String(path));
         return nullptr;
@@ -57,8 +53,7 @@ size_t FlatFileSequence::Allocate(const FlatFilePos& position, size_t add_size, 
     out_of_space = false;
     const size_t old_chunks = (position.nPos + m_chunk_size - 1) / m_chunk_size;
     const size_t new_chunks = (position.nPos + add_size + m_chunk_size - 1) / m_chunk_size;
-    if (new_chunks <= old_chunks)
-        return 0;
+    if (new_chunks <= old_chunks) return 0;
 
     const size_t new_size = new_chunks * m_chunk_size;
     const size_t growth = new_size - position.nPos;
@@ -67,8 +62,7 @@ size_t FlatFileSequence::Allocate(const FlatFilePos& position, size_t add_size, 
         return 0;
     }
     const OpenFile file{Open(position)};
-    if (!file)
-        return 0;
+    if (!file) return 0;
     LOG_DEBUG(LogCategory::VALIDATION, "Pre-allocating up to position 0x%x in %s%05u.dat\n", new_size,
               m_prefix, position.nFile);
     ExtendFileTo(file.get(), position.nPos, growth);

@@ -23,8 +23,7 @@
 #include <leveldb/options.h>
 #include <leveldb/write_batch.h>
 
-namespace
-{
+namespace {
 
 constexpr size_t OBFUSCATION_KEY_BYTES = 8;
 // Begins with a zero byte, so that no key of a user of the database can be the same.
@@ -48,8 +47,7 @@ class CQuorvaneLevelDBLogger : public leveldb::Logger
 public:
     void Logv(const char* format, std::va_list arguments) override
     {
-        if (!ShouldLogCategory(LogCategory::LEVELDB, LogLevel::Debug))
-            return;
+        if (!ShouldLogCategory(LogCategory::LEVELDB, LogLevel::Debug)) return;
         std::array<char, 500> short_buffer;
         std::va_list copy;
         va_copy(copy, arguments);
@@ -67,8 +65,7 @@ public:
 private:
     static void LogLine(std::string_view text)
     {
-        if (text.ends_with('\n'))
-            text.remove_suffix(1);
+        if (text.ends_with('\n')) text.remove_suffix(1);
         LOG_DEBUG(LogCategory::LEVELDB, "%s\n", text);
     }
 };
@@ -77,8 +74,7 @@ private:
 
 void HandleError(const leveldb::Status& status)
 {
-    if (status.ok())
-        return;
+    if (status.ok()) return;
     const std::string message = "Fatal LevelDB error: " + status.ToString();
     LOG_INFO("%s\n", message);
     LOG_INFO("You can use -debug=leveldb to get more complete diagnostic messages\n");
@@ -92,12 +88,10 @@ bool DestroyLevelDB(const std::filesystem::path& path)
 
 void database_detail::ObfuscateValue(std::span<unsigned char> value, const std::vector<unsigned char>& key)
 {
-    if (key.empty())
-        return;
+    if (key.empty()) return;
     for (size_t i = 0, j = 0; i < value.size(); ++i) {
         value[i] ^= key[j];
-        if (++j == key.size())
-            j = 0;
+        if (++j == key.size()) j = 0;
     }
 }
 
@@ -194,10 +188,8 @@ std::optional<std::string> CDBWrapper::ReadImpl(std::span<const unsigned char> k
     std::string value;
     const leveldb::Status status =
         m_db_context->database->Get(m_db_context->read_options, ToSlice(key), &value);
-    if (status.ok())
-        return value;
-    if (status.IsNotFound())
-        return std::nullopt;
+    if (status.ok()) return value;
+    if (status.IsNotFound()) return std::nullopt;
     LOG_INFO("LevelDB read failure: %s\n", status.ToString());
     HandleError(status);
     return std::nullopt;
@@ -245,8 +237,7 @@ size_t CDBWrapper::DynamicMemoryUsage() const
 {
     std::string text;
     if (m_db_context->database->GetProperty("leveldb.approximate-memory-usage", &text)) {
-        if (const std::optional<size_t> usage = ParseIntegral<size_t>(text))
-            return *usage;
+        if (const std::optional<size_t> usage = ParseIntegral<size_t>(text)) return *usage;
     }
     LOG_DEBUG(LogCategory::LEVELDB, "Failed to get approximate-memory-usage property\n");
     return 0;
@@ -254,8 +245,7 @@ size_t CDBWrapper::DynamicMemoryUsage() const
 
 std::optional<std::filesystem::path> CDBWrapper::StoragePath() const
 {
-    if (m_in_memory)
-        return std::nullopt;
+    if (m_in_memory) return std::nullopt;
     return m_path;
 }
 
@@ -293,30 +283,15 @@ CDBCursor::CDBCursor(const CDBWrapper& parent, std::unique_ptr<leveldb::Iterator
 
 CDBCursor::~CDBCursor() = default;
 
-void CDBCursor::SeekFirst()
-{
-    m_iterator->SeekToFirst();
-}
+void CDBCursor::SeekFirst() { m_iterator->SeekToFirst(); }
 
-void CDBCursor::SeekBytes(std::span<const unsigned char> key)
-{
-    m_iterator->Seek(ToSlice(key));
-}
+void CDBCursor::SeekBytes(std::span<const unsigned char> key) { m_iterator->Seek(ToSlice(key)); }
 
-bool CDBCursor::IsValid() const
-{
-    return m_iterator->Valid();
-}
+bool CDBCursor::IsValid() const { return m_iterator->Valid(); }
 
-void CDBCursor::Next()
-{
-    m_iterator->Next();
-}
+void CDBCursor::Next() { m_iterator->Next(); }
 
-std::span<const unsigned char> CDBCursor::KeyBytes() const
-{
-    return ToBytes(m_iterator->key());
-}
+std::span<const unsigned char> CDBCursor::KeyBytes() const { return ToBytes(m_iterator->key()); }
 
 std::vector<unsigned char> CDBCursor::PlainValueBytes() const
 {

@@ -14,8 +14,7 @@
 #include <string>
 #include <vector>
 
-namespace leveldb
-{
+namespace leveldb {
 class Iterator;
 class Status;
 class WriteBatch;
@@ -158,8 +157,7 @@ void HandleError(const leveldb::Status& status);
 // True when the database at the path is gone.
 bool DestroyLevelDB(const std::filesystem::path& path);
 
-namespace database_detail
-{
+namespace database_detail {
 
 inline constexpr size_t KEY_RESERVE = 64;
 inline constexpr size_t VALUE_RESERVE = 1024;
@@ -198,8 +196,7 @@ bool CDBWrapper::Read(const Key& key, Value& value) const
     DataStream key_stream;
     database_detail::SerializeInto(key_stream, key, database_detail::KEY_RESERVE);
     std::optional<std::string> stored = ReadImpl(database_detail::BytesOf(key_stream));
-    if (!stored)
-        return false;
+    if (!stored) return false;
     std::span bytes{reinterpret_cast<unsigned char*>(stored->data()), stored->size()};
     database_detail::ObfuscateValue(bytes, m_obfuscation_key);
     return database_detail::Parse(bytes, value);

@@ -9,11 +9,9 @@
 #include <array>
 #include <ios>
 
-namespace node
-{
+namespace node {
 
-namespace
-{
+namespace {
 
 constexpr std::array<unsigned char, 5> SNAPSHOT_MAGIC_BYTES{'u', 't', 'x', 'o', 0xFF};
 
@@ -25,8 +23,7 @@ std::string NetworkName(const MessageStartChars& message_start)
 
 void CheckNetwork(const MessageStartChars& of_file, const MessageStartChars& of_node)
 {
-    if (of_file == of_node)
-        return;
+    if (of_file == of_node) return;
     if (!FindNetworkByMessageStart(of_file)) {
         throw std::ios_base::failure(
             "This snapshot has been created for an unrecognized network. This could be a "
@@ -68,8 +65,7 @@ void SnapshotMetadata::Unserialize(AutoFile& file)
 std::optional<std::filesystem::path> FindSnapshotChainstateDir(const std::filesystem::path& data_dir)
 {
     const std::filesystem::path path = data_dir / (std::string{"chainstate"} + SNAPSHOT_CHAINSTATE_SUFFIX);
-    if (!std::filesystem::exists(path))
-        return std::nullopt;
+    if (!std::filesystem::exists(path)) return std::nullopt;
     return path;
 }
 

@@ -13,8 +13,7 @@
 inline constexpr const char* SNAPSHOT_CHAINSTATE_SUFFIX = "_snapshot";
 inline constexpr const char* SNAPSHOT_BLOCKHASH_FILENAME = "base_blockhash";
 
-namespace node
-{
+namespace node {
 
 // The head of a file that holds the coins set as of one block.
 struct SnapshotMetadata {

@@ -29,8 +29,7 @@
 
 class ShutdownSignal;
 struct MempoolAcceptResult;
-namespace node
-{
+namespace node {
 struct SnapshotMetadata;
 } // namespace node
 

@@ -8,8 +8,7 @@
 #include <algorithm>
 #include <string>
 
-namespace
-{
+namespace {
 
 constexpr int UINT256_HEX_DIGITS = 64;
 
@@ -25,8 +24,7 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, ChainstateManag
     if (const auto text = args.OptionString("-checkblockindex")) {
         options.check_block_index = text->empty() ? 1 : *args.OptionInt("-checkblockindex");
     }
-    if (const auto value = args.OptionBool("-checkpoints"))
-        options.use_checkpoints = *value;
+    if (const auto value = args.OptionBool("-checkpoints")) options.use_checkpoints = *value;
     if (const auto text = args.OptionString("-minimumchainwork")) {
         const std::optional<uint256> work = ParseUint256UserHex(*text);
         if (!work)
@@ -41,14 +39,12 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, ChainstateManag
                               *text);
         }
     }
-    if (const auto value = args.OptionInt("-maxtipage"))
-        options.tip_age_limit = std::chrono::seconds{*value};
+    if (const auto value = args.OptionInt("-maxtipage")) options.tip_age_limit = std::chrono::seconds{*value};
     LoadDatabaseTuning(args, options.coins_db_tuning);
     ApplyArgsManOptions(args, options.coins_db_options);
 
     int64_t script_threads = args.OptionInt("-par", 0);
-    if (script_threads <= 0)
-        script_threads += HardwareThreadCount();
+    if (script_threads <= 0) script_threads += HardwareThreadCount();
     options.script_check_threads = std::clamp<int64_t>(script_threads - 1, 0, MAX_SCRIPT_CHECK_THREADS);
 
     if (const auto mebibytes = args.OptionInt("-maxsigcachesize")) {
@@ -60,8 +56,7 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, ChainstateManag
 
 util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, node::BlockManagerOptions& options)
 {
-    if (const auto value = args.OptionBool("-blocksxor"))
-        options.blocks_xor = *value;
+    if (const auto value = args.OptionBool("-blocksxor")) options.blocks_xor = *value;
 
     if (const auto mebibytes = args.OptionInt("-prune")) {
         if (*mebibytes < 0) {
@@ -74,22 +69,18 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, node::BlockMana
                 node::MIN_BLOCK_STORAGE_BYTES >> 20);
         }
     }
-    if (const auto value = args.OptionBool("-fastprune"))
-        options.fast_prune = *value;
+    if (const auto value = args.OptionBool("-fastprune")) options.fast_prune = *value;
     LoadDatabaseTuning(args, options.database.tuning);
     return {};
 }
 
 void ApplyArgsManOptions(const ArgsManager& args, CoinsDatabaseOptions& options)
 {
-    if (const auto value = args.OptionInt("-dbbatchsize"))
-        options.partial_batch_bytes = *value;
-    if (const auto value = args.OptionInt("-dbcrashratio"))
-        options.crash_ratio = *value;
+    if (const auto value = args.OptionInt("-dbbatchsize")) options.partial_batch_bytes = *value;
+    if (const auto value = args.OptionInt("-dbcrashratio")) options.crash_ratio = *value;
 }
 
 void LoadDatabaseTuning(const ArgsManager& args, DatabaseTuning& tuning)
 {
-    if (const auto value = args.OptionBool("-forcecompactdb"))
-        tuning.compact_on_open = *value;
+    if (const auto value = args.OptionBool("-forcecompactdb")) tuning.compact_on_open = *value;
 }

@@ -47,8 +47,7 @@ public:
 
     void Push(std::vector<Check>&& checks)
     {
-        if (checks.empty())
-            return;
+        if (checks.empty()) return;
         {
             const UniqueLock lock{m_mutex};
             m_pending.insert(m_pending.end(), std::make_move_iterator(checks.begin()),
@@ -76,8 +75,7 @@ private:
             m_stop_requested = true;
         }
         m_work_arrived.notify_all();
-        for (std::thread& worker : m_workers)
-            worker.join();
+        for (std::thread& worker : m_workers) worker.join();
     }
 
     std::optional<Failure> Work(bool as_master)
@@ -97,8 +95,7 @@ private:
                 my_signal.wait(lock);
                 --m_idle;
             }
-            if (m_stop_requested)
-                return std::nullopt;
+            if (m_stop_requested) return std::nullopt;
 
             TakeBatch(batch);
             const bool evaluate = !m_first_failure;
@@ -108,11 +105,9 @@ private:
             batch.clear();
             lock.lock();
 
-            if (failure && !m_first_failure)
-                m_first_failure = std::move(failure);
+            if (failure && !m_first_failure) m_first_failure = std::move(failure);
             m_outstanding -= finished;
-            if (m_outstanding == 0 && !as_master)
-                m_all_finished.notify_one();
+            if (m_outstanding == 0 && !as_master) m_all_finished.notify_one();
         }
     }
 
@@ -129,8 +124,7 @@ private:
     static std::optional<Failure> FirstFailureOf(std::vector<Check>& batch)
     {
         for (Check& check : batch) {
-            if (std::optional<Failure> failure = check())
-                return failure;
+            if (std::optional<Failure> failure = check()) return failure;
         }
         return std::nullopt;
     }
@@ -156,15 +150,12 @@ public:
     // Without a queue, pushing does nothing and finishing finds no failure.
     explicit CCheckQueueGuard(CCheckQueue<Check, Failure>* queue) : m_queue{queue}
     {
-        if (m_queue)
-            m_queue->m_guard_mutex.lock();
+        if (m_queue) m_queue->m_guard_mutex.lock();
     }
     ~CCheckQueueGuard()
     {
-        if (!m_queue)
-            return;
-        if (!m_done)
-            m_queue->Finish();
+        if (!m_queue) return;
+        if (!m_done) m_queue->Finish();
         m_queue->m_guard_mutex.unlock();
     }
     CCheckQueueGuard(const CCheckQueueGuard&) = delete;
@@ -172,14 +163,12 @@ public:
 
     void Push(std::vector<Check>&& checks)
     {
-        if (m_queue)
-            m_queue->Push(std::move(checks));
+        if (m_queue) m_queue->Push(std::move(checks));
     }
 
     std::optional<Failure> Finish()
     {
-        if (!m_queue)
-            return std::nullopt;
+        if (!m_queue) return std::nullopt;
         m_done = true;
         return m_queue->Finish();
     }

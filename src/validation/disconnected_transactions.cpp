@@ -5,8 +5,7 @@
 
 #include <utility>
 
-namespace
-{
+namespace {
 
 // What the queue and the index take for one transaction.
 constexpr size_t QUEUE_NODE_BYTES = AllocationUsage(32);
@@ -47,12 +46,10 @@ std::vector<TransactionRef> DisconnectedBlockTransactions::EvictOverLimit()
 
 void DisconnectedBlockTransactions::RemoveForBlock(std::span<const TransactionRef> transactions)
 {
-    if (queuedTx.empty())
-        return;
+    if (queuedTx.empty()) return;
     for (const TransactionRef& tx : transactions) {
         const auto indexed = iters_by_txid.find(tx->GetHash());
-        if (indexed != iters_by_txid.end())
-            Remove(indexed);
+        if (indexed != iters_by_txid.end()) Remove(indexed);
     }
 }
 

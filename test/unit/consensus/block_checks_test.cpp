@@ -11,8 +11,7 @@
 
 #include <functional>
 
-namespace
-{
+namespace {
 
 constexpr uint256 SPENT_TXID{"1111111111111111111111111111111111111111111111111111111111111111"};
 
@@ -26,8 +25,7 @@ protected:
         params.strictChainId = true;
         block.nVersion = 4;
         block.nBits = 0x207fffff;
-        block.vtx = {Transaction(COutPoint{}), Transaction({SPENT_TXID, 0}),
-                     Transaction({SPENT_TXID, 1})};
+        block.vtx = {Transaction(COutPoint{}), Transaction({SPENT_TXID, 0}), Transaction({SPENT_TXID, 1})};
         Finish();
     }
 
@@ -43,8 +41,7 @@ protected:
     void Finish()
     {
         block.hashMerkleRoot = ComputeBlockMerkleRoot(block);
-        while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, params))
-            ++block.nNonce;
+        while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, params)) ++block.nNonce;
     }
     std::string Reason()
     {
@@ -77,8 +74,7 @@ TEST_F(BlockChecksTest, EachFaultHasItsReason)
     for (const auto& [spoil, finish, reason] : cases) {
         block = good;
         spoil();
-        if (finish)
-            Finish();
+        if (finish) Finish();
         EXPECT_EQ(Reason(), reason);
     }
 }
@@ -138,8 +134,7 @@ TEST_F(BlockChecksTest, MergedMiningNeedsTheRightProofAndChain)
     EXPECT_FALSE(passes()); // no proof
     CPureHeader& parent = CAuxPow::AttachTestAuxPow(header);
     const auto work = [&](bool enough) {
-        while (CheckProofOfWorkHash(parent.GetHash(), header.nBits, params) != enough)
-            ++parent.nNonce;
+        while (CheckProofOfWorkHash(parent.GetHash(), header.nBits, params) != enough) ++parent.nNonce;
     };
     work(false);
     EXPECT_FALSE(passes());

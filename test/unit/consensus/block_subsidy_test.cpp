@@ -4,8 +4,7 @@
 
 #include <gtest/gtest.h>
 
-namespace
-{
+namespace {
 
 Consensus::ConsensusParams Network(int32_t halving_interval, bool is_test_network)
 {

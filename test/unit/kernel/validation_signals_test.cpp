@@ -15,8 +15,7 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-namespace
-{
+namespace {
 
 // Runs callbacks when the test says so.
 class ManualRunner : public util::TaskRunnerInterface
@@ -25,8 +24,7 @@ public:
     void Enqueue(std::function<void()> callback) override { m_queue.push_back(std::move(callback)); }
     void Drain() override
     {
-        for (; !m_queue.empty(); m_queue.pop_front())
-            m_queue.front()();
+        for (; !m_queue.empty(); m_queue.pop_front()) m_queue.front()();
     }
     size_t QueuedCount() override { return m_queue.size(); }
 
@@ -117,9 +115,6 @@ TEST_F(ValidationSignalsTest, SharedListenersLiveUntilTheyAreUnregistered)
     EXPECT_TRUE(watch.expired());
 }
 
-TEST(ValidationSignalsDeathTest, NeedsARunner)
-{
-    EXPECT_DEATH(ValidationSignals{nullptr}, "task_runner");
-}
+TEST(ValidationSignalsDeathTest, NeedsARunner) { EXPECT_DEATH(ValidationSignals{nullptr}, "task_runner"); }
 
 } // namespace

@@ -10,8 +10,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-namespace
-{
+namespace {
 
 using BlockFilesTest = BlockStorageTest;
 
@@ -33,8 +32,7 @@ TEST_F(BlockFilesTest, BlocksReadBackFromUnderTheirKey)
     const std::string key = ReadWholeFile(BlockFile("xor.dat")).second;
     const std::string stored = ReadWholeFile(BlockFile("blk00000.dat")).second;
     ASSERT_EQ(key.size(), 8);
-    for (int i = 0; i < 4; ++i)
-        EXPECT_EQ(uint8_t(stored[i] ^ key[i]), params->messageStart[i]);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(uint8_t(stored[i] ^ key[i]), params->messageStart[i]);
 
     CBlock read;
     ASSERT_TRUE(manager->ReadBlock(read, *entry));
@@ -119,8 +117,7 @@ TEST_F(BlockFilesTest, AHeaderIsWholeOrNotThere)
     CBlock block = MakeBlock(params->genesis.GetHash(), 1);
     block.nVersion = 4 | CPureHeader::VERSION_AUXPOW | params->consensus.auxpowChainId << 16;
     CPureHeader& parent = CAuxPow::AttachTestAuxPow(block);
-    while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus))
-        ++parent.nNonce;
+    while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus)) ++parent.nNonce;
     const CBlockIndex* merged = Store(block);
     const CBlockIndex* plain = Store(params->genesis);
 

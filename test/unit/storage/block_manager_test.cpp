@@ -7,8 +7,7 @@
 
 using testing::ElementsAre;
 
-namespace
-{
+namespace {
 
 using BlockManagerTest = BlockStorageTest;
 
@@ -62,8 +61,7 @@ TEST_F(BlockManagerTest, AGapInTheTreeIsRefused)
 TEST_F(BlockManagerTest, RangesOfStoredBlocks)
 {
     std::vector<CBlockIndex*> chain{Store(params->genesis)};
-    for (int i = 1; i < 6; ++i)
-        chain.push_back(Store(MakeBlock(chain.back()->GetBlockHash(), i)));
+    for (int i = 1; i < 6; ++i) chain.push_back(Store(MakeBlock(chain.back()->GetBlockHash(), i)));
     chain[2]->nStatus &= ~BLOCK_HAVE_DATA;
     EXPECT_EQ(&manager->GetFirstBlock(*chain[5], BLOCK_HAVE_DATA), chain[3]);
     EXPECT_EQ(&manager->GetFirstBlock(*chain[5], BLOCK_HAVE_DATA, chain[4]), chain[4]);
@@ -107,8 +105,7 @@ protected:
 TEST_F(PruningTest, StartsWhenTheTargetIsReached)
 {
     constexpr uint32_t THRESHOLD = 550 * 1'048'576 - 17 * 1'048'576;
-    for (int file = 0; file < 5; ++file)
-        Fill(file, 100'000'000, 1 + file);
+    for (int file = 0; file < 5; ++file) Fill(file, 100'000'000, 1 + file);
     Fill(5, THRESHOLD - 500'000'000 - 1, 10);
     std::set<int> files;
     manager->FindFilesToPrune(files, request);
@@ -133,8 +130,7 @@ TEST_F(PruningTest, StartsWhenTheTargetIsReached)
 TEST_F(PruningTest, ManuallyInTheGivenRangeOnly)
 {
     CBlockIndex* entry = Store(params->genesis);
-    for (int file = 1; file < 5; ++file)
-        Fill(file, 1'000, 100 * file);
+    for (int file = 1; file < 5; ++file) Fill(file, 1'000, 100 * file);
     request.max_height = 300;
     request.min_height = 150;
     std::set<int> files;

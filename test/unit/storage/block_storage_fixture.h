@@ -50,8 +50,7 @@ protected:
         block.hashPrevBlock = parent;
         block.vtx.push_back(MakeTransactionRef(coinbase));
         block.hashMerkleRoot = ComputeBlockMerkleRoot(block);
-        while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, params->consensus))
-            ++block.nNonce;
+        while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, params->consensus)) ++block.nNonce;
         return block;
     }
 

@@ -6,8 +6,7 @@
 #include "test/unit/storage/block_storage_fixture.h"
 #include "util/hex.h"
 
-namespace
-{
+namespace {
 
 class CoinStatisticsTest : public BlockStorageTest
 {
@@ -36,7 +35,8 @@ protected:
     }
 
     static constexpr uint256 TXID{"1122334455667788990011223344556677889900112233445566778899001122"};
-    CCoinsViewDB coins{{.directory = "coins", .cache_size = 1 << 20, .in_memory = true, .use_obfuscation = true}, {}};
+    CCoinsViewDB coins{
+        {.directory = "coins", .cache_size = 1 << 20, .in_memory = true, .use_obfuscation = true}, {}};
 };
 
 TEST_F(CoinStatisticsTest, CountsAndHashesEveryCoin)
@@ -54,14 +54,25 @@ TEST_F(CoinStatisticsTest, CountsAndHashesEveryCoin)
     EXPECT_EQ(stats->total_amount, 8);
 
     const std::string txid = "2211009988776655443322110099887766554433221100998877665544332211";
-    const std::string preimages = txid + "00000000" "0b000000" "0700000000000000" "01" "51" +
-                                  txid + "02000000" "0a000000" "0100000000000000" "00";
+    const std::string preimages = txid +
+                                  "00000000"
+                                  "0b000000"
+                                  "0700000000000000"
+                                  "01"
+                                  "51" +
+                                  txid +
+                                  "02000000"
+                                  "0a000000"
+                                  "0100000000000000"
+                                  "00";
     EXPECT_EQ(stats->set_hash, DoubleSha256(*TryParseHexBytes(preimages)));
 }
 
 TEST_F(CoinStatisticsTest, TheMultisetHashKnowsNoOrder)
 {
-    const auto set_hash = [&] { return ComputeUTXOStats(UtxoSetHashKind::MUHASH, coins, *manager)->set_hash; };
+    const auto set_hash = [&] {
+        return ComputeUTXOStats(UtxoSetHashKind::MUHASH, coins, *manager)->set_hash;
+    };
     const uint256 of_nothing = set_hash();
     AddCoins(7, 1);
 

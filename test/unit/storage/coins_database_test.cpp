@@ -11,8 +11,7 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-namespace
-{
+namespace {
 
 uint256 Hash(unsigned char last_byte)
 {

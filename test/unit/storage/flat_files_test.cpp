@@ -7,8 +7,7 @@
 
 #include <fstream>
 
-namespace
-{
+namespace {
 
 class FlatFilesTest : public testing::Test
 {

@@ -7,8 +7,7 @@
 #include <string>
 #include <utility>
 
-namespace
-{
+namespace {
 
 class KeyValueDatabaseTest : public testing::Test
 {
@@ -89,8 +88,7 @@ TEST_F(KeyValueDatabaseTest, CursorsWalkInTheOrderOfTheKeyBytes)
 {
     CDBWrapper database{Params(false)};
     EXPECT_TRUE(database.HasNoEntries());
-    for (const uint8_t key : {3, 1, 2})
-        database.Write(std::pair{'k', key}, uint8_t(key * 10));
+    for (const uint8_t key : {3, 1, 2}) database.Write(std::pair{'k', key}, uint8_t(key * 10));
     const std::unique_ptr<CDBCursor> cursor = database.NewCursor();
     database.Erase(std::pair{'k', uint8_t{3}}); // too late for this cursor
     std::vector<int> values;

@@ -13,8 +13,7 @@
 
 using testing::HasSubstr;
 
-namespace
-{
+namespace {
 
 constexpr uint256 BASE{"1122334455667788990011223344556677889900112233445566778899001122"};
 
@@ -50,7 +49,8 @@ TEST_F(UtxoSnapshotTest, OnlySnapshotsOfThisNetworkAreRead)
         {4, "\xfe", "Invalid UTXO set snapshot magic bytes."},
         {5, "\x03", "Version of snapshot 3 does not match any of the supported versions."},
         {7, "none", "This snapshot has been created for an unrecognized network."},
-        {7, "\xd3\xad\xc0\xde", "The network of the snapshot (main) does not match the network of this node (regtest)."},
+        {7, "\xd3\xad\xc0\xde",
+         "The network of the snapshot (main) does not match the network of this node (regtest)."},
     };
     for (const auto& [offset, bytes, message] : cases) {
         Write(std::string{good}.replace(offset, bytes.size(), bytes));

@@ -5,8 +5,7 @@
 #include <atomic>
 #include <string>
 
-namespace
-{
+namespace {
 
 struct Check {
     std::atomic<int>* run;
@@ -37,8 +36,7 @@ TEST_P(CheckQueueTest, AllChecksRunBeforeTheResultIsKnown)
     for (int round = 0; round < 50; ++round) {
         run = 0;
         Guard guard{&queue};
-        for (const int count : {1, 0, 7, 500})
-            guard.Push(Checks(count));
+        for (const int count : {1, 0, 7, 500}) guard.Push(Checks(count));
         EXPECT_FALSE(guard.Finish());
         EXPECT_EQ(run, 508);
     }

@@ -8,8 +8,7 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-namespace
-{
+namespace {
 
 std::vector<TransactionRef> Block(int size)
 {
