@@ -250,7 +250,7 @@ void CNetAddr::SetFromLegacyIPv6(std::span<const unsigned char, ADDR_IPV6_SIZE> 
 void CNetAddr::ResolveIPv6OfV2()
 {
     if (StartsWithBytes(m_bytes, INTERNAL_PREFIX)) {
-        SetFromLegacyIPv6(std::span{m_bytes}.first<ADDR_IPV6_SIZE>());
+        SetFromLegacyIPv6(ToLegacyIPv6Bytes());
     } else if (StartsWithBytes(m_bytes, IPV4_IN_IPV6_PREFIX) ||
                StartsWithBytes(m_bytes, RETIRED_ONION_PREFIX)) {
         m_bytes.fill(0);

@@ -196,14 +196,21 @@ public:
     friend bool operator==(const CService&, const CService&) = default;
     friend std::strong_ordering operator<=>(const CService&, const CService&) = default;
 
-    static void VisitFields(auto& self, auto& fields)
+    template <typename Sink>
+    void Serialize(Sink& sink) const
     {
-        fields(AsAddress(self), FieldAs<CustomUintFormatter<2, std::endian::big>>(self.m_port));
+        CNetAddr::Serialize(sink);
+        sink << FieldAs<PortFormatter>(m_port);
+    }
+    template <typename Source>
+    void Unserialize(Source& source)
+    {
+        CNetAddr::Unserialize(source);
+        source >> FieldAs<PortFormatter>(m_port);
     }
 
 private:
-    static CNetAddr& AsAddress(CService& service) { return service; }
-    static const CNetAddr& AsAddress(const CService& service) { return service; }
+    using PortFormatter = CustomUintFormatter<2, std::endian::big>;
 
     uint16_t m_port{0};
 };

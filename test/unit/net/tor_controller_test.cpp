@@ -1,0 +1,171 @@
+#include "net/tor_controller.h"
+
+#include "common/args.h"
+#include "kernel/chain_selection.h"
+#include "net/local_addresses.h"
+#include "net/name_lookup.h"
+#include "net/reachable_networks.h"
+#include "system/files.h"
+#include "test/unit/net/captured_log.h"
+#include "test/unit/net/line_server.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <string>
+#include <thread>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+const std::string SERVICE_ID{"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead"};
+
+TEST(TorReplyTest, LinesAndMappingsAreTakenApart)
+{
+    EXPECT_EQ(SplitTorReplyLine("AUTH METHODS=NULL"),
+              (std::pair<std::string, std::string>{"AUTH", "METHODS=NULL"}));
+    EXPECT_EQ(SplitTorReplyLine("OK"), (std::pair<std::string, std::string>{"OK", ""}));
+
+    using Mapping = std::map<std::string, std::string>;
+    struct Case {
+        std::string text;
+        Mapping mapping;
+    };
+    for (const auto& [text, mapping] : std::vector<Case>{
+             {R"(A=1 B=x=y C="p q")", {{"A", "1"}, {"B", "x=y"}, {"C", "p q"}}},
+             {R"(A="\"\\\n\101\0" B="\\" C=)", {{"A", std::string{"\"\\\nA\0", 5}}, {"B", "\\"}, {"C", ""}}},
+             {R"(A="\4011")", {{"A", " 11"}}},
+             {R"(A=1 A=2)", {{"A", "2"}}},
+             {R"(A=1 B C=2)", {{"A", "1"}}},
+             {R"(A=1 B)", {}},
+             {R"(A=1 B="x)", {}},
+             {R"(A="x\)", {}},
+         }) {
+        EXPECT_EQ(ParseTorReplyMapping(text), mapping) << text;
+    }
+}
+
+// A node's controller that talks to a control port which the test plays.
+class TorControllerTest : public testing::Test
+{
+protected:
+    TorControllerTest()
+    {
+        std::filesystem::create_directories(m_folder);
+        g_process_args.ForceOption("-datadir", m_folder);
+        g_process_args.ForceOption("-torcontrol", m_control_port.Service().ToAddrPortString());
+        g_process_args.ForceOption("-torpassword", "");
+        g_process_args.ResetCachedPaths();
+        SelectChainParams(ChainType::REGTEST);
+        m_key_file = TorController::GetPrivateKeyFile();
+        std::filesystem::create_directories(m_key_file.parent_path());
+    }
+    ~TorControllerTest() override
+    {
+        Stop();
+        std::filesystem::remove_all(m_folder);
+    }
+
+    static void Start() { StartTorControl(LocalOnionTarget(18449)); }
+    static void Stop()
+    {
+        InterruptTorControl();
+        StopTorControl();
+    }
+
+    std::string Answer(const std::string& command)
+    {
+        if (command.starts_with("PROTOCOLINFO")) {
+            return "250-PROTOCOLINFO 1\r\n250-AUTH " + m_auth +
+                   "\r\n250-VERSION Tor=\"0.4.8.9\"\r\n250 OK\r\n";
+        }
+        if (command.starts_with("GETINFO")) {
+            return "250-net/listeners/socks=\"[::1]:9150\" \"127.0.0.1:9150\"\r\n250 OK\r\n";
+        }
+        if (command.starts_with("ADD_ONION NEW")) {
+            return "250-ServiceID=" + SERVICE_ID + "\r\n250-PrivateKey=ED25519-V3:key\r\n250 OK\r\n";
+        }
+        if (command.starts_with("ADD_ONION")) return "250-ServiceID=" + SERVICE_ID + "\r\n250 OK\r\n";
+        return "250 OK\r\n";
+    }
+
+    bool WaitForAdvertisedService()
+    {
+        const CService service{LookupNumericService(SERVICE_ID + ".onion", 1)};
+        for (int i{0}; i < 1000 && !IsOurLocalAddress(service); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds{10});
+        }
+        return IsOurLocalAddress(service);
+    }
+
+    const std::filesystem::path m_folder{testing::TempDir() + "tor_" + std::to_string(getpid())};
+    std::filesystem::path m_key_file;
+    const CapturedLog m_log;
+    std::string m_auth{"METHODS=NULL"};
+    std::atomic<int> m_connections_to_drop{0};
+    LineServer m_control_port{[this](const std::string& command) -> std::optional<std::string> {
+        if (m_connections_to_drop > 0) {
+            --m_connections_to_drop;
+            return std::nullopt;
+        }
+        return Answer(command);
+    }};
+};
+
+TEST_F(TorControllerTest, TheOnionServiceKeepsItsKey)
+{
+    g_reachable_networks.Remove(NET_ONION);
+    Start();
+    ASSERT_TRUE(WaitForAdvertisedService());
+    EXPECT_THAT(m_control_port.WaitForLines(4),
+                ElementsAre("PROTOCOLINFO 1", "AUTHENTICATE", "GETINFO net/listeners/socks",
+                            "ADD_ONION NEW:ED25519-V3 Port=18448,127.0.0.1:18449"));
+    EXPECT_EQ(ReadWholeFile(m_key_file).second, "ED25519-V3:key");
+    Proxy proxy;
+    ASSERT_TRUE(GetProxy(NET_ONION, proxy));
+    EXPECT_EQ(proxy.ToString(), "127.0.0.1:9150");
+    EXPECT_TRUE(proxy.randomize_credentials);
+
+    Stop();
+    EXPECT_TRUE(CopyLocalAddresses().empty());
+    const auto written{std::filesystem::last_write_time(m_key_file)};
+    Start();
+    ASSERT_TRUE(WaitForAdvertisedService());
+    EXPECT_EQ(m_control_port.WaitForLines(8).back(), "ADD_ONION ED25519-V3:key Port=18448,127.0.0.1:18449");
+    EXPECT_EQ(std::filesystem::last_write_time(m_key_file), written);
+}
+
+TEST_F(TorControllerTest, ADroppedDialogueBeginsAnew)
+{
+    m_connections_to_drop = 1;
+    Start();
+    EXPECT_TRUE(WaitForAdvertisedService());
+    EXPECT_THAT(m_control_port.WaitForLines(5)[4], StartsWith("ADD_ONION"));
+}
+
+TEST_F(TorControllerTest, AKeyFileThatCannotBeReadIsLeftAlone)
+{
+    std::filesystem::create_directory(m_key_file); // a path that exists but gives no key
+    Start();
+    ASSERT_TRUE(WaitForAdvertisedService());
+    EXPECT_TRUE(std::filesystem::is_directory(m_key_file));
+    EXPECT_THAT(m_log.Text(), HasSubstr("tor: Cannot read the private key"));
+}
+
+TEST_F(TorControllerTest, APasswordIsSentQuotedAndNeverLogged)
+{
+    g_process_args.ForceOption("-torpassword", "top\"secret");
+    m_auth = "METHODS=NULL,HASHEDPASSWORD";
+    Start();
+    ASSERT_TRUE(WaitForAdvertisedService());
+    EXPECT_EQ(m_control_port.WaitForLines(2)[1], "AUTHENTICATE \"top\\\"secret\"");
+    EXPECT_EQ(m_log.Text().find("secret"), std::string::npos);
+}
+
+} // namespace
