@@ -328,6 +328,14 @@ std::unique_ptr<const ChainParams> MakeRegTestParams(const RegtestOptions& optio
     params->defaultConsistencyChecks = true;
     params->mockableChain = true;
     params->checkpointData.mapCheckpoints = {{0, REGTEST_GENESIS.hash}};
+    params->assumeutxoEntries = {
+        {110, uint256{"60329da2374314df800e859a4707019134898e091c5c5edbc731d3ad2a2c4ed5"}, 111,
+         uint256{"19b0024998a002279a93c289e78547ded980c9d5bfe849fdc3c4955363cc31b3"}},
+        {200, uint256{"3814351e7256061f503065217bb3b1a8dc3494c6fed50747a597ed122d9192cf"}, 201,
+         uint256{"272010d49beb1371766a55392b956cdf857b37364233537b73c15fce0f8813ae"}},
+        {299, uint256{"11dfdcb15af5afad09da498a2d1091bd653b760c7a9a874ecc70e8dcd6f27d0e"}, 300,
+         uint256{"45113e7c95c855315143abcad7b8165a8be98c619a6d59c56d8da5f421cc97d1"}},
+    };
 
     ConsensusParams& consensus{params->consensus};
     consensus.subsidyHalvingInterval = 150;
