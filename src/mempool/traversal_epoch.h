@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// Lets a walk over related elements visit each of them once, without clearing marks between walks. One walk at a
-// time, inside an EpochGuardScope.
+// Lets a walk over related elements visit each of them once, without clearing marks between walks. One walk
+// at a time, inside an EpochGuardScope.
 class TraversalEpoch
 {
 public:

@@ -55,7 +55,8 @@ std::weak_ordering operator<=>(const FeeAndSize& a, const FeeAndSize& b)
 
 bool HasHigherFeerate(const FeeAndSize& a, const FeeAndSize& b) { return CompareFeerates(a, b) > 0; }
 
-std::partial_ordering CompareFeerateDiagrams(std::span<const FeeAndSize> first, std::span<const FeeAndSize> second)
+std::partial_ordering CompareFeerateDiagrams(std::span<const FeeAndSize> first,
+                                             std::span<const FeeAndSize> second)
 {
     std::array<DiagramWalk, 2> walks{DiagramWalk{first}, DiagramWalk{second}};
     std::array<bool, 2> better{};

@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <span>
 
-// A chunk of transactions: its fee and its size. Orders by exact fee rate; of equal rates the larger chunk is less.
+// A chunk of transactions: its fee and its size. Orders by exact fee rate; of equal rates the larger chunk is
+// less.
 struct FeeAndSize {
     CAmount fee{0};
     int32_t size{0};
@@ -33,6 +34,8 @@ struct FeeAndSize {
 // Looks at the rates alone.
 bool HasHigherFeerate(const FeeAndSize& a, const FeeAndSize& b);
 
-// Compares the lines through the running totals of two chunk lists: greater when the first is nowhere below the
-// second and somewhere above it, unordered when each is above the other somewhere. A line goes on flat at its end.
-std::partial_ordering CompareFeerateDiagrams(std::span<const FeeAndSize> first, std::span<const FeeAndSize> second);
+// Compares the lines through the running totals of two chunk lists: greater when the first is nowhere below
+// the second and somewhere above it, unordered when each is above the other somewhere. A line goes on flat at
+// its end.
+std::partial_ordering CompareFeerateDiagrams(std::span<const FeeAndSize> first,
+                                             std::span<const FeeAndSize> second);

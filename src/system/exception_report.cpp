@@ -23,10 +23,12 @@ std::string ExecutablePath()
 std::string DescribeException(const std::exception* exception, std::string_view thread_name)
 {
     if (!exception) {
-        return tinyformat::formatString("UNKNOWN EXCEPTION       \n%s in %s       \n", ExecutablePath(), thread_name);
+        return tinyformat::formatString("UNKNOWN EXCEPTION       \n%s in %s       \n", ExecutablePath(),
+                                        thread_name);
     }
-    return tinyformat::formatString("EXCEPTION: %s       \n%s       \n%s in %s       \n", typeid(*exception).name(),
-                                    exception->what(), ExecutablePath(), thread_name);
+    return tinyformat::formatString("EXCEPTION: %s       \n%s       \n%s in %s       \n",
+                                    typeid(*exception).name(), exception->what(), ExecutablePath(),
+                                    thread_name);
 }
 
 void PrintExceptionContinue(const std::exception* exception, std::string_view thread_name)

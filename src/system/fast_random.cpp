@@ -15,7 +15,10 @@ constexpr std::array<unsigned char, ChaCha20Stream::KEYLEN> ZERO_KEY{};
 
 } // namespace
 
-FastRandomGenerator::FastRandomGenerator(bool deterministic) : m_needs_seed{!deterministic}, m_keystream{ZERO_KEY} {}
+FastRandomGenerator::FastRandomGenerator(bool deterministic)
+    : m_needs_seed{!deterministic}, m_keystream{ZERO_KEY}
+{
+}
 
 void FastRandomGenerator::Reseed()
 {
@@ -68,4 +71,7 @@ uint64_t FastRandomGenerator::UniformBelow(uint64_t range)
     }
 }
 
-double ExponentialFromUniform(uint64_t uniform) { return -std::log1p(static_cast<double>(uniform >> 11) * -0x1p-53); }
+double ExponentialFromUniform(uint64_t uniform)
+{
+    return -std::log1p(static_cast<double>(uniform >> 11) * -0x1p-53);
+}

@@ -8,8 +8,8 @@
 #include <span>
 #include <utility>
 
-// Cheap random draws for one user: a ChaCha20 keystream, keyed from the random pool at the first draw. Not for
-// keys, and not shared between threads.
+// Cheap random draws for one user: a ChaCha20 keystream, keyed from the random pool at the first draw. Not
+// for keys, and not shared between threads.
 class FastRandomGenerator
 {
 public:
@@ -44,7 +44,8 @@ template <typename Duration>
 Duration FastRandomGenerator::RandExponentialDuration(Duration mean)
 {
     using Count = typename Duration::rep;
-    return Duration{static_cast<Count>(static_cast<double>(mean.count()) * ExponentialFromUniform(Rand64()) + 0.5)};
+    return Duration{
+        static_cast<Count>(static_cast<double>(mean.count()) * ExponentialFromUniform(Rand64()) + 0.5)};
 }
 
 // Every order is equally likely.

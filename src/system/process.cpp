@@ -30,8 +30,8 @@ pid_t StartShell(const std::string& command)
     posix_spawnattr_setsigmask(&attributes, &signals);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
 
-    char* const arguments[]{const_cast<char*>("sh"), const_cast<char*>("-c"), const_cast<char*>(command.c_str()),
-                            nullptr};
+    char* const arguments[]{const_cast<char*>("sh"), const_cast<char*>("-c"),
+                            const_cast<char*>(command.c_str()), nullptr};
     pid_t child;
     const int error{posix_spawn(&child, "/bin/sh", nullptr, &attributes, arguments, environ)};
     posix_spawnattr_destroy(&attributes);
@@ -54,7 +54,7 @@ void PrepareProcessEnvironment()
 {
     umask(0077);
     // Children would inherit an ignored signal, but not a handler.
-    struct sigaction nothing{};
+    struct sigaction nothing = {};
     nothing.sa_handler = [](int) {};
     nothing.sa_flags = SA_RESTART;
     sigaction(SIGPIPE, &nothing, nullptr);

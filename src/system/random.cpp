@@ -32,8 +32,8 @@ enum class RngLevel {
 class RngPool
 {
 public:
-    // Hashes the input with the state; half of the digest is the new state, from the other half comes the output.
-    // Returns whether the pool has had strong input. Resets the hasher.
+    // Hashes the input with the state; half of the digest is the new state, from the other half comes the
+    // output. Returns whether the pool has had strong input. Resets the hasher.
     bool MixAndExtract(unsigned char* out, std::size_t num, Sha512Hasher& input, bool strong_seed)
     {
         FATAL_CHECK(num <= 32);
@@ -141,7 +141,8 @@ void SeedStartup(Sha512Hasher& hasher, RngPool& pool)
     const uint64_t before{hasher.BytesWritten()};
     AddDynamicEnvironmentEntropy(hasher);
     AddStaticEnvironmentEntropy(hasher);
-    LOG_DEBUG(LogCategory::RAND, "Feeding %i bytes of environment data into RNG\n", hasher.BytesWritten() - before);
+    LOG_DEBUG(LogCategory::RAND, "Feeding %i bytes of environment data into RNG\n",
+              hasher.BytesWritten() - before);
     StrengthenSeed(hasher, pool, 100ms);
 }
 
@@ -163,7 +164,10 @@ void RunProcessRng(unsigned char* out, std::size_t num, RngLevel level)
 
 } // namespace
 
-void FillRandomBytes(std::span<unsigned char> bytes) { RunProcessRng(bytes.data(), bytes.size(), RngLevel::Fast); }
+void FillRandomBytes(std::span<unsigned char> bytes)
+{
+    RunProcessRng(bytes.data(), bytes.size(), RngLevel::Fast);
+}
 
 void FillStrongRandomBytes(std::span<unsigned char> bytes)
 {

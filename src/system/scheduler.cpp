@@ -20,7 +20,8 @@ void CScheduler::scheduleAt(Task task, TimePoint due)
 
 void CScheduler::scheduleEvery(Task task, std::chrono::milliseconds interval)
 {
-    scheduleAt([this, task = std::move(task), interval] { Repeat(task, interval); }, SteadyClock::now() + interval);
+    scheduleAt([this, task = std::move(task), interval] { Repeat(task, interval); },
+               SteadyClock::now() + interval);
 }
 
 void CScheduler::Repeat(const Task& task, std::chrono::milliseconds interval)
@@ -43,7 +44,8 @@ void CScheduler::runTaskLoop()
     queueChanged.notify_one();
 }
 
-// Looks at the queue afresh after every wait: it may have changed, and another thread may have taken the task.
+// Looks at the queue afresh after every wait: it may have changed, and another thread may have taken the
+// task.
 void CScheduler::RunOrAwaitTask(UniqueLock<Mutex>& lock)
 {
     if (taskQueue.empty()) return queueChanged.wait(lock);
@@ -75,7 +77,8 @@ void CScheduler::shiftTasksEarlier(std::chrono::seconds delta_seconds)
     {
         UniqueLock lock{queueMutex};
         std::multimap<TimePoint, Task> shifted;
-        for (auto& [due, task] : taskQueue) shifted.emplace_hint(shifted.end(), due - delta_seconds, std::move(task));
+        for (auto& [due, task] : taskQueue)
+            shifted.emplace_hint(shifted.end(), due - delta_seconds, std::move(task));
         taskQueue = std::move(shifted);
     }
     queueChanged.notify_one();

@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr std::string_view BASE64_ALPHABET{"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/"};
+constexpr std::string_view BASE64_ALPHABET{
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/"};
 constexpr std::string_view BASE32_ALPHABET{"abcdefghijklmnopqrstuvwxyz234567"};
 
 using DigitTable = std::array<int8_t, 256>;
@@ -26,8 +27,8 @@ constexpr DigitTable BASE64_VALUES{MakeDigitTable(BASE64_ALPHABET, false)};
 constexpr DigitTable BASE32_VALUES{MakeDigitTable(BASE32_ALPHABET, true)};
 
 // One character for each `bits` bits, the highest first. With padding, whole groups of `group` characters.
-std::string EncodeBits(std::span<const unsigned char> bytes, std::string_view alphabet, int bits, std::size_t group,
-                       bool padding)
+std::string EncodeBits(std::span<const unsigned char> bytes, std::string_view alphabet, int bits,
+                       std::size_t group, bool padding)
 {
     const std::size_t bytes_a_group{group * bits / 8};
     std::string text;
@@ -47,7 +48,8 @@ std::string EncodeBits(std::span<const unsigned char> bytes, std::string_view al
     return text;
 }
 
-std::optional<std::vector<unsigned char>> DecodeBits(std::string_view text, const DigitTable& values, int bits)
+std::optional<std::vector<unsigned char>> DecodeBits(std::string_view text, const DigitTable& values,
+                                                     int bits)
 {
     std::vector<unsigned char> bytes;
     bytes.reserve(text.size() * bits / 8);

@@ -8,7 +8,8 @@
 #include <cstdlib>
 #include <cstring>
 
-void ReportAssertionFailure(std::string_view file, int line, std::string_view function, std::string_view expression)
+void ReportAssertionFailure(std::string_view file, int line, std::string_view function,
+                            std::string_view expression)
 {
     const std::string report{
         tinyformat::formatString("./%s:%s %s: Assertion `%s' failed.\n", file, line, function, expression)};
@@ -24,9 +25,9 @@ void AssertionFail(const char* file, int line, const char* function, const char*
 std::string FormatInternalBugText(std::string_view message, std::string_view file, int line,
                                   std::string_view function)
 {
-    return tinyformat::formatString("Internal bug detected: %s\n./%s:%d (%s)\n%s %s\nPlease report this issue here: %s\n",
-                                    message, file, line, function, PRODUCT_NAME, FullVersionString(),
-                                    QUORVANE_ISSUE_ADDRESS);
+    return tinyformat::formatString(
+        "Internal bug detected: %s\n./%s:%d (%s)\n%s %s\nPlease report this issue here: %s\n", message, file,
+        line, function, PRODUCT_NAME, FullVersionString(), QUORVANE_ISSUE_ADDRESS);
 }
 
 NonFatalCheckError::NonFatalCheckError(std::string_view message, std::string_view file, int line,

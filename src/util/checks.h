@@ -17,7 +17,7 @@
 [[noreturn]] void AssertionFail(const char* file, int line, const char* function, const char* expression);
 
 // Ends the process when the condition does not hold.
-#define FATAL_CHECK(...) \
+#define FATAL_CHECK(...)                                                                                     \
     ((__VA_ARGS__) ? static_cast<void>(0) : AssertionFail(SourcePath(), __LINE__, __func__, #__VA_ARGS__))
 
 // Four lines that ask the user to report a fault of the program.

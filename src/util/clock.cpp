@@ -29,7 +29,8 @@ std::tm BreakDownUtc(int64_t time)
 std::chrono::system_clock::time_point GetMockableTime()
 {
     const std::chrono::seconds mocked{g_mock_time.load(std::memory_order_relaxed)};
-    const std::chrono::nanoseconds ret{mocked != 0s ? mocked : std::chrono::system_clock::now().time_since_epoch()};
+    const std::chrono::nanoseconds ret{mocked != 0s ? mocked
+                                                    : std::chrono::system_clock::now().time_since_epoch()};
     FATAL_CHECK(ret > 0s);
     return std::chrono::system_clock::time_point{ret};
 }
@@ -78,19 +79,24 @@ timeval DurationToTimeval(std::chrono::milliseconds time)
     return {seconds.count(), std::chrono::microseconds{time - seconds}.count()};
 }
 
-timeval DurationToTimeval(int64_t milliseconds) { return DurationToTimeval(std::chrono::milliseconds{milliseconds}); }
+timeval DurationToTimeval(int64_t milliseconds)
+{
+    return DurationToTimeval(std::chrono::milliseconds{milliseconds});
+}
 
 std::string FormatUtcDate(int64_t time)
 {
     const std::tm fields{BreakDownUtc(time)};
-    return tinyformat::formatString("%04i-%02u-%02u", fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday);
+    return tinyformat::formatString("%04i-%02u-%02u", fields.tm_year + 1900, fields.tm_mon + 1,
+                                    fields.tm_mday);
 }
 
 std::string FormatUtcDateTime(int64_t time)
 {
     const std::tm fields{BreakDownUtc(time)};
-    return tinyformat::formatString("%04i-%02u-%02uT%02i:%02i:%02iZ", fields.tm_year + 1900, fields.tm_mon + 1,
-                                    fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec);
+    return tinyformat::formatString("%04i-%02u-%02uT%02i:%02i:%02iZ", fields.tm_year + 1900,
+                                    fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min,
+                                    fields.tm_sec);
 }
 
 std::optional<int64_t> ParseUtcDateTime(std::string_view text)

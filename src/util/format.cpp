@@ -8,7 +8,8 @@ namespace {
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// One pass over a format text. The arguments write themselves; this class sets the stream up for each of them.
+// One pass over a format text. The arguments write themselves; this class sets the stream up for each of
+// them.
 class Engine
 {
 public:
@@ -24,7 +25,8 @@ public:
             if (*m_cursor == '\0') break;
             const char* begin{m_cursor};
             applyConversionSpec();
-            if (m_index >= m_count) throw format_error{"tinyformat: Too many conversion specifiers in format string"};
+            if (m_index >= m_count)
+                throw format_error{"tinyformat: Too many conversion specifiers in format string"};
             WriteArgument(begin);
             if (!m_positional) ++m_index;
         }
@@ -110,7 +112,8 @@ private:
 
     void CheckPosition(int position) const
     {
-        if (position < 1 || position > m_count) throw format_error{"tinyformat: Positional argument out of range"};
+        if (position < 1 || position > m_count)
+            throw format_error{"tinyformat: Positional argument out of range"};
     }
 
     // Digits right after the "%" are a position, a width or the flag "0". True for a width.
@@ -132,7 +135,8 @@ private:
                 return number != 0;
             }
         }
-        if (m_positional) throw format_error{"tinyformat: Non-positional argument used after a positional one"};
+        if (m_positional)
+            throw format_error{"tinyformat: Non-positional argument used after a positional one"};
         return false;
     }
 
@@ -154,15 +158,11 @@ private:
         bool has_plus{false};
         for (;; ++m_cursor) {
             switch (*m_cursor) {
-            case '#':
-                m_out.setf(std::ios_base::showbase | std::ios_base::showpoint);
-                break;
+            case '#': m_out.setf(std::ios_base::showbase | std::ios_base::showpoint); break;
             case '0':
                 if (!(m_out.flags() & std::ios_base::left)) FillWithZeros();
                 break;
-            case '-':
-                AdjustLeft();
-                break;
+            case '-': AdjustLeft(); break;
             case ' ':
                 if (!(m_out.flags() & std::ios_base::showpos)) m_space_for_plus = true;
                 break;
@@ -171,8 +171,7 @@ private:
                 m_space_for_plus = false;
                 has_plus = true;
                 break;
-            default:
-                return has_plus;
+            default: return has_plus;
             }
         }
     }
@@ -241,42 +240,28 @@ private:
         switch (conversion) {
         case 'd':
         case 'i':
-        case 'u':
-            m_out.setf(ios_base::dec, ios_base::basefield);
-            return true;
-        case 'o':
-            m_out.setf(ios_base::oct, ios_base::basefield);
-            return true;
+        case 'u': m_out.setf(ios_base::dec, ios_base::basefield); return true;
+        case 'o': m_out.setf(ios_base::oct, ios_base::basefield); return true;
         case 'x':
         case 'X':
-        case 'p':
-            m_out.setf(ios_base::hex, ios_base::basefield);
-            return true;
+        case 'p': m_out.setf(ios_base::hex, ios_base::basefield); return true;
         case 'e':
         case 'E':
             m_out.setf(ios_base::scientific, ios_base::floatfield);
             m_out.setf(ios_base::dec, ios_base::basefield);
             return false;
         case 'f':
-        case 'F':
-            m_out.setf(ios_base::fixed, ios_base::floatfield);
-            return false;
+        case 'F': m_out.setf(ios_base::fixed, ios_base::floatfield); return false;
         case 'g':
-        case 'G':
-            m_out.setf(ios_base::dec, ios_base::basefield);
-            return false;
+        case 'G': m_out.setf(ios_base::dec, ios_base::basefield); return false;
         case 'a':
-        case 'A':
-            m_out.setf(ios_base::fixed | ios_base::scientific, ios_base::floatfield);
-            return false;
+        case 'A': m_out.setf(ios_base::fixed | ios_base::scientific, ios_base::floatfield); return false;
         case 's':
             m_out.setf(ios_base::boolalpha);
             if (has_precision) m_truncation = static_cast<int>(m_out.precision());
             return false;
-        case 'n':
-            throw format_error{"tinyformat: %n conversion spec not supported"};
-        default:
-            return false;
+        case 'n': throw format_error{"tinyformat: %n conversion spec not supported"};
+        default: return false;
         }
     }
 

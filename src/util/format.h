@@ -11,8 +11,8 @@
 #include <string_view>
 #include <type_traits>
 
-// printf-style texts from arguments of any type with a stream output. The conversion letter only shapes how an
-// argument looks; its type decides what is printed.
+// printf-style texts from arguments of any type with a stream output. The conversion letter only shapes how
+// an argument looks; its type decides what is printed.
 namespace tinyformat {
 
 // A format text that does not fit its arguments.
@@ -46,7 +46,8 @@ struct FormatLiteral {
 // One argument without its type; built on the caller's stack, it points at the caller's object.
 struct ErasedArg {
     const void* m_value;
-    void (*m_formatImpl)(std::ostream& out, const char* begin, const char* end, int truncation, const void* value);
+    void (*m_formatImpl)(std::ostream& out, const char* begin, const char* end, int truncation,
+                         const void* value);
     int (*m_toIntImpl)(const void* value);
 
     template <typename T>
@@ -86,7 +87,8 @@ inline constexpr bool IS_CHARACTER{std::is_same_v<T, char> || std::is_same_v<T, 
 
 // Writes one argument under the stream state of its conversion specification, which ends before `end`.
 template <typename T>
-void formatArgValue(std::ostream& out, const char* /*begin*/, const char* end, int truncation, const void* erased)
+void formatArgValue(std::ostream& out, const char* /*begin*/, const char* end, int truncation,
+                    const void* erased)
 {
     const T& value{*static_cast<const T*>(erased)};
     const char conversion{end[-1]};
@@ -134,8 +136,9 @@ int argToInt(const void* erased)
     if constexpr (std::is_convertible_v<const T&, int>) {
         return static_cast<int>(*static_cast<const T*>(erased));
     } else {
-        throw format_error{"tinyformat: Cannot convert from argument type to integer for use as variable width or "
-                           "precision"};
+        throw format_error{
+            "tinyformat: Cannot convert from argument type to integer for use as variable width or "
+            "precision"};
     }
 }
 
@@ -227,6 +230,9 @@ private:
     bool m_positional{false};
 };
 
-constexpr bool FormatFitsArguments(const char* format, int count) { return FormatChecker{format, count}.Fits(); }
+constexpr bool FormatFitsArguments(const char* format, int count)
+{
+    return FormatChecker{format, count}.Fits();
+}
 
 } // namespace tinyformat

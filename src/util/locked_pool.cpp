@@ -124,7 +124,8 @@ LockedPool::LockedPageArena::LockedPageArena(LockedPageAllocator& allocator, voi
 
 LockedPool::LockedPageArena::~LockedPageArena() { m_allocator.UnlockPages(m_locked_base, m_locked_size); }
 
-LockedPool::LockedPool(std::unique_ptr<LockedPageAllocator> allocator, LockFailureCallback lock_failure_callback)
+LockedPool::LockedPool(std::unique_ptr<LockedPageAllocator> allocator,
+                       LockFailureCallback lock_failure_callback)
     : m_allocator{std::move(allocator)}, m_lock_failure_callback{lock_failure_callback}
 {
 }

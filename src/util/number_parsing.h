@@ -33,7 +33,8 @@ bool ParseDecimalU16(std::string_view text, uint16_t* value);
 bool ParseDecimalU32(std::string_view text, uint32_t* value);
 bool ParseDecimalU64(std::string_view text, uint64_t* value);
 
-// Any text gives a number: the digits at its start, the nearest limit when they are too many, 0 without digits.
+// Any text gives a number: the digits at its start, the nearest limit when they are too many, 0 without
+// digits.
 template <typename Integer>
 Integer ParseLenientInteger(std::string_view text)
 {

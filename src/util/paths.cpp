@@ -50,7 +50,7 @@ bool ExclusiveFileLock::TryLock()
 {
     if (m_descriptor == -1) return false;
     // Belongs to this descriptor: classic locks would go with any other descriptor of the file.
-    struct flock whole_file{};
+    struct flock whole_file = {};
     whole_file.l_type = F_WRLCK;
     whole_file.l_whence = SEEK_SET;
     if (fcntl(m_descriptor, F_OFD_SETLK, &whole_file) == 0) return true;

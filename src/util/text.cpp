@@ -54,9 +54,8 @@ std::string SanitizeText(std::string_view text, SafeCharRule rule)
 {
     const std::string_view punctuation{SAFE_PUNCTUATION.at(static_cast<std::size_t>(rule))};
     std::string result;
-    std::copy_if(text.begin(), text.end(), std::back_inserter(result), [&](char c) {
-        return IsLetterOrDigit(c) || punctuation.find(c) != punctuation.npos;
-    });
+    std::copy_if(text.begin(), text.end(), std::back_inserter(result),
+                 [&](char c) { return IsLetterOrDigit(c) || punctuation.find(c) != punctuation.npos; });
     return result;
 }
 

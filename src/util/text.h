@@ -10,8 +10,8 @@
 
 // Text is a row of bytes here: cases and character classes are ASCII only, whatever the locale.
 
-// The pieces between separators, n + 1 for n separators; `separators` is a set of characters. Pieces are copies
-// by default; std::string_view and std::span<const char> point into `text`.
+// The pieces between separators, n + 1 for n separators; `separators` is a set of characters. Pieces are
+// copies by default; std::string_view and std::span<const char> point into `text`.
 template <typename Piece = std::string>
 std::vector<Piece> SplitText(std::string_view text, std::string_view separators)
 {
@@ -31,8 +31,8 @@ std::vector<Piece> SplitText(std::string_view text, char separator)
     return SplitText<Piece>(text, std::string_view{&separator, 1});
 }
 
-// `search` is an ECMAScript regular expression and `substitute` its replacement pattern: never feed either from
-// outside.
+// `search` is an ECMAScript regular expression and `substitute` its replacement pattern: never feed either
+// from outside.
 void ReplaceAllMatches(std::string& text, const std::string& search, const std::string& substitute);
 
 std::string LowercaseAscii(std::string_view text);

@@ -20,7 +20,10 @@ std::ostream& operator<<(std::ostream& out, const TranslatableText& text) { retu
 
 bilingual_str UntranslatedString(const std::string& text) { return {text, text}; }
 
-bilingual_str TranslatedLiteralToBilingual(const TranslatableText& text) { return {text.literal, text.Translated()}; }
+bilingual_str TranslatedLiteralToBilingual(const TranslatableText& text)
+{
+    return {text.literal, text.Translated()};
+}
 
 bilingual_str operator+(bilingual_str left, const bilingual_str& right)
 {

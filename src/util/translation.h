@@ -49,7 +49,8 @@ template <int ArgumentCount>
 struct TranslatableFormat {
     const char* format;
     TranslatableText text;
-    consteval TranslatableFormat(TranslatableText translatable) : format{translatable.literal}, text{translatable}
+    consteval TranslatableFormat(TranslatableText translatable)
+        : format{translatable.literal}, text{translatable}
     {
         if (!FormatFitsArguments(format, ArgumentCount)) throw "the format does not fit its arguments";
     }
@@ -81,7 +82,8 @@ bilingual_str formatBilingual(TranslatableFormat<sizeof...(Args)> format, const 
 {
     std::string untranslated{formatString(RuntimeFormat{format.format}, UntranslatedArgument(args)...)};
     const std::string translated_format{format.text.Translated()};
-    return {std::move(untranslated), formatString(RuntimeFormat{translated_format}, TranslatedArgument(args)...)};
+    return {std::move(untranslated),
+            formatString(RuntimeFormat{translated_format}, TranslatedArgument(args)...)};
 }
 
 } // namespace tinyformat

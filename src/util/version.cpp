@@ -10,7 +10,8 @@ std::string FullVersionString()
     return formatString("v%d.%d.%d", QUORVANE_VERSION_MAJOR, QUORVANE_VERSION_MINOR, QUORVANE_VERSION_PATCH);
 }
 
-std::string UserAgentString(const std::string& name, int client_version, const std::vector<std::string>& comments)
+std::string UserAgentString(const std::string& name, int client_version,
+                            const std::vector<std::string>& comments)
 {
     std::string comment_text;
     for (const std::string& comment : comments) {
@@ -25,20 +26,30 @@ std::string CopyrightHoldersText(const std::string& prefix)
 {
     const std::string holders{tinyformat::formatBilingual(Tr("The %s developers"), PRODUCT_NAME).translated};
     std::string text{prefix + " Quorvane authors\n" + prefix + holders};
-    if (holders.find("Quorvane Base") == std::string::npos) text += "\n" + prefix + "The Quorvane Base developers";
+    if (holders.find("Quorvane Base") == std::string::npos)
+        text += "\n" + prefix + "The Quorvane Base developers";
     return text;
 }
 
 std::string LicenseText()
 {
-    const std::string prefix{tinyformat::formatBilingual(Tr("Copyright (C) %i-%i"), QUORVANE_COPYRIGHT_FIRST_YEAR,
-                                                         QUORVANE_COPYRIGHT_LAST_YEAR).translated + " "};
+    const std::string prefix{tinyformat::formatBilingual(Tr("Copyright (C) %i-%i"),
+                                                         QUORVANE_COPYRIGHT_FIRST_YEAR,
+                                                         QUORVANE_COPYRIGHT_LAST_YEAR)
+                                 .translated +
+                             " "};
     return CopyrightHoldersText(prefix) + "\n\n" +
-           tinyformat::formatBilingual(Tr("Contributions to %s are welcome. Visit %s to learn more about it."),
-                                       PRODUCT_NAME, "<" QUORVANE_WEBSITE_ADDRESS ">").translated + "\n" +
+           tinyformat::formatBilingual(
+               Tr("Contributions to %s are welcome. Visit %s to learn more about it."), PRODUCT_NAME,
+               "<" QUORVANE_WEBSITE_ADDRESS ">")
+               .translated +
+           "\n" +
            tinyformat::formatBilingual(Tr("The source code is available at %s."),
-                                       "<" QUORVANE_SOURCE_ADDRESS ">").translated + "\n\n" +
-           Tr("This software is experimental.").Translated() + "\n" +
-           tinyformat::formatBilingual(Tr("Distributed under the MIT licence, see the file %s or %s."), "COPYING",
-                                       "<https://opensource.org/licenses/MIT>").translated + "\n";
+                                       "<" QUORVANE_SOURCE_ADDRESS ">")
+               .translated +
+           "\n\n" + Tr("This software is experimental.").Translated() + "\n" +
+           tinyformat::formatBilingual(Tr("Distributed under the MIT licence, see the file %s or %s."),
+                                       "COPYING", "<https://opensource.org/licenses/MIT>")
+               .translated +
+           "\n";
 }

@@ -18,7 +18,8 @@ inline constexpr int CLIENT_VERSION{QUORVANE_VERSION_MAJOR * 10'000 + QUORVANE_V
 std::string FullVersionString();
 
 // "/Quorvane:2.1.0(first comment; second comment)/"
-std::string UserAgentString(const std::string& name, int client_version, const std::vector<std::string>& comments);
+std::string UserAgentString(const std::string& name, int client_version,
+                            const std::vector<std::string>& comments);
 
 // One line for each holder, each after the prefix.
 std::string CopyrightHoldersText(const std::string& prefix);

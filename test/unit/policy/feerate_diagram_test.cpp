@@ -14,7 +14,8 @@ using Chunks = std::vector<FeeAndSize>;
 std::string TextOf(const Chunks& chunks)
 {
     std::string text;
-    for (const FeeAndSize& chunk : chunks) text += std::to_string(chunk.fee) + "/" + std::to_string(chunk.size) + " ";
+    for (const FeeAndSize& chunk : chunks)
+        text += std::to_string(chunk.fee) + "/" + std::to_string(chunk.size) + " ";
     return text;
 }
 
@@ -43,8 +44,10 @@ TEST(FeerateDiagram, TheHigherLineWins)
         {{{INT64_MAX, INT32_MAX}}, {{INT64_MAX - 1, INT32_MAX}}, GREATER, LESS},
     };
     for (const auto& [first, second, order, swapped] : cases) {
-        EXPECT_TRUE(CompareFeerateDiagrams(first, second) == order) << TextOf(first) << "against " << TextOf(second);
-        EXPECT_TRUE(CompareFeerateDiagrams(second, first) == swapped) << TextOf(first) << "against " << TextOf(second);
+        EXPECT_TRUE(CompareFeerateDiagrams(first, second) == order)
+            << TextOf(first) << "against " << TextOf(second);
+        EXPECT_TRUE(CompareFeerateDiagrams(second, first) == swapped)
+            << TextOf(first) << "against " << TextOf(second);
     }
 }
 

@@ -38,7 +38,8 @@ protected:
         if (child == 0) {
             // Only the inherited record of held locks goes, not the lock itself.
             ExclusiveFileLock lock{m_folder / ".lock"};
-            _exit(static_cast<int>(lock.TryLock() ? DirectoryLockResult::Success : DirectoryLockResult::LockFailed));
+            _exit(static_cast<int>(lock.TryLock() ? DirectoryLockResult::Success
+                                                  : DirectoryLockResult::LockFailed));
         }
         int status;
         waitpid(child, &status, 0);

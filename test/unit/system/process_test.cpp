@@ -60,7 +60,8 @@ TEST(TraceThread, ReportsAnExceptionAndLetsItGoOn)
     EXPECT_THROW(TraceThread("first", [] { throw std::runtime_error{"broken"}; }), std::runtime_error);
     EXPECT_THROW(TraceThread("second", [] { throw 5; }), int);
     const std::string text{log.Text()};
-    EXPECT_NE(text.find("************************\nEXCEPTION: St13runtime_error       \nbroken       \n/"), text.npos);
+    EXPECT_NE(text.find("************************\nEXCEPTION: St13runtime_error       \nbroken       \n/"),
+              text.npos);
     EXPECT_NE(text.find(" in first       \n"), text.npos);
     EXPECT_NE(text.find("UNKNOWN EXCEPTION       \n/"), text.npos);
     EXPECT_EQ(text.find("thread exit"), text.npos);

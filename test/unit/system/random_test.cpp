@@ -101,7 +101,8 @@ TEST(FastRandom, WaitingTimesHaveTheirMean)
     FastRandomGenerator random{true};
     EXPECT_EQ(random.RandExponentialDuration(0s), 0s);
     std::chrono::microseconds total{0};
-    for (int i{0}; i < 20'000; ++i) total += random.RandExponentialDuration(std::chrono::microseconds{1'000'000});
+    for (int i{0}; i < 20'000; ++i)
+        total += random.RandExponentialDuration(std::chrono::microseconds{1'000'000});
     EXPECT_NEAR(total.count() / 20'000.0, 1'000'000, 40'000);
 }
 

@@ -120,7 +120,8 @@ TEST(SerialTaskRunner, AFailingCallbackDoesNotStopTheNext)
         throw std::runtime_error{"broken"};
     });
     EXPECT_THROW(scheduler.runTaskLoop(), std::runtime_error);
-    scheduler.scheduleAt([&] { EXPECT_DEATH(runner.Drain(), "AreThreadsServicingQueue"); }, SteadyClock::now());
+    scheduler.scheduleAt([&] { EXPECT_DEATH(runner.Drain(), "AreThreadsServicingQueue"); },
+                         SteadyClock::now());
     scheduler.scheduleAt([&] { scheduler.halt(); }, SteadyClock::now() + 1ms);
     scheduler.runTaskLoop();
     EXPECT_TRUE(ran);

@@ -11,7 +11,8 @@ TEST(Checks, AFatalCheckNamesItsPlaceAndEndsTheProcess)
 {
     EXPECT_DEATH(ReportAssertionFailure("rpc/node.cpp", 12, "Stop", "count > 0"),
                  "^\\./rpc/node\\.cpp:12 Stop: Assertion `count > 0' failed\\.\n$");
-    EXPECT_DEATH(FATAL_CHECK(1 + 1 == 3), "checks_test\\.cpp:[0-9]+ TestBody: Assertion `1 \\+ 1 == 3' failed\\.");
+    EXPECT_DEATH(FATAL_CHECK(1 + 1 == 3),
+                 "checks_test\\.cpp:[0-9]+ TestBody: Assertion `1 \\+ 1 == 3' failed\\.");
 }
 
 TEST(Checks, APassedCheckGivesTheVeryObjectBack)

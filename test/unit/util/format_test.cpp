@@ -55,7 +55,8 @@ TEST(Format, ArgumentsPrintByTheirType)
     const std::string text{"abcdef"};
     EXPECT_EQ(formatString("%s %d %.1s %6s", true, true, true, false), "true 1 1  false");
     EXPECT_EQ(formatString("%c %c %3c", 65, 321, 'A'), "A A   A");
-    EXPECT_EQ(formatString("%s %d %x %u %.0s", 'A', 'A', static_cast<char>(-1), static_cast<unsigned char>(200), 'A'),
+    EXPECT_EQ(formatString("%s %d %x %u %.0s", 'A', 'A', static_cast<char>(-1),
+                           static_cast<unsigned char>(200), 'A'),
               "A 65 ffffffff 200 A");
     EXPECT_EQ(formatString("%d", static_cast<int8_t>(-3)), "-3");
     EXPECT_EQ(formatString("%u %x", -1, -1), "-1 ffffffff");
@@ -90,8 +91,9 @@ TEST(Format, AnUnfitTextIsAnError)
     EXPECT_EQ(ErrorOf("%99999999999$s", 1), range);
     for (const char* format : {"abc%", "%5", "%-", "%.3", "%l"}) EXPECT_EQ(ErrorOf(format, 1), cut) << format;
     EXPECT_EQ(ErrorOf("%n", 1), "tinyformat: %n conversion spec not supported");
-    EXPECT_EQ(ErrorOf("%*d", "x", 1),
-              "tinyformat: Cannot convert from argument type to integer for use as variable width or precision");
+    EXPECT_EQ(
+        ErrorOf("%*d", "x", 1),
+        "tinyformat: Cannot convert from argument type to integer for use as variable width or precision");
 }
 
 TEST(Format, TheCompilerCountsArguments)

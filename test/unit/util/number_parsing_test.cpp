@@ -38,8 +38,15 @@ TEST(NumberParsing, LenientIntegersAlwaysGiveANumber)
     const struct {
         const char* text;
         int32_t value;
-    } cases[]{{"  12abc ", 12}, {"+5", 5},   {"+-5", 0},  {"abc", 0},    {"99999999999", INT32_MAX},
-              {"-99999999999x", INT32_MIN}, {"", 0}, {"-", 0}, {"- 5", 0}};
+    } cases[]{{"  12abc ", 12},
+              {"+5", 5},
+              {"+-5", 0},
+              {"abc", 0},
+              {"99999999999", INT32_MAX},
+              {"-99999999999x", INT32_MIN},
+              {"", 0},
+              {"-", 0},
+              {"- 5", 0}};
     for (const auto& [text, value] : cases) EXPECT_EQ(ParseLenientInteger<int32_t>(text), value) << text;
 }
 

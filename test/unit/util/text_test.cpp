@@ -31,8 +31,8 @@ TEST(Text, ReplacementsArePatterns)
         const char* search;
         const char* substitute;
         const char* result;
-    } cases[]{{"x%sy%s", "%s", "Q", "xQyQ"}, {"x", "", "Q", "x"},   {"a.c", ".", "-", "---"},
-              {"ab", "b", "[$&]", "a[b]"},  {"ab", "b", "$$", "a$"}, {"a\"", "\"", "\\\"", "a\\\""}};
+    } cases[]{{"x%sy%s", "%s", "Q", "xQyQ"}, {"x", "", "Q", "x"},     {"a.c", ".", "-", "---"},
+              {"ab", "b", "[$&]", "a[b]"},   {"ab", "b", "$$", "a$"}, {"a\"", "\"", "\\\"", "a\\\""}};
     for (auto [text, search, substitute, result] : cases) {
         ReplaceAllMatches(text, search, substitute);
         EXPECT_EQ(text, result);
@@ -72,11 +72,16 @@ TEST(Text, HostAndPortPart)
         const char* host;
         uint16_t port;
         bool valid;
-    } cases[]{{"1.2.3.4:8080", "1.2.3.4", 8080, true}, {"[::1]:8080", "::1", 8080, true},
-              {"::1", "::1", 7, true},                 {"[::1]", "::1", 7, true},
-              {":8080", "", 8080, true},               {"example:0", "example", 0, false},
-              {"example:65536", "example:65536", 7, false}, {"example:", "example:", 7, false},
-              {"example:+80", "example", 80, true},    {"", "", 7, true}};
+    } cases[]{{"1.2.3.4:8080", "1.2.3.4", 8080, true},
+              {"[::1]:8080", "::1", 8080, true},
+              {"::1", "::1", 7, true},
+              {"[::1]", "::1", 7, true},
+              {":8080", "", 8080, true},
+              {"example:0", "example", 0, false},
+              {"example:65536", "example:65536", 7, false},
+              {"example:", "example:", 7, false},
+              {"example:+80", "example", 80, true},
+              {"", "", 7, true}};
     for (const auto& [text, host, port, valid] : cases) {
         uint16_t found_port{7};
         std::string found_host{"before"};

@@ -64,14 +64,15 @@ TEST(Version, TheUserAgentNamesVersionAndComments)
 
 TEST(Version, TheLicenceNoticeListsHoldersAndAddresses)
 {
-    EXPECT_EQ(LicenseText(),
-              "Copyright (C) 2025-2026  Quorvane authors\n"
-              "Copyright (C) 2025-2026 The Quorvane Core developers\n"
-              "Copyright (C) 2025-2026 The Quorvane Base developers\n\n"
-              "Contributions to Quorvane Core are welcome. Visit <https://quorvane.example> to learn more about it.\n"
-              "The source code is available at <https://quorvane.example/source>.\n\n"
-              "This software is experimental.\n"
-              "Distributed under the MIT licence, see the file COPYING or <https://opensource.org/licenses/MIT>.\n");
+    EXPECT_EQ(LicenseText(), "Copyright (C) 2025-2026  Quorvane authors\n"
+                             "Copyright (C) 2025-2026 The Quorvane Core developers\n"
+                             "Copyright (C) 2025-2026 The Quorvane Base developers\n\n"
+                             "Contributions to Quorvane Core are welcome. Visit <https://quorvane.example> "
+                             "to learn more about it.\n"
+                             "The source code is available at <https://quorvane.example/source>.\n\n"
+                             "This software is experimental.\n"
+                             "Distributed under the MIT licence, see the file COPYING or "
+                             "<https://opensource.org/licenses/MIT>.\n");
 }
 
 } // namespace
