@@ -54,8 +54,8 @@ bool IsHexString(std::string_view text)
 template <typename Byte>
 std::optional<std::vector<Byte>> TryParseHexBytes(std::string_view text)
 {
-    std::vector<Byte> bytes;
-    bytes.reserve(text.size() / 2);
+    std::vector<Byte> bytes(text.size() / 2);
+    auto next{bytes.begin()};
     for (auto position{text.begin()}; position != text.end();) {
         if (IsWhitespace(*position)) {
             ++position;
@@ -65,8 +65,9 @@ std::optional<std::vector<Byte>> TryParseHexBytes(std::string_view text)
         if (position == text.end()) return std::nullopt;
         const int8_t low{HexDigitValue(*position++)};
         if (high < 0 || low < 0) return std::nullopt;
-        bytes.push_back(static_cast<Byte>(high << 4 | low));
+        *next++ = static_cast<Byte>(high << 4 | low);
     }
+    bytes.erase(next, bytes.end());
     return bytes;
 }
 template std::optional<std::vector<unsigned char>> TryParseHexBytes(std::string_view);
