@@ -15,6 +15,8 @@ struct KeyOrigin {
     std::array<unsigned char, 4> fingerprint{};
     std::vector<uint32_t> path;
 
+    static void VisitFields(auto& self, auto& fields) { fields(self.fingerprint, self.path); }
+
     friend bool operator==(const KeyOrigin&, const KeyOrigin&) = default;
     // By fingerprint; then shorter paths first.
     friend std::strong_ordering operator<=>(const KeyOrigin& left, const KeyOrigin& right);

@@ -13,6 +13,8 @@
 #include <span>
 #include <vector>
 
+#include <secp256k1_extrakeys.h>
+
 class SchnorrKeyPair;
 
 // Private-key operations need the signing context. It is started before the first of them and stopped
@@ -97,7 +99,7 @@ private:
 class SchnorrKeyPair
 {
 public:
-    bool IsValid() const { return !m_keypair.empty(); }
+    bool IsValid() const { return m_keypair != nullptr; }
     // The signature must have room for exactly 64 bytes; they are wiped when signing fails.
     bool Sign(const uint256& hash, std::span<unsigned char> signature, const uint256& auxiliary) const;
 
@@ -105,7 +107,7 @@ private:
     friend class CKey;
     SchnorrKeyPair(const CKey& key, const uint256* merkle_root);
 
-    SecureBytes m_keypair;
+    SecureUniquePtr<secp256k1_keypair> m_keypair;
 };
 
 // A BIP32 extended private key.

@@ -1,9 +1,8 @@
 // The public side of secp256k1 keys: key bytes and their ids, verification, public BIP32 derivation.
 #pragma once
 
+#include "serialize/serialize.h"
 #include "util/uint256.h"
-
-#include <secp256k1.h>
 
 #include <algorithm>
 #include <array>
@@ -14,6 +13,8 @@
 #include <span>
 #include <utility>
 #include <vector>
+
+#include <secp256k1.h>
 
 // HASH160 of a serialized public key.
 class CKeyID : public Blob160
@@ -28,14 +29,11 @@ constexpr size_t PubKeyLengthForHeader(unsigned char header)
 {
     switch (header) {
     case 0x02:
-    case 0x03:
-        return 33;
+    case 0x03: return 33;
     case 0x04:
     case 0x06:
-    case 0x07:
-        return 65;
-    default:
-        return 0;
+    case 0x07: return 65;
+    default: return 0;
     }
 }
 
@@ -78,10 +76,26 @@ public:
     bool DeriveChildKey(CPubKey& child, uint256& child_chain_code, uint32_t child_number,
                         const uint256& chain_code) const;
 
-    template <typename Stream>
-    void Serialize(Stream& stream) const;
-    template <typename Stream>
-    void Unserialize(Stream& stream);
+    // A length and the key's bytes. Reading takes bytes that are no key as the invalid key.
+    template <typename Sink>
+    void Serialize(Sink& sink) const
+    {
+        WriteCompactSize(sink, size());
+        sink.write(std::span{data(), size()});
+    }
+    template <typename Source>
+    void Unserialize(Source& source)
+    {
+        Invalidate();
+        const uint64_t length = ReadCompactSize(source);
+        if (length > SIZE) {
+            source.ignore(length);
+            return;
+        }
+        std::array<unsigned char, SIZE> bytes;
+        source.read(std::span{bytes}.first(length));
+        Assign(std::span{bytes}.first(length));
+    }
 
     friend bool operator==(const CPubKey& left, const CPubKey& right)
     {
@@ -138,10 +152,7 @@ public:
     // The output key of this internal key, with the parity of its y.
     std::optional<std::pair<XOnlyKey, bool>> TaprootTweak(const uint256* merkle_root) const;
 
-    template <typename Stream>
-    void Serialize(Stream& stream) const;
-    template <typename Stream>
-    void Unserialize(Stream& stream);
+    static void VisitFields(auto& self, auto& fields) { fields(self.m_x); }
 
     friend bool operator==(const XOnlyKey&, const XOnlyKey&) = default;
     friend auto operator<=>(const XOnlyKey&, const XOnlyKey&) = default;
