@@ -31,11 +31,13 @@ std::string_view TemplateTypeName(ScriptTemplateType type);
 // Finds a script's template and what the template carries, in script order: keys, hashes, programs.
 // A multisig's first and last items are its two numbers, one raw byte each; an unknown witness program
 // comes after one byte with its version.
-ScriptTemplateType MatchScriptTemplate(const CScript& script, std::vector<std::vector<unsigned char>>& solutions);
+ScriptTemplateType MatchScriptTemplate(const CScript& script,
+                                       std::vector<std::vector<unsigned char>>& solutions);
 ScriptTemplateType MatchScriptTemplate(const CScript& script);
 
 // The threshold and the keys of a tapscript k-of-n; the keys are views into the script.
-std::optional<std::pair<int, std::vector<std::span<const unsigned char>>>> MatchMultiAScript(const CScript& script);
+std::optional<std::pair<int, std::vector<std::span<const unsigned char>>>>
+MatchMultiAScript(const CScript& script);
 
 CScript ScriptForRawPubKey(const CPubKey& key);
 // Neither the threshold nor the number of keys is checked.
