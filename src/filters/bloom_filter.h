@@ -45,7 +45,13 @@ public:
     // To be asked of every filter that a peer sent.
     bool IsWithinSizeLimits() const;
 
+    // Whether the transaction is of interest to the filter's owner.
     bool IsRelevantAndUpdate(const CTransaction& transaction);
+
+    static void VisitFields(auto& self, auto& fields)
+    {
+        fields(self.m_data, self.m_hash_function_count, self.m_tweak, self.m_flags);
+    }
 
 private:
     bool ScriptMatches(const CScript& script) const;

@@ -5,6 +5,7 @@
 #include "primitives/block.h"
 #include "util/uint256.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <set>
 #include <utility>
@@ -27,6 +28,20 @@ public:
     uint256 ExtractMatches(std::vector<uint256>& txids, std::vector<uint32_t>& positions);
 
     uint32_t GetTransactionCount() const { return m_transaction_count; }
+
+    template <typename Sink>
+    void Serialize(Sink& sink) const
+    {
+        sink << m_transaction_count << m_hashes << PackBits(m_bits);
+    }
+    template <typename Source>
+    void Unserialize(Source& source)
+    {
+        std::vector<unsigned char> flag_bytes;
+        source >> m_transaction_count >> m_hashes >> flag_bytes;
+        m_bits = UnpackBits(flag_bytes);
+        m_bad = false;
+    }
 
 private:
     struct Extraction;
@@ -56,4 +71,6 @@ public:
     PartialMerkleTree tree;
     // Position and id of what the filter matched; not sent.
     std::vector<std::pair<uint32_t, uint256>> matched_transactions;
+
+    static void VisitFields(auto& self, auto& fields) { fields(self.header, self.tree); }
 };

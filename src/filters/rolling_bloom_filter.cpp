@@ -1,0 +1,82 @@
+#include "filters/rolling_bloom_filter.h"
+
+#include "filters/bloom_filter.h"
+#include "system/fast_random.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// Where a hash's position stands: the first of its two words, and the bit in both.
+struct Place {
+    size_t word;
+    int bit;
+};
+
+Place PlaceOf(uint32_t hash, size_t word_count)
+{
+    const uint64_t word = uint64_t{hash} * word_count >> 32;
+    return {static_cast<size_t>(word & ~uint64_t{1}), static_cast<int>(hash & 63)};
+}
+
+void SetBit(uint64_t& word, int bit, bool value)
+{
+    word = (word & ~(uint64_t{1} << bit)) | uint64_t{value} << bit;
+}
+
+} // namespace
+
+RollingBloomFilter::RollingBloomFilter(uint32_t elements, double false_positive_rate)
+{
+    const double log_rate = std::log(false_positive_rate);
+    m_hash_function_count = std::clamp(static_cast<int>(std::round(log_rate / std::log(0.5))), 1, 50);
+    m_entries_per_generation = static_cast<int32_t>((uint64_t{elements} + 1) / 2);
+    const double most_elements = 3.0 * m_entries_per_generation;
+    const auto bits = static_cast<uint32_t>(std::ceil(
+        -m_hash_function_count * most_elements / std::log(1.0 - std::exp(log_rate / m_hash_function_count))));
+    m_data.resize((uint64_t{bits} + 63) / 64 * 2);
+    Reset();
+}
+
+void RollingBloomFilter::StartNextGeneration()
+{
+    m_entries_this_generation = 0;
+    m_generation = m_generation % 3 + 1;
+    const uint64_t first_mask = m_generation & 1 ? ~uint64_t{0} : 0;
+    const uint64_t second_mask = m_generation >> 1 ? ~uint64_t{0} : 0;
+    // What still carries the new generation's number is the oldest: forget it.
+    for (size_t word = 0; word < m_data.size(); word += 2) {
+        const uint64_t keep = (m_data[word] ^ first_mask) | (m_data[word + 1] ^ second_mask);
+        m_data[word] &= keep;
+        m_data[word + 1] &= keep;
+    }
+}
+
+void RollingBloomFilter::Insert(std::span<const unsigned char> key)
+{
+    if (m_entries_this_generation == m_entries_per_generation) StartNextGeneration();
+    ++m_entries_this_generation;
+    for (int number = 0; number < m_hash_function_count; ++number) {
+        const Place place = PlaceOf(BloomHash(number, m_tweak, key), m_data.size());
+        SetBit(m_data[place.word], place.bit, m_generation & 1);
+        SetBit(m_data[place.word + 1], place.bit, m_generation >> 1);
+    }
+}
+
+bool RollingBloomFilter::Contains(std::span<const unsigned char> key) const
+{
+    for (int number = 0; number < m_hash_function_count; ++number) {
+        const Place place = PlaceOf(BloomHash(number, m_tweak, key), m_data.size());
+        if (((m_data[place.word] | m_data[place.word + 1]) >> place.bit & 1) == 0) return false;
+    }
+    return true;
+}
+
+void RollingBloomFilter::Reset()
+{
+    m_tweak = static_cast<uint32_t>(FastRandomGenerator{}.RandBits(32));
+    m_entries_this_generation = 0;
+    m_generation = 1;
+    std::fill(m_data.begin(), m_data.end(), 0);
+}
