@@ -102,10 +102,9 @@ struct PayToAnchor : WitnessUnknown {
 };
 
 // The order of the alternatives is the order of destinations in sorted containers.
-using TxDestination =
-    std::variant<CNoDestination, PubKeyDestination, PKHash, ScriptHash, WitnessV0ScriptHash, WitnessV0KeyHash,
-                 WitnessV1Taproot, QuorvaneP2QRDestination, QuorvaneP2QRTimeLockDestination, PayToAnchor,
-                 WitnessUnknown>;
+using TxDestination = std::variant<CNoDestination, PubKeyDestination, PKHash, ScriptHash, WitnessV0ScriptHash,
+                                   WitnessV0KeyHash, WitnessV1Taproot, QuorvaneP2QRDestination,
+                                   QuorvaneP2QRTimeLockDestination, PayToAnchor, WitnessUnknown>;
 
 // Always sets the destination; true when it has an address.
 bool DestinationFromScript(const CScript& script, TxDestination& destination);
