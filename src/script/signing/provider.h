@@ -10,6 +10,7 @@
 #include "script/signing/taproot_tree.h"
 #include "util/locks.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <set>
@@ -34,7 +35,8 @@ public:
     virtual bool LookupTaprootBuilder(const XOnlyKey& output_key, TaprootBuilder& builder) const;
 };
 
-extern const SigningProvider& NULL_SIGNING_PROVIDER;
+// Knows nothing.
+extern const SigningProvider NULL_SIGNING_PROVIDER;
 
 // Hides private keys or key origins of another provider, which must outlive it.
 class HidingSigningProvider : public SigningProvider
@@ -122,6 +124,12 @@ public:
     bool LookupTaprootBuilder(const XOnlyKey& output_key, TaprootBuilder& builder) const override;
 
 private:
+    bool AnyProvider(const auto& answers) const
+    {
+        return std::any_of(m_providers.begin(), m_providers.end(),
+                           [&answers](const auto& provider) { return answers(*provider); });
+    }
+
     std::vector<std::unique_ptr<SigningProvider>> m_providers;
 };
 
@@ -129,4 +137,5 @@ private:
 CKeyID KeyIdForDestination(const SigningProvider& provider, const TxDestination& destination);
 
 // Adds the script, and its witness form where the type has one. For the first three output types alone.
-TxDestination AddScriptAndGetDestination(FlatSigningProvider& provider, const CScript& script, OutputType type);
+TxDestination AddScriptAndGetDestination(FlatSigningProvider& provider, const CScript& script,
+                                         OutputType type);

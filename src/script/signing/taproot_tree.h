@@ -45,7 +45,8 @@ public:
     static bool ValidDepths(const std::vector<int>& depths);
 
     // Only tracked leaves can be spent with what SpendInfo tells.
-    TaprootBuilder& AddLeaf(int depth, std::span<const unsigned char> script, int leaf_version, bool track = true);
+    TaprootBuilder& AddLeaf(int depth, std::span<const unsigned char> script, int leaf_version,
+                            bool track = true);
     // A subtree of which only the hash is known.
     TaprootBuilder& AddHiddenNode(int depth, const uint256& hash);
 
