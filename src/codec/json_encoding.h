@@ -1,16 +1,16 @@
 // Amounts, scripts and transactions as the JSON and texts that every client of the node sees.
 #pragma once
 
-#include "json/univalue.h"
 #include "primitives/amount.h"
 #include "primitives/script.h"
 #include "primitives/transaction.h"
 #include "util/uint256.h"
+#include "json/univalue.h"
 
 #include <cstdint>
 #include <string>
 
-class CTxUndo;
+struct CTxUndo;
 class SigningProvider;
 
 // How much a transaction's JSON shows; TxToUniv starts at SHOW_DETAILS.
@@ -32,8 +32,8 @@ std::string ScriptToAsmText(const CScript& script, bool decode_sighash = false);
 std::string ScriptToParseableText(const CScript& script);
 
 // Both append to the object. The provider may know more about the script than it shows itself.
-void ScriptPubKeyToJson(const CScript& script, UniValue& object, bool include_hex, bool include_address = false,
-                        const SigningProvider* provider = nullptr);
+void ScriptPubKeyToJson(const CScript& script, UniValue& object, bool include_hex,
+                        bool include_address = false, const SigningProvider* provider = nullptr);
 // The undo data must hold the coin of every input. Throws NonFatalCheckError when the fee makes no sense.
 void TxToUniv(const CTransaction& transaction, const uint256& block_hash, UniValue& object,
               bool include_hex = true, const CTxUndo* undo = nullptr,
