@@ -16,9 +16,11 @@ namespace {
 
 constexpr size_t CHUNK_BYTES = 4096;
 
-// XORs the bytes, which stand at this offset of the file, with the key.
-void ApplyKey(std::span<unsigned char> bytes, std::span<const unsigned char> key, int64_t position)
+} // namespace
+
+void XorWithKey(std::span<unsigned char> bytes, std::span<const unsigned char> key, uint64_t position)
 {
+    if (key.empty()) return;
     size_t index = position % key.size();
     if (key.size() == 8) {
         std::array<unsigned char, 8> rotated;
@@ -34,8 +36,6 @@ void ApplyKey(std::span<unsigned char> bytes, std::span<const unsigned char> key
         if (++index == key.size()) index = 0;
     }
 }
-
-} // namespace
 
 AutoFile::AutoFile(std::FILE* file, std::vector<unsigned char> key) : m_file{file}, m_key{std::move(key)}
 {
@@ -57,7 +57,7 @@ size_t AutoFile::ReadUpTo(std::span<unsigned char> bytes)
     const size_t count = fread_unlocked(bytes.data(), 1, bytes.size(), m_file);
     if (!m_key.empty()) {
         if (!m_position) throw std::ios_base::failure("AutoFile::read: position unknown");
-        ApplyKey(bytes.first(count), m_key, *m_position);
+        XorWithKey(bytes.first(count), m_key, *m_position);
     }
     Advance(count);
     return count;
@@ -99,7 +99,7 @@ void AutoFile::write(std::span<const unsigned char> bytes)
     while (!bytes.empty()) {
         const auto chunk = std::span{buffer}.first(std::min(bytes.size(), buffer.size()));
         std::memcpy(chunk.data(), bytes.data(), chunk.size());
-        ApplyKey(chunk, m_key, *m_position);
+        XorWithKey(chunk, m_key, *m_position);
         if (fwrite_unlocked(chunk.data(), 1, chunk.size(), m_file) != chunk.size()) {
             throw std::ios_base::failure("XorFile::write: failed");
         }

@@ -10,6 +10,9 @@
 #include <span>
 #include <vector>
 
+// XORs bytes that stand at this position of what the whole key sequence covers; an empty key changes nothing.
+void XorWithKey(std::span<unsigned char> bytes, std::span<const unsigned char> key, uint64_t position = 0);
+
 // Owns an open file and reads and writes it, XOR-ed with a key when it has one.
 //
 // The byte at file offset p is stored as itself XOR key[p % key size]. A writer must call close() and look at
