@@ -7,21 +7,18 @@
 
 class CBlock;
 
-// The checks of a block that need neither its parent nor any coin. A block that passed all of them remembers
-// it.
+// The checks of a block that need neither its parent nor any coin.
 //
-// They write to the block's memory of what was checked: no two threads may check one block at a time.
+// A block remembers what it has passed, so no two threads may check one block at a time.
 bool CheckBlock(const CBlock& block, BlockValidationState& state, const Consensus::ConsensusParams& params,
                 bool check_pow = true, bool check_merkle_root = true);
 
 bool CheckBlockMerkleRoot(const CBlock& block, BlockValidationState& state);
 
-// Whether witness data and the coinbase's commitment to it belong together. No witness data is allowed
-// without one.
+// Whether witness data and the coinbase's commitment to it belong together. One needs the other.
 bool CheckWitnessMalleation(const CBlock& block, bool expect_witness_commitment, BlockValidationState& state);
 
-// Whether the transactions are not those that the header commits to; the block's hash then says nothing of
-// them.
+// Whether the transactions are others than the header commits to. That does not make the header invalid.
 bool IsBlockMutated(const CBlock& block, bool check_witness_root);
 
 // The coinbase output that commits to the witness data.

@@ -15,7 +15,6 @@ CAmount GetHalvingSubsidy(int32_t height, const Consensus::ConsensusParams& para
 // Reads only the entry's height and its parent, so the entry may be one that was made for a block to come.
 CAmount CalculateBlockSubsidy(const CBlockIndex& entry, const Consensus::ConsensusParams& params);
 
-// Blocks that repeat the transaction id of an earlier coinbase, and those whose outputs such a repetition
-// destroyed.
+// Blocks that repeat the transaction id of an earlier coinbase, and those whose coins were lost by it.
 bool IsDuplicateCoinbaseExceptionBlock(const CBlockIndex& entry);
 bool IsDuplicateCoinbaseUnspendableBlock(const CBlockIndex& entry);

@@ -8,8 +8,7 @@
 
 class CBlockHeader;
 
-// Whether the header proves its work, by its own hash or through the block of a parent chain. Failures are
-// logged.
+// Whether the header proves its work, by its own hash or through a block of another chain. Logs why not.
 bool CheckProofOfWork(const CBlockHeader& header, const Consensus::ConsensusParams& params);
 
 bool CheckBlockHeader(const CBlockHeader& header, BlockValidationState& state,

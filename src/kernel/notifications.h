@@ -25,8 +25,7 @@ enum class KernelWarningId {
 
 namespace kernel {
 
-// What validation and block storage tell the application that runs them; an application overrides what it
-// needs.
+// What validation and storage tell the application that runs them. It overrides what it needs.
 //
 // blockTip and the warnings come with cs_main held: no operation may take it, or wait for a thread that does.
 class Notifications

@@ -69,8 +69,7 @@ public:
 
     // Runs the function behind all events queued so far.
     void EnqueueCallback(std::function<void()> function);
-    // Returns once everything queued before the call has been delivered. Never under a lock that a listener
-    // takes.
+    // Returns once everything queued before is delivered. Never call it under a lock that a listener takes.
     void SyncWithValidationInterfaceQueue();
     size_t QueuedCallbackCount() const;
     // Delivers everything queued on the calling thread; only once no other thread serves the queue.

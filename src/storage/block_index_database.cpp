@@ -113,6 +113,12 @@ bool CBlockIndexDB::ReadFlag(const std::string& name, bool& value) const
     return true;
 }
 
+size_t CBlockIndexDB::EstimateEntryCount() const
+{
+    constexpr size_t RECORD_BYTES = 130; // with its key
+    return EstimateRangeSize(BLOCK_INDEX_KEY, static_cast<unsigned char>(BLOCK_INDEX_KEY + 1)) / RECORD_BYTES;
+}
+
 bool CBlockIndexDB::LoadBlockIndexGuts(const std::function<CBlockIndex*(const uint256&)>& entry_for,
                                        const ShutdownSignal& interrupt) const
 {

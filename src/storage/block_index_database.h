@@ -32,6 +32,8 @@ public:
     // False when the flag was never written.
     bool ReadFlag(const std::string& name, bool& value) const;
 
+    // About how many entries LoadBlockIndexGuts will bring.
+    size_t EstimateEntryCount() const;
     // Fills the entries that the callback returns for a block hash (created when missing, null for the zero
     // hash). False when the interrupt is raised or a record does not parse.
     bool LoadBlockIndexGuts(const std::function<CBlockIndex*(const uint256&)>& entry_for,

@@ -50,9 +50,9 @@ struct BlockManagerOptions {
     bool blocks_xor{true};    // a fresh blocks directory gets a random key
     uint64_t prune_target{0}; // bytes; 0 never prunes
     bool fast_prune{false};   // small files, for tests
-    std::filesystem::path blocks_dir;
+    std::filesystem::path blocks_dir{};
     kernel::Notifications& notifications;
-    DatabaseParams database; // of the block tree
+    DatabaseParams database{}; // of the block tree
 };
 
 // Blocks above a loaded snapshot are kept in files of their own.
@@ -66,8 +66,7 @@ struct BlockfileCursor {
     std::string ToString() const;
 };
 
-// Orders candidate tips, the best one last: less work first, then the later received, then the higher
-// address.
+// Orders candidate tips, the best last: less work first, then later received, then the higher address.
 struct BlockIndexWorkOrder {
     bool operator()(const CBlockIndex* a, const CBlockIndex* b) const;
 };
@@ -142,8 +141,7 @@ public:
     bool ReadBlockUndo(CBlockUndo& undo, const CBlockIndex& entry) const;
     // The header as stored, auxiliary proof of work included.
     bool LoadBlockHeader(CBlockHeader& header, const CBlockIndex& entry) const;
-    // The entry's header; only that of a merged-mined block needs the disk, and is none when it cannot be
-    // read.
+    // None when it cannot be read: the header of a merged-mined block is whole on the disk only.
     std::optional<CBlockHeader> BuildHeader(const CBlockIndex& entry) const;
 
     // Files.
@@ -187,8 +185,7 @@ public:
 
     // Guarded by cs_main from here on.
     BlockMap m_block_index;
-    // From a parent to the children whose data came before the transactions of all their ancestors were
-    // known.
+    // From a parent to children whose data came before that of all their ancestors.
     std::multimap<CBlockIndex*, CBlockIndex*> m_blocks_unlinked;
     // Height of the base block of the snapshot in use.
     std::optional<int> m_snapshot_height;

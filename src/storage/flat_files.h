@@ -17,8 +17,7 @@ public:
 
     std::filesystem::path PathOf(const FlatFilePos& position) const;
 
-    // The file at the position, which the caller closes, or null. Creates a missing file unless it is only
-    // read.
+    // The file at the position, for the caller to close, or null. A missing file is created to be written.
     std::FILE* Open(const FlatFilePos& position, bool read_only = false) const;
 
     // Makes room for so many bytes from the position on; returns by how many bytes the file grew.

@@ -86,15 +86,6 @@ bool DestroyLevelDB(const std::filesystem::path& path)
     return leveldb::DestroyDB(PathToUtf8String(path), {}).ok();
 }
 
-void database_detail::ObfuscateValue(std::span<unsigned char> value, const std::vector<unsigned char>& key)
-{
-    if (key.empty()) return;
-    for (size_t i = 0, j = 0; i < value.size(); ++i) {
-        value[i] ^= key[j];
-        if (++j == key.size()) j = 0;
-    }
-}
-
 // The database handle goes first when it is destroyed, and what it uses after it.
 struct CDBWrapper::Context {
     explicit Context(size_t cache_size)
@@ -265,7 +256,7 @@ void CDBWriteBatch::Clear()
 // The estimates follow LevelDB's encoding: a tag, and each length in one byte or, from 128 on, two.
 void CDBWriteBatch::PutImpl(std::span<const unsigned char> key, std::span<unsigned char> value)
 {
-    database_detail::ObfuscateValue(value, m_parent.ObfuscationKey());
+    XorWithKey(value, m_parent.ObfuscationKey());
     m_batch->Put(ToSlice(key), ToSlice(value));
     m_size_estimate += 3 + (key.size() > 127) + key.size() + (value.size() > 127) + value.size();
 }
@@ -297,6 +288,6 @@ std::vector<unsigned char> CDBCursor::PlainValueBytes() const
 {
     const std::span<const unsigned char> stored = ToBytes(m_iterator->value());
     std::vector<unsigned char> value{stored.begin(), stored.end()};
-    database_detail::ObfuscateValue(value, m_parent.ObfuscationKey());
+    XorWithKey(value, m_parent.ObfuscationKey());
     return value;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "serialize/file_streams.h"
 #include "serialize/serialize.h"
 #include "serialize/streams.h"
 
@@ -25,7 +26,7 @@ struct DatabaseTuning {
 };
 
 struct DatabaseParams {
-    std::filesystem::path directory;
+    std::filesystem::path directory{};
     size_t cache_size{0}; // bytes
     bool in_memory{false};
     bool wipe_existing{false};
@@ -44,8 +45,7 @@ class CDBWriteBatch;
 
 // One LevelDB database with typed keys and values; the values are stored XORed with the database's own key.
 //
-// Every operation throws dbwrapper_error when LevelDB fails. Any thread may use it; it takes no lock of its
-// own.
+// Every operation throws dbwrapper_error when LevelDB fails. Any thread may use it.
 class CDBWrapper
 {
 public:
@@ -162,8 +162,6 @@ namespace database_detail {
 inline constexpr size_t KEY_RESERVE = 64;
 inline constexpr size_t VALUE_RESERVE = 1024;
 
-void ObfuscateValue(std::span<unsigned char> value, const std::vector<unsigned char>& key);
-
 template <typename T>
 void SerializeInto(DataStream& stream, const T& value, size_t reserve)
 {
@@ -198,7 +196,7 @@ bool CDBWrapper::Read(const Key& key, Value& value) const
     std::optional<std::string> stored = ReadImpl(database_detail::BytesOf(key_stream));
     if (!stored) return false;
     std::span bytes{reinterpret_cast<unsigned char*>(stored->data()), stored->size()};
-    database_detail::ObfuscateValue(bytes, m_obfuscation_key);
+    XorWithKey(bytes, m_obfuscation_key);
     return database_detail::Parse(bytes, value);
 }
 

@@ -45,8 +45,7 @@ enum DisconnectResult {
     DISCONNECT_FAILED,  // the view is useless
 };
 
-// The coins of one chainstate: on disk, behind a view that ends the process when reading fails, and in
-// memory.
+// The coins of one chainstate: on disk, behind a view that ends the process on read errors, and in memory.
 class CoinsViews
 {
 public:
@@ -75,8 +74,7 @@ public:
 
     // Coins. [chainstate.cpp]
 
-    // Opens the database, under its name in the data directory ("_snapshot" added for a snapshot's
-    // chainstate).
+    // Opens the database of that name in the data directory; a snapshot's gets "_snapshot" added.
     void OpenCoinsDB(size_t cache_bytes, bool in_memory, bool wipe, std::string name = "chainstate");
     void SetUpCoinsCache(size_t cache_bytes);
     // Closes the database; nothing is written.
@@ -108,22 +106,20 @@ public:
     // Makes the best candidate the tip, with the block just received at hand if it is that one. Takes the
     // activation lock. False only when the system fails, not for an invalid block.
     bool ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block = nullptr);
-    // The queue takes the block's transactions and must go to MaybeUpdateMempoolForReorg, also after a
-    // failure.
+    // The queue takes the block's transactions. Even after a failure it goes to MaybeUpdateMempoolForReorg.
     bool DisconnectTip(BlockValidationState& state, DisconnectedBlockTransactions* queue);
 
     // Blocks and coins. [block_connection.cpp]
 
-    // Applies a block to a view that stands at its parent. A test writes nothing. After a failure the view is
-    // useless.
+    // Applies a block to a view that stands at its parent; a failure leaves the view useless. A mere check
+    // writes nothing to disk.
     bool ConnectBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
                       CCoinsViewCache& view, bool just_check = false);
     DisconnectResult DisconnectBlock(const CBlock& block, const CBlockIndex* entry, CCoinsViewCache& view);
 
     // Mempool. [mempool_after_reorg.cpp]
 
-    // Offers disconnected transactions back and drops what the new tip made invalid. Needs the mempool's lock
-    // too.
+    // Offers disconnected transactions back and drops what the new tip made invalid. With the mempool locked.
     void MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue, bool add_back);
 
     // Invalid blocks and manual control. [invalid_blocks.cpp]
@@ -152,6 +148,8 @@ public:
     bool LoadChainTip();
     bool LoadGenesisBlock();
 
+    node::BlockManager& m_blockman;
+    ChainstateManager& m_chainman;
     CBlockIndexChain m_chain;
     const std::optional<uint256> m_from_snapshot_blockhash;
     // Every block that may become the tip: its data and those of all its ancestors are known, and it has at
@@ -189,8 +187,6 @@ private:
     std::unique_ptr<CoinsViews> m_coins_views;
     bool m_disabled{false}; // never to be used again
     const CBlockIndex* m_snapshot_base_cache{nullptr};
-    node::BlockManager& m_blockman;
-    ChainstateManager& m_chainman;
     // The epoch until the first flush sets them.
     std::chrono::steady_clock::time_point m_last_write{};
     std::chrono::steady_clock::time_point m_last_flush{};

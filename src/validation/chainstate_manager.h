@@ -110,8 +110,7 @@ public:
     // Checks and stores a block and makes it the tip if it is the best. Without cs_main.
     bool ProcessNewBlock(const std::shared_ptr<const CBlock>& block, bool force_processing,
                          bool min_pow_checked, bool* new_block);
-    // True also for a block that is not wanted. The position is given for a block that stands in a block file
-    // already.
+    // True also for a block that is not wanted. The position says where it stands in a file already.
     bool AcceptBlock(const std::shared_ptr<const CBlock>& block, BlockValidationState& state,
                      CBlockIndex** out_entry, bool requested, const FlatFilePos* position, bool* new_block,
                      bool min_pow_checked);
@@ -159,17 +158,9 @@ public:
     bool DeleteSnapshotChainstate();
 
     CCheckQueue<CScriptCheck, ScriptCheckFailure>& GetCheckQueue() { return m_script_check_queue; }
+
     const ShutdownSignal& m_interrupt;
     const ChainstateManagerOptions m_options;
-
-private:
-    // Destroyed in reverse order: a chainstate's destructor must not touch what stands below it.
-    std::unique_ptr<Chainstate> m_ibd_chainstate;
-    std::unique_ptr<Chainstate> m_snapshot_chainstate;
-    Chainstate* m_active_chainstate{nullptr};
-    CCheckQueue<CScriptCheck, ScriptCheckFailure> m_script_check_queue;
-
-public:
     node::BlockManager m_blockman;
     ValidationCache m_validation_cache;
     mutable VersionBitsCache m_versionbits_cache; // locks itself
@@ -198,16 +189,19 @@ private:
     std::set<CBlockIndex*> m_failed_block_set;
     // One for each version bit, for the warning of unknown rules.
     std::array<ThresholdCache, 29> m_unknown_bit_caches{};
-    // Ties between blocks of equal work go to the lower id: that of the block received first, or a preferred
-    // one's.
+    // At equal work the lower id wins: the block received first, or a preferred one, whose id is negative.
     int32_t m_next_sequence_id{1};
     int32_t m_precious_sequence_id{-1};
     arith_uint256 m_precious_chain_work{};
     std::chrono::steady_clock::time_point m_last_presync_report{};
+
+    CCheckQueue<CScriptCheck, ScriptCheckFailure> m_script_check_queue;
+    std::unique_ptr<Chainstate> m_ibd_chainstate;
+    std::unique_ptr<Chainstate> m_snapshot_chainstate;
+    Chainstate* m_active_chainstate{nullptr};
 };
 
-// The share of the chain's transactions that a block with the count and time holds, at the time now
-// (seconds). [chainstate_manager.cpp]
+// What GuessVerificationProgress says at a given time, in seconds. [chainstate_manager.cpp]
 double EstimateVerificationProgress(uint64_t chain_tx_count, int64_t block_time, const ChainTxStats& stats,
                                     int64_t now);
 

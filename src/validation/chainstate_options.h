@@ -23,7 +23,7 @@ inline constexpr int MAX_SCRIPT_CHECK_THREADS = 15;
 
 struct ChainstateManagerOptions {
     const ChainParams& chain_params;
-    std::filesystem::path datadir;
+    std::filesystem::path datadir{};
     // The manager fills these three from the network's parameters when they are not set.
     std::optional<int32_t> check_block_index{}; // checks the block tree on one call in so many; 0 never
     std::optional<arith_uint256> minimum_chain_work{};

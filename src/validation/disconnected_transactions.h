@@ -13,9 +13,8 @@
 
 // The transactions of blocks that a reorganisation took off the chain, until the mempool takes them back.
 //
-// From front to back it holds them from the newest to the oldest; over its limit it gives up the newest
-// first. It must be empty when it is destroyed: its owner takes the queue on every way out. Used by one
-// thread.
+// They stand from the newest to the oldest; over the limit the newest go first. The object must be empty when
+// it is destroyed: its owner takes the queue on every way out.
 class DisconnectedBlockTransactions
 {
 public:

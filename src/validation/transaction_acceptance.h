@@ -99,6 +99,5 @@ std::optional<LockPoints> CalculateLockPointsAtTip(const CBlockIndex* tip, const
 bool IsFinalAtNextBlock(const CBlockIndex& tip, const CTransaction& tx);
 bool SequenceLocksPassAtNextBlock(const CBlockIndex* tip, const LockPoints& lock_points);
 
-// Drops what is too old or too much, and forgets coins that only it needed. Requires the mempool's lock as
-// well.
+// Drops what is too old or too much, and the coins that only it needed. With the mempool locked as well.
 void LimitMempoolSize(CTxMemPool& mempool, CCoinsViewCache& coins_cache);
