@@ -11,9 +11,7 @@
 
 // Keyed hashes for unordered containers. Each container draws keys of its own, so that nobody outside can
 // choose elements that collide.
-class HashKeys
-{
-public:
+struct HashKeys {
     HashKeys();
     constexpr HashKeys(uint64_t k0, uint64_t k1) : k0{k0}, k1{k1} {}
 
