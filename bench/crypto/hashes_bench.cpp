@@ -11,8 +11,7 @@
 #include <chrono>
 #include <vector>
 
-namespace
-{
+namespace {
 
 constexpr size_t INPUTS = 1024;
 
@@ -34,8 +33,7 @@ void DoubleSha256OfManyInputs(benchmark::State& state)
     for (auto _ : state) {
         const double batch = SecondsOf([&] { DoubleSha256Blocks64(output.data(), input.data(), INPUTS); });
         const double limit = SecondsOf([&] {
-            for (int i = 0; i < 3; ++i)
-                Sha256BlockTransform(chaining, input.data(), INPUTS);
+            for (int i = 0; i < 3; ++i) Sha256BlockTransform(chaining, input.data(), INPUTS);
         });
         fastest_batch = std::min(fastest_batch, batch);
         fastest_limit = std::min(fastest_limit, limit);
@@ -52,8 +50,7 @@ void HashLongMessage(benchmark::State& state, auto hasher)
 {
     std::vector<unsigned char> data(1 << 16);
     unsigned char digest[64];
-    for (auto _ : state)
-        hasher.Reset().Write(data.data(), data.size()).Finalize(digest);
+    for (auto _ : state) hasher.Reset().Write(data.data(), data.size()).Finalize(digest);
     state.SetBytesProcessed(state.iterations() * data.size());
 }
 BENCHMARK_CAPTURE(HashLongMessage, sha256_portable, Sha256Hasher());
@@ -65,8 +62,7 @@ void SealPacket(benchmark::State& state)
 {
     AeadChaCha20Poly1305 aead{KEY};
     std::vector<unsigned char> plain(state.range(0)), cipher(plain.size() + 16);
-    for (auto _ : state)
-        aead.Encrypt(plain, {}, {}, {0, 0}, cipher);
+    for (auto _ : state) aead.Encrypt(plain, {}, {}, {0, 0}, cipher);
     state.SetBytesProcessed(state.iterations() * plain.size());
 }
 BENCHMARK(SealPacket)->Arg(64)->Arg(300)->Arg(1500)->Arg(1 << 16);
@@ -75,8 +71,7 @@ void ChaCha20Keystream(benchmark::State& state)
 {
     ChaCha20Stream stream{KEY};
     std::vector<unsigned char> output(state.range(0));
-    for (auto _ : state)
-        stream.Keystream(output);
+    for (auto _ : state) stream.Keystream(output);
     state.SetBytesProcessed(state.iterations() * output.size());
 }
 BENCHMARK(ChaCha20Keystream)->Arg(8)->Arg(64)->Arg(1 << 16);
@@ -84,8 +79,7 @@ BENCHMARK(ChaCha20Keystream)->Arg(8)->Arg(64)->Arg(1 << 16);
 void Poly1305LongMessage(benchmark::State& state)
 {
     std::vector<unsigned char> data(1 << 16), tag(16);
-    for (auto _ : state)
-        Poly1305Mac(std::span{KEY}.first<32>()).Update(data).Finalize(tag);
+    for (auto _ : state) Poly1305Mac(std::span{KEY}.first<32>()).Update(data).Finalize(tag);
     state.SetBytesProcessed(state.iterations() * data.size());
 }
 BENCHMARK(Poly1305LongMessage);
@@ -93,8 +87,7 @@ BENCHMARK(Poly1305LongMessage);
 void InsertIntoMultisetHash(benchmark::State& state)
 {
     MultisetHash3072 set;
-    for (auto _ : state)
-        set.Insert(KEY);
+    for (auto _ : state) set.Insert(KEY);
 }
 BENCHMARK(InsertIntoMultisetHash);
 
@@ -102,8 +95,7 @@ void FinalizeMultisetHash(benchmark::State& state)
 {
     unsigned char digest[32];
     MultisetHash3072 set;
-    for (auto _ : state)
-        set.Remove(KEY).Finalize(digest);
+    for (auto _ : state) set.Remove(KEY).Finalize(digest);
 }
 BENCHMARK(FinalizeMultisetHash);
 

@@ -6,8 +6,7 @@
 
 #include <vector>
 
-namespace
-{
+namespace {
 
 struct SignedMessage {
     std::vector<unsigned char> public_key, secret_key, message = std::vector<unsigned char>(32), signature;
@@ -22,12 +21,9 @@ struct SignedMessage {
 const MLDSAImplementation* Choose(benchmark::State& state, int form)
 {
     const ProcessorFeatures& features = GetProcessorFeatures();
-    if (form == 0)
-        return &MLDSA_PORTABLE;
-    if (form == 1 && features.avx2)
-        return &MLDSA_AVX2;
-    if (form == 2 && features.avx512)
-        return &MLDSA_AVX512;
+    if (form == 0) return &MLDSA_PORTABLE;
+    if (form == 1 && features.avx2) return &MLDSA_AVX2;
+    if (form == 2 && features.avx512) return &MLDSA_AVX512;
     state.SkipWithError("the processor lacks this form");
     return nullptr;
 }
@@ -54,8 +50,7 @@ void SignMLDSA87(benchmark::State& state, int form)
     unsigned char rnd[32] = {};
     size_t length = 0;
     for (auto _ : state) {
-        if (++rnd[0] == 0)
-            ++rnd[1];
+        if (++rnd[0] == 0) ++rnd[1];
         MLDSASignInternal(std::span{data.signature}.first<MLDSA87_SIGNATURE_SIZE>(), length, data.message,
                           PREFIX, rnd, std::span{data.secret_key}.first<MLDSA87_SECRET_KEY_SIZE>(),
                           *implementation);

@@ -8,8 +8,7 @@
 // No table look-up and no branch depends on key or data: the S-box is a circuit over the slices, which treats
 // all 16 bytes at once.
 
-namespace
-{
+namespace {
 
 // Eight bits of every byte, the least significant first.
 using Slices = std::array<uint16_t, 8>;
@@ -49,8 +48,7 @@ Slices Transform(const Slices& in)
 // Adds the constant 0x63 of the S-box to every byte.
 Slices AddSboxConstant(Slices x)
 {
-    for (const size_t bit : {0, 1, 5, 6})
-        x[bit] = static_cast<uint16_t>(~x[bit]);
+    for (const size_t bit : {0, 1, 5, 6}) x[bit] = static_cast<uint16_t>(~x[bit]);
     return x;
 }
 
@@ -148,8 +146,7 @@ Slices TimesX(const Slices& in)
 void MixColumns(AesState& state)
 {
     Slices sums;
-    for (size_t i = 0; i < 8; ++i)
-        sums[i] = state.slice[i] ^ MoveRows(state.slice[i], 1);
+    for (size_t i = 0; i < 8; ++i) sums[i] = state.slice[i] ^ MoveRows(state.slice[i], 1);
     const Slices doubled = TimesX(sums);
     for (size_t i = 0; i < 8; ++i) {
         state.slice[i] = doubled[i] ^ MoveRows(state.slice[i], 1) ^ MoveRows(sums[i], 2);
@@ -160,18 +157,15 @@ void MixColumns(AesState& state)
 void InvMixColumns(AesState& state)
 {
     Slices sums;
-    for (size_t i = 0; i < 8; ++i)
-        sums[i] = state.slice[i] ^ MoveRows(state.slice[i], 2);
+    for (size_t i = 0; i < 8; ++i) sums[i] = state.slice[i] ^ MoveRows(state.slice[i], 2);
     const Slices fourfold = TimesX(TimesX(sums));
-    for (size_t i = 0; i < 8; ++i)
-        state.slice[i] ^= fourfold[i];
+    for (size_t i = 0; i < 8; ++i) state.slice[i] ^= fourfold[i];
     MixColumns(state);
 }
 
 void AddRoundKey(AesState& state, const AesState& key)
 {
-    for (size_t i = 0; i < 8; ++i)
-        state.slice[i] ^= key.slice[i];
+    for (size_t i = 0; i < 8; ++i) state.slice[i] ^= key.slice[i];
 }
 
 AesState LoadState(const unsigned char* in)
@@ -179,8 +173,7 @@ AesState LoadState(const unsigned char* in)
     AesState state;
     for (size_t position = 0; position < 16; ++position) {
         const size_t place = position % 4 * 4 + position / 4;
-        for (size_t bit = 0; bit < 8; ++bit)
-            state.slice[bit] |= (in[position] >> bit & 1) << place;
+        for (size_t bit = 0; bit < 8; ++bit) state.slice[bit] |= (in[position] >> bit & 1) << place;
     }
     return state;
 }
@@ -190,8 +183,7 @@ void StoreState(unsigned char* out, const AesState& state)
     for (size_t position = 0; position < 16; ++position) {
         const size_t place = position % 4 * 4 + position / 4;
         unsigned char byte = 0;
-        for (size_t bit = 0; bit < 8; ++bit)
-            byte |= (state.slice[bit] >> place & 1) << bit;
+        for (size_t bit = 0; bit < 8; ++bit) byte |= (state.slice[bit] >> place & 1) << bit;
         out[position] = byte;
     }
 }
@@ -202,22 +194,19 @@ constexpr uint16_t FIRST_COLUMN = 0x1111;
 AesState GetColumn(const AesState& state, int column)
 {
     AesState word;
-    for (size_t i = 0; i < 8; ++i)
-        word.slice[i] = state.slice[i] >> column & FIRST_COLUMN;
+    for (size_t i = 0; i < 8; ++i) word.slice[i] = state.slice[i] >> column & FIRST_COLUMN;
     return word;
 }
 
 void SetColumn(AesState& state, int column, const AesState& word)
 {
-    for (size_t i = 0; i < 8; ++i)
-        state.slice[i] |= word.slice[i] << column;
+    for (size_t i = 0; i < 8; ++i) state.slice[i] |= word.slice[i] << column;
 }
 
 void SubWord(AesState& word)
 {
     SubBytes(word);
-    for (uint16_t& x : word.slice)
-        x &= FIRST_COLUMN;
+    for (uint16_t& x : word.slice) x &= FIRST_COLUMN;
 }
 
 } // namespace
@@ -244,8 +233,7 @@ void AesSchedule<KEY_WORDS>::Setup(const unsigned char* key)
         AesState word = GetColumn(m_round_keys[(i - 1) / 4], (i - 1) % 4);
         if (i % KEY_WORDS == 0) {
             SubWord(word);
-            for (uint16_t& x : word.slice)
-                x = MoveRows(x, 1);
+            for (uint16_t& x : word.slice) x = MoveRows(x, 1);
             AddRoundKey(word, round_constant);
             round_constant.slice = TimesX(round_constant.slice);
         } else if (KEY_WORDS > 6 && i % KEY_WORDS == 4) {
@@ -307,10 +295,8 @@ Aes256CbcEncryptor::Aes256CbcEncryptor(const unsigned char* key, const unsigned 
 int Aes256CbcEncryptor::Encrypt(const unsigned char* data, int size, unsigned char* out) const
 {
     constexpr int BLOCK = AES_BLOCKSIZE;
-    if (size <= 0 || !data || !out)
-        return 0;
-    if (!m_pad && size % BLOCK != 0)
-        return 0;
+    if (size <= 0 || !data || !out) return 0;
+    if (!m_pad && size % BLOCK != 0) return 0;
 
     std::array<unsigned char, AES_BLOCKSIZE> chained = m_iv;
     int written = 0;
@@ -320,18 +306,14 @@ int Aes256CbcEncryptor::Encrypt(const unsigned char* data, int size, unsigned ch
         written += BLOCK;
     };
     while (written + BLOCK <= size) {
-        for (int i = 0; i < BLOCK; ++i)
-            chained[i] ^= data[written + i];
+        for (int i = 0; i < BLOCK; ++i) chained[i] ^= data[written + i];
         encrypt_chained();
     }
-    if (!m_pad)
-        return written;
+    if (!m_pad) return written;
 
     const int rest = size - written;
-    for (int i = 0; i < rest; ++i)
-        chained[i] ^= data[written + i];
-    for (int i = rest; i < BLOCK; ++i)
-        chained[i] ^= BLOCK - rest;
+    for (int i = 0; i < rest; ++i) chained[i] ^= data[written + i];
+    for (int i = rest; i < BLOCK; ++i) chained[i] ^= BLOCK - rest;
     encrypt_chained();
     return written;
 }
@@ -345,18 +327,15 @@ Aes256CbcDecryptor::Aes256CbcDecryptor(const unsigned char* key, const unsigned 
 int Aes256CbcDecryptor::Decrypt(const unsigned char* data, int size, unsigned char* out) const
 {
     constexpr int BLOCK = AES_BLOCKSIZE;
-    if (!data || size <= 0 || !out || size % BLOCK != 0)
-        return 0;
+    if (!data || size <= 0 || !out || size % BLOCK != 0) return 0;
 
     const unsigned char* previous = m_iv.data();
     for (int position = 0; position < size; position += BLOCK) {
         m_decryptor.Decrypt(out + position, data + position);
-        for (int i = 0; i < BLOCK; ++i)
-            out[position + i] ^= previous[i];
+        for (int i = 0; i < BLOCK; ++i) out[position + i] ^= previous[i];
         previous = data + position;
     }
-    if (!m_pad)
-        return size;
+    if (!m_pad) return size;
 
     // The padding is plaintext: it is judged without a branch. `greater` is 1 when a > b, for small numbers.
     const auto greater = [](unsigned a, unsigned b) { return (b - a) >> 31; };

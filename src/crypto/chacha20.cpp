@@ -10,11 +10,11 @@
 #include <algorithm>
 #include <bit>
 
-namespace
-{
+namespace {
 
 constexpr size_t BLOCK_COUNTER = 8, NONCE_FIRST = 9;
-constexpr size_t VECTOR_BLOCKS = 8;
+// The vector form does eight blocks in the time that three take one by one.
+constexpr size_t RUN_BLOCKS = 8, RUN_WORTHWHILE = 4;
 
 struct SingleWord {
     template <int BITS>
@@ -45,45 +45,48 @@ void AdvanceCounter(std::array<uint32_t, 12>& words, size_t blocks)
     words[NONCE_FIRST] = static_cast<uint32_t>(counter >> 32);
 }
 
+// Takes fewer blocks out of a whole vector run.
+void ProcessPartOfRun(const std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out,
+                      size_t blocks)
+{
+    unsigned char keystream[64 * RUN_BLOCKS];
+    ChaCha20EightWayAvx2(words.data(), nullptr, keystream);
+    for (size_t i = 0; i < 64 * blocks; ++i) out[i] = keystream[i] ^ (in ? in[i] : 0);
+    CleanseMemory(keystream, sizeof(keystream));
+}
+
 void ProcessBlocks(std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out,
                    size_t blocks)
 {
-    const auto advance = [&](size_t count) {
-        AdvanceCounter(words, count);
-        if (in)
-            in += 64 * count;
-        out += 64 * count;
-        blocks -= count;
-    };
-    if (blocks >= VECTOR_BLOCKS && GetProcessorFeatures().avx2) {
-        while (blocks >= VECTOR_BLOCKS) {
-            ChaCha20EightWayAvx2(words.data(), in, out);
-            advance(VECTOR_BLOCKS);
-        }
-    }
+    const bool vectors = blocks >= RUN_WORTHWHILE && GetProcessorFeatures().avx2;
     while (blocks > 0) {
-        ProcessBlock(words, in, out);
-        advance(1);
+        size_t done = 1;
+        if (vectors && blocks >= RUN_BLOCKS) {
+            done = RUN_BLOCKS;
+            ChaCha20EightWayAvx2(words.data(), in, out);
+        } else if (vectors && blocks >= RUN_WORTHWHILE) {
+            done = blocks;
+            ProcessPartOfRun(words, in, out, blocks);
+        } else {
+            ProcessBlock(words, in, out);
+        }
+        AdvanceCounter(words, done);
+        if (in) in += 64 * done;
+        out += 64 * done;
+        blocks -= done;
     }
 }
 
 } // namespace
 
-ChaCha20Block::ChaCha20Block(std::span<const unsigned char> key)
-{
-    SetKey(key);
-}
+ChaCha20Block::ChaCha20Block(std::span<const unsigned char> key) { SetKey(key); }
 
-ChaCha20Block::~ChaCha20Block()
-{
-    CleanseMemory(m_words.data(), sizeof(m_words));
-}
+ChaCha20Block::~ChaCha20Block() { CleanseMemory(m_words.data(), sizeof(m_words)); }
 
 void ChaCha20Block::SetKey(std::span<const unsigned char> key)
 {
     FATAL_CHECK(key.size() == KEYLEN);
-    for (size_t i = 0; i < 8; ++i)
-        m_words[i] = ReadLittleEndian32(key.data() + 4 * i);
+    for (size_t i = 0; i < 8; ++i) m_words[i] = ReadLittleEndian32(key.data() + 4 * i);
     std::fill(m_words.begin() + BLOCK_COUNTER, m_words.end(), 0);
 }
 
@@ -110,10 +113,7 @@ void ChaCha20Block::Crypt(std::span<const unsigned char> in_bytes, std::span<uns
     ProcessBlocks(m_words, in_bytes.data(), out_bytes.data(), blocks);
 }
 
-ChaCha20Stream::~ChaCha20Stream()
-{
-    CleanseMemory(m_buffer.data(), m_buffer.size());
-}
+ChaCha20Stream::~ChaCha20Stream() { CleanseMemory(m_buffer.data(), m_buffer.size()); }
 
 void ChaCha20Stream::SetKey(std::span<const unsigned char> key)
 {
@@ -133,8 +133,7 @@ void ChaCha20Stream::GenerateKeystream(std::span<unsigned char> output)
     const size_t whole = output.size() / BLOCKLEN * BLOCKLEN;
     m_block.Keystream(output.first(whole));
     output = output.subspan(whole);
-    if (output.empty())
-        return;
+    if (output.empty()) return;
     m_block.Keystream(m_buffer);
     std::copy_n(m_buffer.begin(), output.size(), output.begin());
     m_used = output.size();
@@ -144,8 +143,7 @@ void ChaCha20Stream::Crypt(std::span<const unsigned char> input, std::span<unsig
 {
     FATAL_CHECK(input.size() == output.size());
     const auto combine = [&](const unsigned char* keystream, size_t length) {
-        for (size_t i = 0; i < length; ++i)
-            output[i] = input[i] ^ keystream[i];
+        for (size_t i = 0; i < length; ++i) output[i] = input[i] ^ keystream[i];
         input = input.subspan(length);
         output = output.subspan(length);
     };
@@ -158,8 +156,7 @@ void ChaCha20Stream::Crypt(std::span<const unsigned char> input, std::span<unsig
     m_block.Crypt(input.first(whole), output.first(whole));
     input = input.subspan(whole);
     output = output.subspan(whole);
-    if (input.empty())
-        return;
+    if (input.empty()) return;
     m_block.Keystream(m_buffer);
     m_used = input.size();
     combine(m_buffer.data(), input.size());
@@ -169,8 +166,7 @@ void RekeyingChaCha20::Crypt(std::span<const unsigned char> input, std::span<uns
 {
     FATAL_CHECK(input.size() == output.size());
     m_stream.Crypt(input, output);
-    if (++m_chunk_counter != m_rekey_interval)
-        return;
+    if (++m_chunk_counter != m_rekey_interval) return;
 
     unsigned char new_key[KEYLEN];
     m_stream.Keystream(new_key);

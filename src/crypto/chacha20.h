@@ -53,12 +53,13 @@ public:
     void Seek(ChaCha20Nonce nonce, uint32_t block_counter);
     void Keystream(std::span<unsigned char> output)
     {
-        const size_t reused = std::min(BLOCKLEN - m_used, output.size());
-        if (reused != 0)
+        if (m_used < BLOCKLEN) {
+            const size_t reused = std::min(BLOCKLEN - m_used, output.size());
             std::memcpy(output.data(), m_buffer.data() + m_used, reused);
-        m_used += reused;
-        if (reused < output.size())
-            GenerateKeystream(output.subspan(reused));
+            m_used += reused;
+            output = output.subspan(reused);
+        }
+        if (!output.empty()) GenerateKeystream(output);
     }
     void Crypt(std::span<const unsigned char> input, std::span<unsigned char> output);
 

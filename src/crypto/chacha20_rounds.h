@@ -6,8 +6,7 @@
 // Rotate<BITS>(word) for its word type, which adds and xors like uint32_t. Everything is local to the
 // including file, which may be compiled for a newer processor.
 
-namespace
-{
+namespace {
 
 // "expand 32-byte k".
 constexpr uint32_t CHACHA20_CONSTANTS[4] = {0x61707865, 0x3320646e, 0x79622d32, 0x6b206574};

@@ -5,8 +5,7 @@
 #include "util/checks.h"
 #include "util/cleanse.h"
 
-namespace
-{
+namespace {
 
 constexpr size_t TAGLEN = Poly1305Mac::TAGLEN;
 
@@ -35,8 +34,7 @@ void ComputeTag(ChaCha20Stream& stream, std::span<const unsigned char> aad,
 bool EqualTags(std::span<const unsigned char> a, std::span<const unsigned char> b)
 {
     unsigned char difference = 0;
-    for (size_t i = 0; i < TAGLEN; ++i)
-        difference |= a[i] ^ b[i];
+    for (size_t i = 0; i < TAGLEN; ++i) difference |= a[i] ^ b[i];
     return difference == 0;
 }
 
@@ -72,8 +70,7 @@ bool AeadChaCha20Poly1305::Decrypt(std::span<const unsigned char> cipher, std::s
     unsigned char expected_tag[TAGLEN];
     m_stream.Seek(nonce, 0);
     ComputeTag(m_stream, aad, encrypted, expected_tag);
-    if (!EqualTags(expected_tag, cipher.last(EXPANSION)))
-        return false;
+    if (!EqualTags(expected_tag, cipher.last(EXPANSION))) return false;
     m_stream.Crypt(encrypted.first(plain1.size()), plain1);
     m_stream.Crypt(encrypted.subspan(plain1.size()), plain2);
     return true;
@@ -104,8 +101,7 @@ bool RekeyingChaCha20Poly1305::Decrypt(std::span<const unsigned char> cipher,
 
 void RekeyingChaCha20Poly1305::NextPacket()
 {
-    if (++m_packet_counter == m_rekey_interval)
-        Rekey();
+    if (++m_packet_counter == m_rekey_interval) Rekey();
 }
 
 void RekeyingChaCha20Poly1305::Rekey()

@@ -3,8 +3,7 @@
 #include "crypto/hmac.h"
 #include "util/checks.h"
 
-namespace
-{
+namespace {
 
 const unsigned char* Bytes(std::string_view text)
 {

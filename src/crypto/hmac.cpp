@@ -2,8 +2,7 @@
 
 #include <cstring>
 
-namespace
-{
+namespace {
 
 // Feeds both hashers the key block under their pads. A key longer than a block is hashed first.
 template <size_t BLOCK_SIZE, typename Hasher>
@@ -15,11 +14,9 @@ void AbsorbKey(Hasher& outer, Hasher& inner, const unsigned char* key, size_t ke
     } else if (keylen != 0) {
         std::memcpy(block, key, keylen);
     }
-    for (unsigned char& byte : block)
-        byte ^= 0x5c;
+    for (unsigned char& byte : block) byte ^= 0x5c;
     outer.Write(block, BLOCK_SIZE);
-    for (unsigned char& byte : block)
-        byte ^= 0x5c ^ 0x36;
+    for (unsigned char& byte : block) byte ^= 0x5c ^ 0x36;
     inner.Write(block, BLOCK_SIZE);
 }
 
@@ -44,10 +41,7 @@ HmacSha256& HmacSha256::Write(const unsigned char* data, size_t len)
     return *this;
 }
 
-void HmacSha256::Finalize(unsigned char* out)
-{
-    FinalizeBoth(m_outer, m_inner, out);
-}
+void HmacSha256::Finalize(unsigned char* out) { FinalizeBoth(m_outer, m_inner, out); }
 
 HmacSha512::HmacSha512(const unsigned char* key, size_t keylen)
 {
@@ -60,7 +54,4 @@ HmacSha512& HmacSha512::Write(const unsigned char* data, size_t len)
     return *this;
 }
 
-void HmacSha512::Finalize(unsigned char* out)
-{
-    FinalizeBoth(m_outer, m_inner, out);
-}
+void HmacSha512::Finalize(unsigned char* out) { FinalizeBoth(m_outer, m_inner, out); }

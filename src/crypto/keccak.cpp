@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-namespace
-{
+namespace {
 
 struct SingleLane {
     static uint64_t Xor(uint64_t a, uint64_t b) { return a ^ b; }
@@ -39,8 +38,7 @@ ShakeSponge<RATE>& ShakeSponge<RATE>::Absorb(std::span<const unsigned char> data
     auto* const bytes = reinterpret_cast<unsigned char*>(m_state.data());
     while (!data.empty()) {
         const size_t length = std::min(data.size(), RATE - m_position);
-        for (size_t i = 0; i < length; ++i)
-            bytes[m_position + i] ^= data[i];
+        for (size_t i = 0; i < length; ++i) bytes[m_position + i] ^= data[i];
         data = data.subspan(length);
         m_position += length;
         if (m_position == RATE) {

@@ -10,8 +10,7 @@
 //     Xor(a, b), Xor3(a, b, c), Chi(a, b, c) = a ^ (~b & c), Rotate<BITS>(a), Constant(value).
 // Everything is local to the including file, which may be compiled for a newer processor.
 
-namespace
-{
+namespace {
 
 #define KECCAK_INLINE [[gnu::always_inline]] inline
 

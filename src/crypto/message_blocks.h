@@ -30,6 +30,5 @@ void WriteInBlocks(unsigned char (&buffer)[BLOCK_SIZE], uint64_t& count, const u
         data += blocks * BLOCK_SIZE;
         length -= blocks * BLOCK_SIZE;
     }
-    if (length != 0)
-        std::memcpy(buffer + buffered, data, length);
+    if (length != 0) std::memcpy(buffer + buffered, data, length);
 }

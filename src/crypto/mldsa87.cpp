@@ -9,15 +9,11 @@
 
 #include <sys/random.h>
 
-namespace
-{
+namespace {
 
 constexpr size_t MOST_CONTEXT_BYTES = 255;
 
-ByteRun ToRun(std::span<const unsigned char> bytes)
-{
-    return {bytes.data(), bytes.size()};
-}
+ByteRun ToRun(std::span<const unsigned char> bytes) { return {bytes.data(), bytes.size()}; }
 
 // What stands before a message that is signed under a context.
 class ContextPrefix
@@ -41,8 +37,7 @@ private:
 const MLDSAImplementation& BestMLDSAImplementation()
 {
     const ProcessorFeatures& features = GetProcessorFeatures();
-    if (features.avx512)
-        return MLDSA_AVX512;
+    if (features.avx512) return MLDSA_AVX512;
     return features.avx2 ? MLDSA_AVX2 : MLDSA_PORTABLE;
 }
 
@@ -82,8 +77,7 @@ int MLDSASignHedged(std::span<unsigned char, MLDSA87_SIGNATURE_SIZE> signature, 
                     std::span<const unsigned char> message, std::span<const unsigned char> context,
                     std::span<const unsigned char, MLDSA87_SECRET_KEY_SIZE> secret_key)
 {
-    if (context.size() > MOST_CONTEXT_BYTES)
-        return -1;
+    if (context.size() > MOST_CONTEXT_BYTES) return -1;
     unsigned char rnd[32];
     MLDSARandomBytes(rnd);
     const int status = MLDSASignInternal(signature, signature_length, message, ContextPrefix{context}.Bytes(),
@@ -97,8 +91,7 @@ int MLDSAVerifyInternal(std::span<const unsigned char> signature, std::span<cons
                         std::span<const unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key,
                         const MLDSAImplementation& implementation)
 {
-    if (signature.size() != MLDSA87_SIGNATURE_SIZE)
-        return -1;
+    if (signature.size() != MLDSA87_SIGNATURE_SIZE) return -1;
     return implementation.verify(signature.data(), ToRun(prefix), ToRun(message), public_key.data()) ? 0 : -1;
 }
 
@@ -106,8 +99,7 @@ int MLDSAVerifyWithContext(std::span<const unsigned char> signature, std::span<c
                            std::span<const unsigned char> context,
                            std::span<const unsigned char, MLDSA87_PUBLIC_KEY_SIZE> public_key)
 {
-    if (context.size() > MOST_CONTEXT_BYTES)
-        return -1;
+    if (context.size() > MOST_CONTEXT_BYTES) return -1;
     return MLDSAVerifyInternal(signature, message, ContextPrefix{context}.Bytes(), public_key);
 }
 
@@ -122,14 +114,12 @@ bool MLDSA87Verify(std::span<const unsigned char> public_key, std::span<const un
 bool MLDSA87Sign(std::span<const unsigned char> secret_key, std::span<const unsigned char> message,
                  std::vector<unsigned char>& signature)
 {
-    if (secret_key.size() != MLDSA87_SECRET_KEY_SIZE)
-        return false;
+    if (secret_key.size() != MLDSA87_SECRET_KEY_SIZE) return false;
     signature.resize(MLDSA87_SIGNATURE_SIZE);
     size_t length = 0;
     const int status = MLDSASignHedged(std::span{signature}.first<MLDSA87_SIGNATURE_SIZE>(), length, message,
                                        {}, secret_key.first<MLDSA87_SECRET_KEY_SIZE>());
-    if (status == 0 && length == MLDSA87_SIGNATURE_SIZE)
-        return true;
+    if (status == 0 && length == MLDSA87_SIGNATURE_SIZE) return true;
     signature.clear();
     return false;
 }

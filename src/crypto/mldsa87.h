@@ -52,15 +52,13 @@ bool MLDSA87KeyGenFromSeed(std::span<const unsigned char> seed,
                            std::vector<unsigned char, PublicAllocator>& public_key,
                            std::vector<unsigned char, SecretAllocator>& secret_key)
 {
-    if (seed.size() != MLDSA87_SEED_SIZE)
-        return false;
+    if (seed.size() != MLDSA87_SEED_SIZE) return false;
     public_key.resize(MLDSA87_PUBLIC_KEY_SIZE);
     secret_key.resize(MLDSA87_SECRET_KEY_SIZE);
     const int status = MLDSAKeyPairFromSeed(std::span{public_key}.template first<MLDSA87_PUBLIC_KEY_SIZE>(),
                                             std::span{secret_key}.template first<MLDSA87_SECRET_KEY_SIZE>(),
                                             seed.first<MLDSA87_SEED_SIZE>());
-    if (status == 0)
-        return true;
+    if (status == 0) return true;
     public_key.clear();
     secret_key.clear();
     return false;

@@ -14,8 +14,7 @@
 
 #include "crypto/mldsa87_lanes.h"
 
-namespace
-{
+namespace {
 
 struct Avx2Lanes {
     typedef int32_t Words __attribute__((vector_size(32)));
@@ -51,12 +50,10 @@ struct Avx2Lanes {
         const __m256i good = _mm256_cmpgt_epi32(_mm256_set1_epi32(MLDSA_PRIME), candidates);
         const int mask = _mm256_movemask_ps(_mm256_castsi256_ps(good));
         _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), candidates);
-        if (mask == 0xff)
-            return 8;
+        if (mask == 0xff) return 8;
         size_t count = 0;
         for (int i = 0; i < 8; ++i) {
-            if (mask >> i & 1)
-                out[count++] = out[i];
+            if (mask >> i & 1) out[count++] = out[i];
         }
         return count;
     }
@@ -71,10 +68,9 @@ struct Avx2Lanes {
         template <int BITS>
         MLDSA_INLINE static __m256i Rotate(__m256i a)
         {
-            if constexpr (BITS == 8)
-                return RotateBytes(a, 0x0605040302010007, 0x0e0d0c0b0a09080f);
-            if constexpr (BITS == 56)
-                return RotateBytes(a, 0x0007060504030201, 0x080f0e0d0c0b0a09);
+            if constexpr (BITS == 8) return RotateBytes(a, 0x0605040302010007, 0x0e0d0c0b0a09080f);
+            if constexpr (BITS == 56) return RotateBytes(a, 0x0007060504030201, 0x080f0e0d0c0b0a09);
+            if constexpr (BITS == 1) return _mm256_or_si256(_mm256_add_epi64(a, a), _mm256_srli_epi64(a, 63));
             return _mm256_or_si256(_mm256_slli_epi64(a, BITS), _mm256_srli_epi64(a, 64 - BITS));
         }
         MLDSA_INLINE static __m256i RotateBytes(__m256i a, long long low, long long high)

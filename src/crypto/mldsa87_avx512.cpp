@@ -19,8 +19,7 @@
 
 #include "crypto/mldsa87_lanes.h"
 
-namespace
-{
+namespace {
 
 struct Avx512Lanes {
     typedef int32_t Words __attribute__((vector_size(64)));

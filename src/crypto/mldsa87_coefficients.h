@@ -2,6 +2,7 @@
 
 #include "crypto/mldsa87_poly.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -11,8 +12,7 @@
 // turns into vector code. Everything is local to the including file, which may be compiled for a newer
 // processor.
 
-namespace
-{
+namespace {
 
 // The prime's inverse modulo 2^32.
 constexpr int32_t PRIME_INVERSE = 58728449;
@@ -25,21 +25,12 @@ constexpr int32_t MontgomeryReduce(int64_t a)
 }
 
 // Into the range from -6283009 to 6283008.
-constexpr int32_t ReduceCoefficient(int32_t a)
-{
-    return a - ((a + (1 << 22)) >> 23) * MLDSA_PRIME;
-}
+constexpr int32_t ReduceCoefficient(int32_t a) { return a - ((a + (1 << 22)) >> 23) * MLDSA_PRIME; }
 
-constexpr int32_t AddPrimeIfNegative(int32_t a)
-{
-    return a + ((a >> 31) & MLDSA_PRIME);
-}
+constexpr int32_t AddPrimeIfNegative(int32_t a) { return a + ((a >> 31) & MLDSA_PRIME); }
 
 // The high part of a in [0, prime): a is near high * 2 * gamma2, and the very top counts as zero.
-constexpr int32_t HighPart(int32_t a)
-{
-    return (((a + 127) >> 7) * 1025 + (1 << 21)) >> 22 & 15;
-}
+constexpr int32_t HighPart(int32_t a) { return (((a + 127) >> 7) * 1025 + (1 << 21)) >> 22 & 15; }
 
 constexpr int32_t LowPart(int32_t a, int32_t high)
 {
@@ -50,8 +41,7 @@ constexpr int32_t LowPart(int32_t a, int32_t high)
 template <typename Function>
 inline void ForEach(Polynomial& a, Function function)
 {
-    for (size_t i = 0; i < MLDSA_COEFFICIENTS; ++i)
-        a.coefficient[i] = function(a.coefficient[i]);
+    for (size_t i = 0; i < MLDSA_COEFFICIENTS; ++i) a.coefficient[i] = function(a.coefficient[i]);
 }
 
 template <typename Function>
@@ -137,18 +127,21 @@ inline void Pack(unsigned char* out, const Polynomial& a, Encode encode)
     }
 }
 
+// Reads each field from the four bytes around it; the last fields lie in the last four.
 template <int BITS, typename Decode>
 inline void Unpack(Polynomial& a, const unsigned char* in, Decode decode)
 {
-    constexpr size_t GROUP = CODED_GROUP<BITS>, BYTES = GROUP * BITS / 8;
-    for (size_t i = 0; i < MLDSA_COEFFICIENTS; i += GROUP, in += BYTES) {
-        unsigned __int128 bits = 0;
-        std::memcpy(&bits, in, BYTES);
-        for (size_t k = 0; k < GROUP; ++k) {
-            a.coefficient[i + k] =
-                decode(static_cast<int32_t>(static_cast<uint32_t>(bits >> k * BITS) & ((1u << BITS) - 1)));
+    constexpr size_t GROUP = 8, LAST_WORD = CODED_SIZE<BITS> - 4;
+    const auto unpack_group = [&](size_t first) {
+        for (size_t i = first; i < first + GROUP; ++i) {
+            const size_t byte = std::min(i * BITS / 8, LAST_WORD);
+            uint32_t word;
+            std::memcpy(&word, in + byte, sizeof(word));
+            a.coefficient[i] =
+                decode(static_cast<int32_t>(word >> (i * BITS - 8 * byte) & ((1u << BITS) - 1)));
         }
-    }
+    };
+    for (size_t first = 0; first < MLDSA_COEFFICIENTS; first += GROUP) unpack_group(first);
 }
 
 // Fields that are stored as their distance from the top of their range.
@@ -174,8 +167,7 @@ constexpr TransformRoots ComputeTransformRoots()
     int64_t power = (int64_t{1} << 32) % MLDSA_PRIME;
     for (unsigned exponent = 0; exponent < MLDSA_COEFFICIENTS; ++exponent) {
         unsigned reversed = 0;
-        for (int bit = 0; bit < 8; ++bit)
-            reversed |= (exponent >> bit & 1) << (7 - bit);
+        for (int bit = 0; bit < 8; ++bit) reversed |= (exponent >> bit & 1) << (7 - bit);
         roots.root[reversed] = static_cast<int32_t>(power > MLDSA_PRIME / 2 ? power - MLDSA_PRIME : power);
         power = power * 1753 % MLDSA_PRIME;
     }

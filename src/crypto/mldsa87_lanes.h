@@ -16,8 +16,7 @@
 //     Keccak: the operations of keccak_lanes.h on StreamWords.
 // Everything is local to the including file.
 
-namespace
-{
+namespace {
 
 #define MLDSA_INLINE [[gnu::always_inline]] inline
 
@@ -70,32 +69,30 @@ struct VectorSteps {
     static constexpr size_t VECTORS = MLDSA_COEFFICIENTS / WIDTH;
     static constexpr size_t STREAMS = sizeof(StreamWords) / sizeof(uint64_t);
 
-    // A factor that is the same for many products.
+    // A factor of many products: its even and its odd words, and it times the prime's inverse.
     struct Factor {
-        Words even, odd, even_scaled, odd_scaled;
+        Words even, odd, scaled;
     };
 
     MLDSA_INLINE static Factor SameFactor(int32_t factor)
     {
-        const Words all = Words{} + factor, scaled = Words{} + ScaleRoot(factor);
-        return {all, all, scaled, scaled};
+        const Words all = Words{} + factor;
+        return {all, all, Words{} + ScaleRoot(factor)};
     }
 
     MLDSA_INLINE static Factor LaneFactor(const LaneRoots& roots, size_t vector)
     {
         const Words all = reinterpret_cast<const Words*>(roots.root)[vector];
-        const Words scaled = reinterpret_cast<const Words*>(roots.scaled)[vector];
-        return {all, Lanes::OddToEven(all), scaled, Lanes::OddToEven(scaled)};
+        return {all, Lanes::OddToEven(all), reinterpret_cast<const Words*>(roots.scaled)[vector]};
     }
 
     MLDSA_INLINE static Words MultiplyByFactor(Words a, const Factor& factor)
     {
-        const Words prime = Words{} + MLDSA_PRIME, odd = Lanes::OddToEven(a);
-        const Words even_quotient = reinterpret_cast<Words>(Lanes::MultiplyEven(a, factor.even_scaled));
-        const Words odd_quotient = reinterpret_cast<Words>(Lanes::MultiplyEven(odd, factor.odd_scaled));
-        return Lanes::JoinHighHalves(
-            Lanes::MultiplyEven(a, factor.even) - Lanes::MultiplyEven(even_quotient, prime),
-            Lanes::MultiplyEven(odd, factor.odd) - Lanes::MultiplyEven(odd_quotient, prime));
+        const Words prime = Words{} + MLDSA_PRIME, quotient = a * factor.scaled;
+        return Lanes::JoinHighHalves(Lanes::MultiplyEven(a, factor.even) -
+                                         Lanes::MultiplyEven(quotient, prime),
+                                     Lanes::MultiplyEven(Lanes::OddToEven(a), factor.odd) -
+                                         Lanes::MultiplyEven(Lanes::OddToEven(quotient), prime));
     }
 
     // Montgomery reduction of the products, or sums of products, of the even and of the odd words.
@@ -215,8 +212,7 @@ struct VectorSteps {
             Words v[RUN];
             Unrolled<RUN>([&](auto i) __attribute__((always_inline)) { v[i] = words[run * RUN + i]; });
             WideLayer<RUN, RUN / 2>(v, 8 + run);
-            if constexpr (RUN == 4)
-                WideLayer<RUN, 1>(v, 16 + 2 * run);
+            if constexpr (RUN == 4) WideLayer<RUN, 1>(v, 16 + 2 * run);
             Unrolled<RUN / 2>([&](auto i) __attribute__((always_inline)) {
                 NarrowLayers(v[2 * i], v[2 * i + 1], run * RUN / 2 + i);
             });
@@ -233,20 +229,23 @@ struct VectorSteps {
             Unrolled<RUN / 2>([&](auto i) __attribute__((always_inline)) {
                 InverseNarrowLayers(v[2 * i], v[2 * i + 1], run * RUN / 2 + i);
             });
-            if constexpr (RUN == 4)
-                InverseWideLayer<RUN, 1>(v, 31 - 2 * run);
+            if constexpr (RUN == 4) InverseWideLayer<RUN, 1>(v, 31 - 2 * run);
             InverseWideLayer<RUN, RUN / 2>(v, 15 - run);
             Unrolled<RUN>([&](auto i) __attribute__((always_inline)) { words[run * RUN + i] = v[i]; });
         }
+        // The last factor of all coefficients is part of the last layer's root.
         const Factor last_factor = SameFactor(INVERSE_TRANSFORM_FACTOR);
+        constexpr int32_t LAST_ROOT =
+            MontgomeryReduce(int64_t{-TRANSFORM_ROOTS.root[1]} * INVERSE_TRANSFORM_FACTOR);
         for (size_t start = 0; start < STRIDE; ++start) {
             Words v[8];
             Unrolled<8>([&](auto i) __attribute__((always_inline)) { v[i] = words[start + i * STRIDE]; });
             InverseWideLayer<8, 1>(v, 7);
             InverseWideLayer<8, 2>(v, 3);
-            InverseWideLayer<8, 4>(v, 1);
-            Unrolled<8>([&](auto i) __attribute__((always_inline)) {
-                words[start + i * STRIDE] = MultiplyByFactor(v[i], last_factor);
+            Unrolled<4>([&](auto i) __attribute__((always_inline)) {
+                const Words difference = v[i] - v[i + 4];
+                words[start + i * STRIDE] = MultiplyByFactor(v[i] + v[i + 4], last_factor);
+                words[start + (i + 4) * STRIDE] = MultiplyByFactor(difference, SameFactor(LAST_ROOT));
             });
         }
     }
@@ -288,11 +287,9 @@ struct VectorSteps {
     static void Permute(Sponges& sponges)
     {
         StreamWords state[25];
-        for (size_t i = 0; i < 25; ++i)
-            std::memcpy(&state[i], sponges.word[i], sizeof(StreamWords));
+        for (size_t i = 0; i < 25; ++i) std::memcpy(&state[i], sponges.word[i], sizeof(StreamWords));
         KeccakPermute<typename Lanes::Keccak>(state);
-        for (size_t i = 0; i < 25; ++i)
-            std::memcpy(sponges.word[i], &state[i], sizeof(StreamWords));
+        for (size_t i = 0; i < 25; ++i) std::memcpy(sponges.word[i], &state[i], sizeof(StreamWords));
     }
 
     // Fills one sponge with a seed, a nonce of two bytes and the padding: a whole message in its first block.
@@ -301,10 +298,8 @@ struct VectorSteps {
                             uint16_t nonce)
     {
         const size_t seed_words = seed_size / 8;
-        for (size_t i = 0; i < 25; ++i)
-            sponges.word[i][stream] = 0;
-        for (size_t i = 0; i < seed_words; ++i)
-            std::memcpy(&sponges.word[i][stream], seed + 8 * i, 8);
+        for (size_t i = 0; i < 25; ++i) sponges.word[i][stream] = 0;
+        for (size_t i = 0; i < seed_words; ++i) std::memcpy(&sponges.word[i][stream], seed + 8 * i, 8);
         sponges.word[seed_words][stream] = nonce | uint64_t{0x1f} << 16;
         sponges.word[RATE / 8 - 1][stream] ^= uint64_t{0x80} << 56;
     }
@@ -322,8 +317,7 @@ struct VectorSteps {
     {
         for (size_t stream = 0; stream < streams; ++stream) {
             unsigned char* const out = bytes.of[stream] + block * RATE;
-            for (size_t i = 0; i < RATE / 8; ++i)
-                std::memcpy(out + 8 * i, &sponges.word[i][stream], 8);
+            for (size_t i = 0; i < RATE / 8; ++i) std::memcpy(out + 8 * i, &sponges.word[i][stream], 8);
         }
     }
 
@@ -337,11 +331,9 @@ struct VectorSteps {
         }
         for (; filled < MLDSA_COEFFICIENTS && bytes < end; bytes += 3) {
             const int32_t candidate = (bytes[0] | bytes[1] << 8 | bytes[2] << 16) & 0x7fffff;
-            if (candidate < MLDSA_PRIME)
-                entry.coefficient[filled++] = candidate;
+            if (candidate < MLDSA_PRIME) entry.coefficient[filled++] = candidate;
         }
-        if (filled < MLDSA_COEFFICIENTS)
-            SampleMatrixEntry(entry, seed, row, column);
+        if (filled < MLDSA_COEFFICIENTS) SampleMatrixEntry(entry, seed, row, column);
     }
 
     // Absorbs one block of the public key into the last sponge.
@@ -354,8 +346,7 @@ struct VectorSteps {
             std::memcpy(&word, in + 8 * i, 8);
             sponges.word[i][STREAMS - 1] ^= word;
         }
-        if (size == SHAKE256_RATE)
-            return;
+        if (size == SHAKE256_RATE) return;
         sponges.word[size / 8][STREAMS - 1] ^= 0x1f;
         sponges.word[SHAKE256_RATE / 8 - 1][STREAMS - 1] ^= uint64_t{0x80} << 56;
     }
@@ -372,8 +363,7 @@ struct VectorSteps {
         }
         StreamBytes<SHAKE128_RATE> bytes;
         for (size_t block = 0; block < BLOCKS; ++block) {
-            if (public_key)
-                AbsorbKeyBlock(sponges, public_key, key_block + block);
+            if (public_key) AbsorbKeyBlock(sponges, public_key, key_block + block);
             Permute(sponges);
             CopyBlock(bytes, block, sponges, streams);
         }

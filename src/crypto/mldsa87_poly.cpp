@@ -7,16 +7,14 @@
 
 #include <algorithm>
 
-namespace
-{
+namespace {
 
 // Takes the three-byte candidates that lie below the prime.
 size_t TakeCandidates(Polynomial& entry, size_t filled, std::span<const unsigned char> bytes)
 {
     for (size_t i = 0; i < bytes.size() && filled < MLDSA_COEFFICIENTS; i += 3) {
         const int32_t candidate = (bytes[i] | bytes[i + 1] << 8 | bytes[i + 2] << 16) & 0x7fffff;
-        if (candidate < MLDSA_PRIME)
-            entry.coefficient[filled++] = candidate;
+        if (candidate < MLDSA_PRIME) entry.coefficient[filled++] = candidate;
     }
     return filled;
 }
@@ -36,8 +34,7 @@ Shake256 StreamFor(const unsigned char* seed, uint16_t nonce)
 void MLDSAHash(unsigned char* out, size_t out_size, ByteRun first, ByteRun second, ByteRun third)
 {
     Shake256 sponge;
-    for (const ByteRun& run : {first, second, third})
-        sponge.Absorb({run.data, run.size});
+    for (const ByteRun& run : {first, second, third}) sponge.Absorb({run.data, run.size});
     sponge.Finalize().Squeeze({out, out_size});
     sponge.Wipe();
 }
@@ -63,8 +60,7 @@ void SampleSecret(Polynomial& secret, const unsigned char* seed, uint16_t nonce)
         for (size_t i = 0; i < 2 * sizeof(block) && filled < MLDSA_COEFFICIENTS; ++i) {
             const int32_t nibble = block[i / 2] >> (i % 2 * 4) & 15;
             // 205 / 1024 is a fifth, exactly enough for a nibble.
-            if (nibble < 15)
-                secret.coefficient[filled++] = MLDSA_ETA - (nibble - (205 * nibble >> 10) * 5);
+            if (nibble < 15) secret.coefficient[filled++] = MLDSA_ETA - (nibble - (205 * nibble >> 10) * 5);
         }
     }
     CleanseMemory(block, sizeof(block));

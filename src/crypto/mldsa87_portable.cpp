@@ -1,7 +1,6 @@
 #include "crypto/mldsa87_scheme.h"
 
-namespace
-{
+namespace {
 
 // The plain form: every other one is tested against it.
 struct PortableSteps {
@@ -23,8 +22,7 @@ struct PortableSteps {
 
     static void ExpandMasks(ColumnVector& masks, const unsigned char* seed, uint16_t first_nonce)
     {
-        for (size_t i = 0; i < MLDSA_COLUMNS; ++i)
-            SampleMask(masks.at[i], seed, first_nonce + i);
+        for (size_t i = 0; i < MLDSA_COLUMNS; ++i) SampleMask(masks.at[i], seed, first_nonce + i);
     }
 
     static void Transform(Polynomial& a)

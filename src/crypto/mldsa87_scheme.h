@@ -14,8 +14,7 @@
 // Products carry the factor 2^-32, which InverseTransform takes back. Everything is local to the including
 // file.
 
-namespace
-{
+namespace {
 
 constexpr size_t SEED_SIZE = 32, HASH_SIZE = 64;
 constexpr int32_t CHALLENGE_BOUND = static_cast<int32_t>(MLDSA_CHALLENGE_WEIGHT) * MLDSA_ETA;
@@ -51,24 +50,18 @@ inline void PackSecretKey(unsigned char* out, const SecretKeyFields& key)
 {
     std::memcpy(out, &key, 2 * SEED_SIZE + HASH_SIZE);
     out += 2 * SEED_SIZE + HASH_SIZE;
-    for (const Polynomial& a : key.s1.at)
-        PackBelow<3, MLDSA_ETA>(out, a), out += SECRET_SIZE;
-    for (const Polynomial& a : key.s2.at)
-        PackBelow<3, MLDSA_ETA>(out, a), out += SECRET_SIZE;
-    for (const Polynomial& a : key.t0.at)
-        PackBelow<13, T0_TOP>(out, a), out += T0_SIZE;
+    for (const Polynomial& a : key.s1.at) PackBelow<3, MLDSA_ETA>(out, a), out += SECRET_SIZE;
+    for (const Polynomial& a : key.s2.at) PackBelow<3, MLDSA_ETA>(out, a), out += SECRET_SIZE;
+    for (const Polynomial& a : key.t0.at) PackBelow<13, T0_TOP>(out, a), out += T0_SIZE;
 }
 
 inline void UnpackSecretKey(SecretKeyFields& key, const unsigned char* in)
 {
     std::memcpy(&key, in, 2 * SEED_SIZE + HASH_SIZE);
     in += 2 * SEED_SIZE + HASH_SIZE;
-    for (Polynomial& a : key.s1.at)
-        UnpackBelow<3, MLDSA_ETA>(a, in), in += SECRET_SIZE;
-    for (Polynomial& a : key.s2.at)
-        UnpackBelow<3, MLDSA_ETA>(a, in), in += SECRET_SIZE;
-    for (Polynomial& a : key.t0.at)
-        UnpackBelow<13, T0_TOP>(a, in), in += T0_SIZE;
+    for (Polynomial& a : key.s1.at) UnpackBelow<3, MLDSA_ETA>(a, in), in += SECRET_SIZE;
+    for (Polynomial& a : key.s2.at) UnpackBelow<3, MLDSA_ETA>(a, in), in += SECRET_SIZE;
+    for (Polynomial& a : key.t0.at) UnpackBelow<13, T0_TOP>(a, in), in += T0_SIZE;
 }
 
 // The positions of the hints row by row, then for every row how many there are up to its end.
@@ -78,8 +71,7 @@ inline void PackHints(unsigned char* out, const RowVector& hints)
     size_t count = 0;
     for (size_t row = 0; row < MLDSA_ROWS; ++row) {
         for (size_t i = 0; i < MLDSA_COEFFICIENTS; ++i) {
-            if (hints.at[row].coefficient[i] != 0)
-                out[count++] = static_cast<unsigned char>(i);
+            if (hints.at[row].coefficient[i] != 0) out[count++] = static_cast<unsigned char>(i);
         }
         out[MOST_HINTS + row] = static_cast<unsigned char>(count);
     }
@@ -92,17 +84,14 @@ inline bool UnpackHints(RowVector& hints, const unsigned char* in)
     size_t position = 0;
     for (size_t row = 0; row < MLDSA_ROWS; ++row) {
         const size_t end = in[MOST_HINTS + row];
-        if (end < position || end > MOST_HINTS)
-            return false;
+        if (end < position || end > MOST_HINTS) return false;
         for (size_t first = position; position < end; ++position) {
-            if (position > first && in[position] <= in[position - 1])
-                return false;
+            if (position > first && in[position] <= in[position - 1]) return false;
             hints.at[row].coefficient[in[position]] = 1;
         }
     }
     for (; position < MOST_HINTS; ++position) {
-        if (in[position] != 0)
-            return false;
+        if (in[position] != 0) return false;
     }
     return true;
 }
@@ -133,10 +122,8 @@ public:
         Wiped<SecretKeyFields> key;
         std::memcpy(key.matrix_seed.byte, seeds.matrix, SEED_SIZE);
         std::memcpy(key.signing_seed.byte, seeds.signing, SEED_SIZE);
-        for (size_t i = 0; i < MLDSA_COLUMNS; ++i)
-            SampleSecret(key.s1.at[i], seeds.secrets, i);
-        for (size_t i = 0; i < MLDSA_ROWS; ++i)
-            SampleSecret(key.s2.at[i], seeds.secrets, MLDSA_COLUMNS + i);
+        for (size_t i = 0; i < MLDSA_COLUMNS; ++i) SampleSecret(key.s1.at[i], seeds.secrets, i);
+        for (size_t i = 0; i < MLDSA_ROWS; ++i) SampleSecret(key.s2.at[i], seeds.secrets, MLDSA_COLUMNS + i);
 
         Matrix matrix;
         Steps::ExpandMatrix(matrix, seeds.matrix);
@@ -186,12 +173,10 @@ public:
         ColumnVector z;
         for (size_t i = 0; i < MLDSA_COLUMNS; ++i) {
             UnpackBelow<20, MLDSA_GAMMA1>(z.at[i], signature + MLDSA_COMMITMENT_SIZE + i * Z_SIZE);
-            if (!IsWithin(z.at[i], MLDSA_GAMMA1 - CHALLENGE_BOUND))
-                return false;
+            if (!IsWithin(z.at[i], MLDSA_GAMMA1 - CHALLENGE_BOUND)) return false;
         }
         RowVector hints;
-        if (!UnpackHints(hints, signature + MLDSA_COMMITMENT_SIZE + MLDSA_COLUMNS * Z_SIZE))
-            return false;
+        if (!UnpackHints(hints, signature + MLDSA_COMMITMENT_SIZE + MLDSA_COLUMNS * Z_SIZE)) return false;
 
         Matrix matrix;
         unsigned char key_hash[HASH_SIZE], message_hash[HASH_SIZE];
@@ -224,8 +209,7 @@ private:
     template <size_t SIZE>
     static void TransformAll(Polynomial (&all)[SIZE])
     {
-        for (Polynomial& a : all)
-            Steps::Transform(a);
+        for (Polynomial& a : all) Steps::Transform(a);
     }
 
     // challenge * secret, both transformed, back as plain coefficients.
@@ -263,27 +247,23 @@ private:
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
             MultiplyBack(product, challenge, key.s2.at[row]);
             SubtractReduced(low.at[row], product);
-            if (!IsWithin(low.at[row], MLDSA_GAMMA2 - CHALLENGE_BOUND))
-                return false;
+            if (!IsWithin(low.at[row], MLDSA_GAMMA2 - CHALLENGE_BOUND)) return false;
         }
         for (size_t i = 0; i < MLDSA_COLUMNS; ++i) {
             MultiplyBack(product, challenge, key.s1.at[i]);
             AddReduced(product, masks.at[i]);
-            if (!IsWithin(product, MLDSA_GAMMA1 - CHALLENGE_BOUND))
-                return false;
+            if (!IsWithin(product, MLDSA_GAMMA1 - CHALLENGE_BOUND)) return false;
             PackBelow<20, MLDSA_GAMMA1>(signature + MLDSA_COMMITMENT_SIZE + i * Z_SIZE, product);
         }
         int32_t hint_count = 0;
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
             MultiplyBack(product, challenge, key.t0.at[row]);
             ForEach(product, ReduceCoefficient);
-            if (!IsWithin(product, MLDSA_GAMMA2))
-                return false;
+            if (!IsWithin(product, MLDSA_GAMMA2)) return false;
             Combine(low.at[row], product, [](int32_t a, int32_t b) { return a + b; });
             hint_count += MakeHints(low.at[row], high.at[row]);
         }
-        if (hint_count > MOST_HINTS)
-            return false;
+        if (hint_count > MOST_HINTS) return false;
         PackHints(signature + MLDSA_COMMITMENT_SIZE + MLDSA_COLUMNS * Z_SIZE, low);
         return true;
     }

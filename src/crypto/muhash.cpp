@@ -9,8 +9,7 @@
 #include <bit>
 #include <limits>
 
-namespace
-{
+namespace {
 
 constexpr size_t LIMBS = BigNum3072::LIMBS;
 // The prime is 2^3072 minus this.
@@ -84,8 +83,7 @@ SignedNumber ToSigned(const std::array<uint64_t, LIMBS>& limbs)
         const int bit = i * LIMB_BITS;
         const size_t word = bit / 64, shift = bit % 64;
         uint64_t value = limbs[word] >> shift;
-        if (shift > 2 && word + 1 < LIMBS)
-            value |= limbs[word + 1] << (64 - shift);
+        if (shift > 2 && word + 1 < LIMBS) value |= limbs[word + 1] << (64 - shift);
         result.limb[i] = static_cast<int64_t>(value & LIMB_MASK);
     }
     return result;
@@ -99,8 +97,7 @@ std::array<uint64_t, LIMBS> FromSigned(const SignedNumber& number)
         const size_t word = bit / 64, shift = bit % 64;
         const auto value = static_cast<uint64_t>(number.limb[i]);
         limbs[word] |= value << shift;
-        if (shift > 2 && word + 1 < LIMBS)
-            limbs[word + 1] |= value >> (64 - shift);
+        if (shift > 2 && word + 1 < LIMBS) limbs[word + 1] |= value >> (64 - shift);
     }
     return limbs;
 }
@@ -137,8 +134,7 @@ StepMatrix DivisionSteps(int64_t& eta, uint64_t f, uint64_t g)
         v <<= zeros;
         eta -= zeros;
         left -= zeros;
-        if (left == 0)
-            break;
+        if (left == 0) break;
         if (eta < 0) {
             eta = -eta;
             std::swap(f, g);
@@ -215,8 +211,7 @@ void Shorten(SignedNumber& f, SignedNumber& g, int& length)
 {
     const auto is_sign = [](int64_t limb) { return limb == 0 || limb == -1; };
     const int64_t f_top = f.limb[length - 1], g_top = g.limb[length - 1];
-    if (length == 1 || !is_sign(f_top) || !is_sign(g_top))
-        return;
+    if (length == 1 || !is_sign(f_top) || !is_sign(g_top)) return;
     f.limb[length - 2] |= static_cast<int64_t>(static_cast<uint64_t>(f_top) << LIMB_BITS);
     g.limb[length - 2] |= static_cast<int64_t>(static_cast<uint64_t>(g_top) << LIMB_BITS);
     --length;
@@ -234,15 +229,13 @@ void CarryLimbs(SignedNumber& number)
 void Normalize(SignedNumber& number, bool negate)
 {
     const auto add_prime_if_negative = [&number] {
-        if (number.limb[SIGNED_LIMBS - 1] >= 0)
-            return;
+        if (number.limb[SIGNED_LIMBS - 1] >= 0) return;
         number.limb[0] += PRIME.limb[0];
         number.limb[SIGNED_LIMBS - 1] += PRIME.limb[SIGNED_LIMBS - 1];
     };
     add_prime_if_negative();
     if (negate) {
-        for (int64_t& limb : number.limb)
-            limb = -limb;
+        for (int64_t& limb : number.limb) limb = -limb;
     }
     CarryLimbs(number);
     add_prime_if_negative();
@@ -262,15 +255,13 @@ BigNum3072 ToElement(std::span<const unsigned char> data)
 
 BigNum3072::BigNum3072(std::span<const unsigned char, BYTE_SIZE> bytes)
 {
-    for (size_t i = 0; i < LIMBS; ++i)
-        m_limbs[i] = ReadLittleEndian64(bytes.data() + 8 * i);
+    for (size_t i = 0; i < LIMBS; ++i) m_limbs[i] = ReadLittleEndian64(bytes.data() + 8 * i);
 }
 
 std::array<unsigned char, BigNum3072::BYTE_SIZE> BigNum3072::ToBytes() const
 {
     std::array<unsigned char, BYTE_SIZE> bytes;
-    for (size_t i = 0; i < LIMBS; ++i)
-        WriteLittleEndian64(bytes.data() + 8 * i, m_limbs[i]);
+    for (size_t i = 0; i < LIMBS; ++i) WriteLittleEndian64(bytes.data() + 8 * i, m_limbs[i]);
     return bytes;
 }
 
@@ -303,11 +294,9 @@ void BigNum3072::Multiply(const BigNum3072& a)
     std::array<uint64_t, LIMBS> product;
     for (size_t j = 0; j < LIMBS; ++j) {
         Accumulator beyond;
-        for (size_t i = j + 1; i < LIMBS; ++i)
-            beyond.AddProduct(m_limbs[i], a.m_limbs[LIMBS + j - i]);
+        for (size_t i = j + 1; i < LIMBS; ++i) beyond.AddProduct(m_limbs[i], a.m_limbs[LIMBS + j - i]);
         carry.AddFolded(beyond);
-        for (size_t i = 0; i <= j; ++i)
-            carry.AddProduct(m_limbs[i], a.m_limbs[j - i]);
+        for (size_t i = 0; i <= j; ++i) carry.AddProduct(m_limbs[i], a.m_limbs[j - i]);
         product[j] = carry.TakeLow();
     }
 
@@ -321,10 +310,8 @@ void BigNum3072::Multiply(const BigNum3072& a)
     const uint64_t c0 = rest.low, c1 = rest.middle;
     FATAL_CHECK(c1 == 0);
     FATAL_CHECK(c0 == 0 || c0 == 1);
-    if (IsOverflow())
-        FullReduce();
-    if (c0 == 1)
-        FullReduce();
+    if (IsOverflow()) FullReduce();
+    if (c0 == 1) FullReduce();
 }
 
 BigNum3072 BigNum3072::Inverse() const
@@ -349,14 +336,11 @@ BigNum3072 BigNum3072::Inverse() const
 
 void BigNum3072::Divide(const BigNum3072& a)
 {
-    if (IsOverflow())
-        FullReduce();
+    if (IsOverflow()) FullReduce();
     BigNum3072 divisor = a;
-    if (divisor.IsOverflow())
-        divisor.FullReduce();
+    if (divisor.IsOverflow()) divisor.FullReduce();
     Multiply(divisor.Inverse());
-    if (IsOverflow())
-        FullReduce();
+    if (IsOverflow()) FullReduce();
 }
 
 MultisetHash3072::MultisetHash3072(std::span<const unsigned char> data) : m_numerator(ToElement(data)) {}

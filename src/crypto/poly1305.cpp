@@ -7,21 +7,56 @@
 #include <algorithm>
 #include <cstring>
 
-namespace
-{
+namespace {
 
-constexpr uint32_t LIMB_MASK = 0x3ffffff;
+constexpr uint64_t MASK_44 = (uint64_t{1} << 44) - 1, MASK_42 = (uint64_t{1} << 42) - 1;
 
-// Cuts 16 little-endian bytes into limbs of 26 bits.
-void SplitIntoLimbs(const unsigned char* bytes, uint32_t (&limbs)[5])
-{
-    const uint64_t low = ReadLittleEndian64(bytes), high = ReadLittleEndian64(bytes + 8);
-    limbs[0] = low & LIMB_MASK;
-    limbs[1] = (low >> 26) & LIMB_MASK;
-    limbs[2] = (low >> 52 | high << 12) & LIMB_MASK;
-    limbs[3] = (high >> 14) & LIMB_MASK;
-    limbs[4] = high >> 40;
-}
+using Wide = unsigned __int128;
+
+// A number in limbs of 44, 44 and 42 bits; the lower two may hold a little more between operations.
+struct Limbs {
+    uint64_t l0, l1, l2;
+
+    explicit Limbs(const uint64_t (&limbs)[3]) : l0(limbs[0]), l1(limbs[1]), l2(limbs[2]) {}
+    // From 16 little-endian bytes.
+    explicit Limbs(const unsigned char* bytes)
+    {
+        const uint64_t low = ReadLittleEndian64(bytes), high = ReadLittleEndian64(bytes + 8);
+        l0 = low & MASK_44;
+        l1 = (low >> 44 | high << 20) & MASK_44;
+        l2 = high >> 24;
+    }
+    void Store(uint64_t (&limbs)[3]) const
+    {
+        limbs[0] = l0;
+        limbs[1] = l1;
+        limbs[2] = l2;
+    }
+};
+
+// A sum of products, its limbs still as wide as they came out.
+struct ProductSum {
+    Wide p0 = 0, p1 = 0, p2 = 0;
+
+    // What passes 2^130 comes back five times as heavy; two limbs of 44 bits pass it by two bits more.
+    void Add(const Limbs& a, const Limbs& b)
+    {
+        const uint64_t folded1 = b.l1 * 20, folded2 = b.l2 * 20;
+        p0 += Wide{a.l0} * b.l0 + Wide{a.l1} * folded2 + Wide{a.l2} * folded1;
+        p1 += Wide{a.l0} * b.l1 + Wide{a.l1} * b.l0 + Wide{a.l2} * folded2;
+        p2 += Wide{a.l0} * b.l2 + Wide{a.l1} * b.l1 + Wide{a.l2} * b.l0;
+    }
+
+    void CarryInto(Limbs& result)
+    {
+        p1 += static_cast<uint64_t>(p0 >> 44);
+        p2 += static_cast<uint64_t>(p1 >> 44);
+        result.l0 = (static_cast<uint64_t>(p0) & MASK_44) + static_cast<uint64_t>(p2 >> 42) * 5;
+        result.l1 = (static_cast<uint64_t>(p1) & MASK_44) + (result.l0 >> 44);
+        result.l0 &= MASK_44;
+        result.l2 = static_cast<uint64_t>(p2) & MASK_42;
+    }
+};
 
 } // namespace
 
@@ -29,55 +64,51 @@ Poly1305Mac::Poly1305Mac(std::span<const unsigned char, KEYLEN> key)
 {
     unsigned char clamped[16];
     std::copy_n(key.begin(), 16, clamped);
-    for (const size_t i : {3, 7, 11, 15})
-        clamped[i] &= 0x0f;
-    for (const size_t i : {4, 8, 12})
-        clamped[i] &= 0xfc;
-    SplitIntoLimbs(clamped, m_r);
+    for (const size_t i : {3, 7, 11, 15}) clamped[i] &= 0x0f;
+    for (const size_t i : {4, 8, 12}) clamped[i] &= 0xfc;
+    Limbs(clamped).Store(m_r);
     CleanseMemory(clamped, sizeof(clamped));
-    for (size_t i = 0; i < 4; ++i)
-        m_pad[i] = ReadLittleEndian32(key.data() + 16 + 4 * i);
+    for (size_t i = 0; i < 2; ++i) m_pad[i] = ReadLittleEndian64(key.data() + 16 + 8 * i);
 }
 
 void Poly1305Mac::ProcessBlocks(const unsigned char* data, size_t blocks)
 {
-    const uint64_t r0 = m_r[0], r1 = m_r[1], r2 = m_r[2], r3 = m_r[3], r4 = m_r[4];
-    // What passes 2^130 comes back five times as heavy.
-    const uint64_t s1 = r1 * 5, s2 = r2 * 5, s3 = r3 * 5, s4 = r4 * 5;
-    const uint32_t top_bit = m_final ? 0 : 1u << 24;
-    uint64_t h0 = m_h[0], h1 = m_h[1], h2 = m_h[2], h3 = m_h[3], h4 = m_h[4];
+    const uint64_t top_bit = m_final ? 0 : uint64_t{1} << 40;
+    const auto load = [top_bit](const unsigned char* block) {
+        Limbs message{block};
+        message.l2 |= top_bit;
+        return message;
+    };
+    const Limbs r{m_r};
+    Limbs h{m_h};
+    const auto add_to_h = [&h](const Limbs& message) {
+        h.l0 += message.l0;
+        h.l1 += message.l1;
+        h.l2 += message.l2;
+    };
 
-    for (; blocks > 0; --blocks, data += 16) {
-        uint32_t message[5];
-        SplitIntoLimbs(data, message);
-        h0 += message[0];
-        h1 += message[1];
-        h2 += message[2];
-        h3 += message[3];
-        h4 += message[4] | top_bit;
-
-        uint64_t d0 = h0 * r0 + h1 * s4 + h2 * s3 + h3 * s2 + h4 * s1;
-        uint64_t d1 = h0 * r1 + h1 * r0 + h2 * s4 + h3 * s3 + h4 * s2;
-        uint64_t d2 = h0 * r2 + h1 * r1 + h2 * r0 + h3 * s4 + h4 * s3;
-        uint64_t d3 = h0 * r3 + h1 * r2 + h2 * r1 + h3 * r0 + h4 * s4;
-        uint64_t d4 = h0 * r4 + h1 * r3 + h2 * r2 + h3 * r1 + h4 * r0;
-
-        d1 += d0 >> 26;
-        d2 += d1 >> 26;
-        d3 += d2 >> 26;
-        d4 += d3 >> 26;
-        h0 = (d0 & LIMB_MASK) + (d4 >> 26) * 5;
-        h1 = (d1 & LIMB_MASK) + (h0 >> 26);
-        h0 &= LIMB_MASK;
-        h2 = d2 & LIMB_MASK;
-        h3 = d3 & LIMB_MASK;
-        h4 = d4 & LIMB_MASK;
+    // Two blocks at a time, whose multiplications need not wait for each other: (h + first) * r^2 + second *
+    // r.
+    if (blocks >= 2) {
+        Limbs r_squared = r;
+        ProductSum square;
+        square.Add(r, r);
+        square.CarryInto(r_squared);
+        for (; blocks >= 2; blocks -= 2, data += 32) {
+            add_to_h(load(data));
+            ProductSum sum;
+            sum.Add(load(data + 16), r);
+            sum.Add(h, r_squared);
+            sum.CarryInto(h);
+        }
     }
-    m_h[0] = h0;
-    m_h[1] = h1;
-    m_h[2] = h2;
-    m_h[3] = h3;
-    m_h[4] = h4;
+    if (blocks == 1) {
+        add_to_h(load(data));
+        ProductSum sum;
+        sum.Add(h, r);
+        sum.CarryInto(h);
+    }
+    h.Store(m_h);
 }
 
 Poly1305Mac& Poly1305Mac::Update(std::span<const unsigned char> msg)
@@ -86,8 +117,7 @@ Poly1305Mac& Poly1305Mac::Update(std::span<const unsigned char> msg)
         const size_t length = std::min(sizeof(m_buffer) - m_leftover, msg.size());
         std::copy_n(msg.begin(), length, m_buffer + m_leftover);
         m_leftover += length;
-        if (m_leftover < sizeof(m_buffer))
-            return *this;
+        if (m_leftover < sizeof(m_buffer)) return *this;
         ProcessBlocks(m_buffer, 1);
         m_leftover = 0;
         msg = msg.subspan(length);
@@ -109,35 +139,27 @@ void Poly1305Mac::Finalize(std::span<unsigned char> out)
         ProcessBlocks(m_buffer, 1);
     }
 
-    uint32_t carry = 0;
-    for (uint32_t& limb : m_h) {
-        limb += carry;
-        carry = limb >> 26;
-        limb &= LIMB_MASK;
+    // Twice, since the carry out of the top comes in again at the bottom.
+    uint64_t h0 = m_h[0], h1 = m_h[1], h2 = m_h[2];
+    for (int i = 0; i < 2; ++i) {
+        h1 += h0 >> 44;
+        h0 &= MASK_44;
+        h2 += h1 >> 44;
+        h1 &= MASK_44;
+        h0 += (h2 >> 42) * 5;
+        h2 &= MASK_42;
     }
-    m_h[0] += carry * 5;
-    m_h[1] += m_h[0] >> 26;
-    m_h[0] &= LIMB_MASK;
 
     // Where adding 5 passes 2^130, the sum is the reduced value.
-    uint32_t reduced[5];
-    carry = 5;
-    for (size_t i = 0; i < 5; ++i) {
-        reduced[i] = m_h[i] + carry;
-        carry = reduced[i] >> 26;
-        reduced[i] &= LIMB_MASK;
-    }
-    const uint32_t take_reduced = 0u - carry;
-    for (size_t i = 0; i < 5; ++i)
-        m_h[i] = (m_h[i] & ~take_reduced) | (reduced[i] & take_reduced);
+    const uint64_t g0 = h0 + 5, g1 = h1 + (g0 >> 44), g2 = h2 + (g1 >> 44);
+    const uint64_t take_sum = 0 - (g2 >> 42);
+    h0 = (h0 & ~take_sum) | (g0 & MASK_44 & take_sum);
+    h1 = (h1 & ~take_sum) | (g1 & MASK_44 & take_sum);
+    h2 = (h2 & ~take_sum) | (g2 & MASK_42 & take_sum);
 
-    const uint32_t words[4] = {m_h[0] | m_h[1] << 26, m_h[1] >> 6 | m_h[2] << 20, m_h[2] >> 12 | m_h[3] << 14,
-                               m_h[3] >> 18 | m_h[4] << 8};
-    uint64_t sum = 0;
-    for (size_t i = 0; i < 4; ++i) {
-        sum = (sum >> 32) + words[i] + m_pad[i];
-        WriteLittleEndian32(out.data() + 4 * i, static_cast<uint32_t>(sum));
-    }
+    const Wide low = Wide{h0 | h1 << 44} + m_pad[0];
+    WriteLittleEndian64(out.data(), static_cast<uint64_t>(low));
+    WriteLittleEndian64(out.data() + 8, (h1 >> 20 | h2 << 24) + m_pad[1] + static_cast<uint64_t>(low >> 64));
     CleanseMemory(m_r, sizeof(m_r));
     CleanseMemory(m_h, sizeof(m_h));
     CleanseMemory(m_pad, sizeof(m_pad));

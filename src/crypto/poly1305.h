@@ -19,10 +19,10 @@ public:
 private:
     void ProcessBlocks(const unsigned char* data, size_t blocks);
 
-    // Numbers in limbs of 26 bits, the least significant first.
-    uint32_t m_r[5];
-    uint32_t m_h[5] = {};
-    uint32_t m_pad[4];
+    // Numbers below 2^130 in limbs of 44, 44 and 42 bits, the least significant first.
+    uint64_t m_r[3];
+    uint64_t m_h[3] = {};
+    uint64_t m_pad[2];
     size_t m_leftover = 0;
     unsigned char m_buffer[16];
     uint8_t m_final = 0;

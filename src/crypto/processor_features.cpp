@@ -4,13 +4,9 @@
 
 #include <cpuid.h>
 
-namespace
-{
+namespace {
 
-constexpr bool HasBits(uint32_t value, uint32_t bits)
-{
-    return (value & bits) == bits;
-}
+constexpr bool HasBits(uint32_t value, uint32_t bits) { return (value & bits) == bits; }
 
 // Which register states the operating system saves. Only where it has switched XGETBV on.
 uint32_t EnabledRegisterStates()
@@ -29,13 +25,11 @@ ProcessorFeatures DetectProcessorFeatures()
 
     ProcessorFeatures features;
     uint32_t eax, ebx, ecx, edx;
-    if (!__get_cpuid_count(1, 0, &eax, &ebx, &ecx, &edx))
-        return features;
+    if (!__get_cpuid_count(1, 0, &eax, &ebx, &ecx, &edx)) return features;
     features.sse41 = HasBits(ecx, SSE41);
     const uint32_t states = HasBits(ecx, OSXSAVE_AND_AVX) ? EnabledRegisterStates() : 0;
 
-    if (!__get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx))
-        return features;
+    if (!__get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx)) return features;
     features.sha = HasBits(ebx, SHA);
     features.avx2 = HasBits(ebx, AVX2) && HasBits(states, AVX_STATES);
     features.avx512 = features.avx2 && HasBits(ebx, AVX512_F_DQ_BW_VL) && HasBits(states, AVX512_STATES);

@@ -7,8 +7,7 @@
 #include <bit>
 #include <utility>
 
-namespace
-{
+namespace {
 
 constexpr uint32_t INITIAL_STATE[5] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0};
 
@@ -42,14 +41,10 @@ constexpr Line RIGHT = {
 template <size_t FUNCTION>
 RIPEMD160_INLINE uint32_t Mix(uint32_t x, uint32_t y, uint32_t z)
 {
-    if constexpr (FUNCTION == 0)
-        return x ^ y ^ z;
-    if constexpr (FUNCTION == 1)
-        return z ^ (x & (y ^ z));
-    if constexpr (FUNCTION == 2)
-        return (x | ~y) ^ z;
-    if constexpr (FUNCTION == 3)
-        return y ^ (z & (x ^ y));
+    if constexpr (FUNCTION == 0) return x ^ y ^ z;
+    if constexpr (FUNCTION == 1) return z ^ (x & (y ^ z));
+    if constexpr (FUNCTION == 2) return (x | ~y) ^ z;
+    if constexpr (FUNCTION == 3) return y ^ (z & (x ^ y));
     return x ^ (y | ~z);
 }
 
@@ -77,15 +72,13 @@ RIPEMD160_INLINE void BothLines(uint32_t (&left)[5], uint32_t (&right)[5], const
 void Compress(uint32_t (&state)[5], const unsigned char* data)
 {
     uint32_t message[16], left[5], right[5];
-    for (size_t i = 0; i < 16; ++i)
-        message[i] = ReadLittleEndian32(data + 4 * i);
+    for (size_t i = 0; i < 16; ++i) message[i] = ReadLittleEndian32(data + 4 * i);
     std::copy_n(state, 5, left);
     std::copy_n(state, 5, right);
     BothLines(left, right, message, std::make_index_sequence<80>());
 
     const uint32_t first = state[0];
-    for (size_t i = 0; i < 4; ++i)
-        state[i] = state[i + 1] + left[(i + 2) % 5] + right[(i + 3) % 5];
+    for (size_t i = 0; i < 4; ++i) state[i] = state[i + 1] + left[(i + 2) % 5] + right[(i + 3) % 5];
     state[4] = first + left[1] + right[2];
 }
 
@@ -101,8 +94,7 @@ Ripemd160Hasher& Ripemd160Hasher::Reset()
 Ripemd160Hasher& Ripemd160Hasher::Write(const unsigned char* data, size_t length)
 {
     WriteInBlocks(m_buffer, m_count, data, length, [this](const unsigned char* blocks, size_t count) {
-        for (size_t i = 0; i < count; ++i)
-            Compress(m_state, blocks + 64 * i);
+        for (size_t i = 0; i < count; ++i) Compress(m_state, blocks + 64 * i);
     });
     return *this;
 }
@@ -113,6 +105,5 @@ void Ripemd160Hasher::Finalize(unsigned char* out)
     WriteLittleEndian64(bit_length, m_count * 8);
     Write(MESSAGE_PADDING.data(), 1 + (119 - m_count) % 64);
     Write(bit_length, sizeof(bit_length));
-    for (size_t i = 0; i < 5; ++i)
-        WriteLittleEndian32(out + 4 * i, m_state[i]);
+    for (size_t i = 0; i < 5; ++i) WriteLittleEndian32(out + 4 * i, m_state[i]);
 }

@@ -7,8 +7,7 @@
 #include <bit>
 #include <utility>
 
-namespace
-{
+namespace {
 
 constexpr uint32_t INITIAL_STATE[5] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0};
 
@@ -17,12 +16,9 @@ constexpr uint32_t INITIAL_STATE[5] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x103
 template <size_t GROUP>
 SHA1_INLINE uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
 {
-    if constexpr (GROUP == 0)
-        return (d ^ (b & (c ^ d))) + 0x5a827999;
-    if constexpr (GROUP == 1)
-        return (b ^ c ^ d) + 0x6ed9eba1;
-    if constexpr (GROUP == 2)
-        return ((b & c) | (d & (b | c))) + 0x8f1bbcdc;
+    if constexpr (GROUP == 0) return (d ^ (b & (c ^ d))) + 0x5a827999;
+    if constexpr (GROUP == 1) return (b ^ c ^ d) + 0x6ed9eba1;
+    if constexpr (GROUP == 2) return ((b & c) | (d & (b | c))) + 0x8f1bbcdc;
     return (b ^ c ^ d) + 0xca62c1d6;
 }
 
@@ -52,12 +48,10 @@ SHA1_INLINE void AllRounds(uint32_t (&variables)[5], uint32_t (&message)[16], st
 void Compress(uint32_t (&state)[5], const unsigned char* data)
 {
     uint32_t message[16], variables[5];
-    for (size_t i = 0; i < 16; ++i)
-        message[i] = ReadBigEndian32(data + 4 * i);
+    for (size_t i = 0; i < 16; ++i) message[i] = ReadBigEndian32(data + 4 * i);
     std::copy_n(state, 5, variables);
     AllRounds(variables, message, std::make_index_sequence<80>());
-    for (size_t i = 0; i < 5; ++i)
-        state[i] += variables[i];
+    for (size_t i = 0; i < 5; ++i) state[i] += variables[i];
 }
 
 } // namespace
@@ -72,8 +66,7 @@ Sha1Hasher& Sha1Hasher::Reset()
 Sha1Hasher& Sha1Hasher::Write(const unsigned char* data, size_t length)
 {
     WriteInBlocks(m_buffer, m_count, data, length, [this](const unsigned char* blocks, size_t count) {
-        for (size_t i = 0; i < count; ++i)
-            Compress(m_state, blocks + 64 * i);
+        for (size_t i = 0; i < count; ++i) Compress(m_state, blocks + 64 * i);
     });
     return *this;
 }
@@ -84,6 +77,5 @@ void Sha1Hasher::Finalize(unsigned char* out)
     WriteBigEndian64(bit_length, m_count * 8);
     Write(MESSAGE_PADDING.data(), 1 + (119 - m_count) % 64);
     Write(bit_length, sizeof(bit_length));
-    for (size_t i = 0; i < 5; ++i)
-        WriteBigEndian32(out + 4 * i, m_state[i]);
+    for (size_t i = 0; i < 5; ++i) WriteBigEndian32(out + 4 * i, m_state[i]);
 }

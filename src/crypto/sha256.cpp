@@ -18,19 +18,16 @@ constinit DoubleSha256Routine* Sha256Double64x2 = nullptr;
 constinit DoubleSha256Routine* Sha256Double64x4 = nullptr;
 constinit DoubleSha256Routine* Sha256Double64x8 = nullptr;
 
-namespace
-{
+namespace {
 
 void LoadMessage(uint32_t (&message)[16], const unsigned char* data)
 {
-    for (size_t i = 0; i < 16; ++i)
-        message[i] = ReadBigEndian32(data + 4 * i);
+    for (size_t i = 0; i < 16; ++i) message[i] = ReadBigEndian32(data + 4 * i);
 }
 
 void StoreDigest(unsigned char* out, const uint32_t (&state)[8])
 {
-    for (size_t i = 0; i < 8; ++i)
-        WriteBigEndian32(out + 4 * i, state[i]);
+    for (size_t i = 0; i < 8; ++i) WriteBigEndian32(out + 4 * i, state[i]);
 }
 
 // The last block of a message of `length` bytes, at most 64, with zeros where message bytes belong.
@@ -63,8 +60,7 @@ void Double64FromBlockTransform(unsigned char* out, const unsigned char* in)
 
 bool MatchesSelfTest(DoubleSha256Routine* routine, size_t inputs)
 {
-    if (!routine)
-        return true;
+    if (!routine) return true;
     unsigned char digests[sizeof(SELF_TEST_DIGESTS)];
     routine(digests, SELF_TEST_TEXT);
     return std::memcmp(digests, SELF_TEST_DIGESTS, 32 * inputs) == 0;
@@ -77,8 +73,7 @@ bool SelfTest()
         uint32_t state[8];
         std::copy_n(SHA256_INITIAL_STATE, 8, state);
         Sha256BlockTransform(state, SELF_TEST_TEXT, blocks);
-        if (!std::equal(state, state + 8, SELF_TEST_STATES[blocks]))
-            return false;
+        if (!std::equal(state, state + 8, SELF_TEST_STATES[blocks])) return false;
     }
     return MatchesSelfTest(Sha256Double64, 1) && MatchesSelfTest(Sha256Double64x2, 2) &&
            MatchesSelfTest(Sha256Double64x4, 4) && MatchesSelfTest(Sha256Double64x8, 8);
@@ -95,8 +90,7 @@ std::string InstallRoutines(Sha256ImplMask allowed)
         return (static_cast<uint8_t>(allowed) & static_cast<uint8_t>(family)) != 0;
     };
     const ProcessorFeatures& features = GetProcessorFeatures();
-    if (!allows(Sha256ImplMask::Sse4) || !features.sse41)
-        return "standard";
+    if (!allows(Sha256ImplMask::Sse4) || !features.sse41) return "standard";
 
     if (allows(Sha256ImplMask::ShaNi) && features.sha) {
         Sha256BlockTransform = Sha256TransformShaNi;
@@ -108,8 +102,7 @@ std::string InstallRoutines(Sha256ImplMask allowed)
     Sha256BlockTransform = Sse4Sha256BlockTransform;
     Sha256Double64 = Double64FromBlockTransform<Sse4Sha256BlockTransform>;
     Sha256Double64x4 = DoubleSha256FourWaySse41;
-    if (!allows(Sha256ImplMask::Avx2) || !features.avx2)
-        return "sse4(1way),sse41(4way)";
+    if (!allows(Sha256ImplMask::Avx2) || !features.avx2) return "sse4(1way),sse41(4way)";
     Sha256Double64x8 = DoubleSha256EightWayAvx2;
     return "sse4(1way),sse41(4way),avx2(8way)";
 }
@@ -118,8 +111,7 @@ std::string InstallRoutines(Sha256ImplMask allowed)
 template <size_t WAYS>
 void HashGroups(DoubleSha256Routine* routine, unsigned char*& out, const unsigned char*& in, size_t& blocks)
 {
-    if (!routine)
-        return;
+    if (!routine) return;
     for (; blocks >= WAYS; blocks -= WAYS) {
         routine(out, in);
         out += 32 * WAYS;

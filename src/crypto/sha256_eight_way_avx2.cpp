@@ -8,8 +8,7 @@
 
 #include "crypto/sha256_lanes.h"
 
-namespace
-{
+namespace {
 
 typedef uint32_t EightWords __attribute__((vector_size(32)));
 
@@ -50,9 +49,7 @@ SHA256_INLINE void StoreDigestWordEightWay(unsigned char* out, size_t offset, Ei
 void DoubleSha256EightWayAvx2(unsigned char* out, const unsigned char* in)
 {
     EightWords message[16], digest[8];
-    for (size_t word = 0; word < 16; ++word)
-        message[word] = GatherWord(in, word);
+    for (size_t word = 0; word < 16; ++word) message[word] = GatherWord(in, word);
     DoubleSha256OfWords(digest, message);
-    for (size_t word = 0; word < 8; ++word)
-        StoreDigestWordEightWay(out, 4 * word, digest[word]);
+    for (size_t word = 0; word < 8; ++word) StoreDigestWordEightWay(out, 4 * word, digest[word]);
 }

@@ -8,8 +8,7 @@
 
 #include "crypto/sha256_lanes.h"
 
-namespace
-{
+namespace {
 
 typedef uint32_t FourWords __attribute__((vector_size(16)));
 
@@ -48,9 +47,7 @@ SHA256_INLINE void StoreDigestWord(unsigned char* out, size_t word, FourWords wo
 void DoubleSha256FourWaySse41(unsigned char* out, const unsigned char* in)
 {
     FourWords message[16], digest[8];
-    for (size_t word = 0; word < 16; ++word)
-        message[word] = GatherWord(in, word);
+    for (size_t word = 0; word < 16; ++word) message[word] = GatherWord(in, word);
     DoubleSha256OfWords(digest, message);
-    for (size_t word = 0; word < 8; ++word)
-        StoreDigestWord(out, word, digest[word]);
+    for (size_t word = 0; word < 8; ++word) StoreDigestWord(out, word, digest[word]);
 }

@@ -8,8 +8,7 @@
 // them, one message a lane. Everything is local to the including file, which may be compiled for a newer
 // processor.
 
-namespace
-{
+namespace {
 
 constexpr uint32_t SHA256_INITIAL_STATE[8] = {0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a,
                                               0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19};
@@ -82,11 +81,9 @@ template <typename Word>
 SHA256_INLINE void Sha256Compress(Word (&state)[8], Word (&message)[16])
 {
     Word variables[8];
-    for (size_t i = 0; i < 8; ++i)
-        variables[i] = state[i];
+    for (size_t i = 0; i < 8; ++i) variables[i] = state[i];
     Sha256Rounds(variables, message, std::make_index_sequence<64>());
-    for (size_t i = 0; i < 8; ++i)
-        state[i] += variables[i];
+    for (size_t i = 0; i < 8; ++i) state[i] += variables[i];
 }
 
 // The second block of every 64-byte message is the same padding: its schedule is known beforehand.
@@ -115,21 +112,16 @@ template <typename Word>
 SHA256_INLINE void DoubleSha256OfWords(Word (&digest)[8], Word (&message)[16])
 {
     Word state[8], variables[8];
-    for (size_t i = 0; i < 8; ++i)
-        state[i] = Word{} + SHA256_INITIAL_STATE[i];
+    for (size_t i = 0; i < 8; ++i) state[i] = Word{} + SHA256_INITIAL_STATE[i];
     Sha256Compress(state, message);
-    for (size_t i = 0; i < 8; ++i)
-        variables[i] = state[i];
+    for (size_t i = 0; i < 8; ++i) variables[i] = state[i];
     Sha256PaddingRounds(variables, std::make_index_sequence<64>());
 
-    for (size_t i = 0; i < 8; ++i)
-        message[i] = state[i] + variables[i];
+    for (size_t i = 0; i < 8; ++i) message[i] = state[i] + variables[i];
     message[8] = Word{} + 0x80000000u;
-    for (size_t i = 9; i < 15; ++i)
-        message[i] = Word{};
+    for (size_t i = 9; i < 15; ++i) message[i] = Word{};
     message[15] = Word{} + 256u;
-    for (size_t i = 0; i < 8; ++i)
-        digest[i] = Word{} + SHA256_INITIAL_STATE[i];
+    for (size_t i = 0; i < 8; ++i) digest[i] = Word{} + SHA256_INITIAL_STATE[i];
     Sha256Compress(digest, message);
 }
 

@@ -8,8 +8,7 @@
 
 #include "crypto/sha256_lanes.h"
 
-namespace
-{
+namespace {
 
 SHA256_INLINE __m128i RotateRightQuad(__m128i words, int bits)
 {
@@ -73,10 +72,8 @@ void Sse4Sha256BlockTransform(uint32_t* state, const unsigned char* data, size_t
             quads[i] = _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(data) + i), swap);
         }
         uint32_t variables[8];
-        for (size_t i = 0; i < 8; ++i)
-            variables[i] = state[i];
+        for (size_t i = 0; i < 8; ++i) variables[i] = state[i];
         AllRounds(variables, quads, std::make_index_sequence<16>());
-        for (size_t i = 0; i < 8; ++i)
-            state[i] += variables[i];
+        for (size_t i = 0; i < 8; ++i) state[i] += variables[i];
     }
 }

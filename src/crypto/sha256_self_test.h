@@ -5,8 +5,7 @@
 // What every installed SHA-256 routine must reproduce. The text has 512 bytes, behind one that puts it at an
 // odd address.
 
-namespace
-{
+namespace {
 
 alignas(16) constexpr unsigned char SELF_TEST_INPUT[] =
     "-Lorem ipsum dolor sit amet, consectetur adipiscing elit, sed do eiusmod tempor incididunt ut "

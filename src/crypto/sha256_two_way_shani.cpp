@@ -11,8 +11,7 @@
 // The round instruction wants the working variables as (a, b, e, f) and (c, d, g, h). WAYS independent
 // messages advance together, instruction by instruction, since one alone would wait for its own results.
 
-namespace
-{
+namespace {
 
 template <size_t WAYS>
 struct ShaNiState {
@@ -63,8 +62,7 @@ SHA256_INLINE void ScheduledRounds(ShaNiState<WAYS>& state, __m128i (&message)[W
 {
     const __m128i constants = LoadQuad(SHA256_ROUND_CONSTANTS + 4 * QUAD);
     __m128i sums[WAYS];
-    for (size_t i = 0; i < WAYS; ++i)
-        sums[i] = _mm_add_epi32(message[i][QUAD % 4], constants);
+    for (size_t i = 0; i < WAYS; ++i) sums[i] = _mm_add_epi32(message[i][QUAD % 4], constants);
     FourRounds(state, sums);
     if constexpr (QUAD < 12) {
         for (size_t i = 0; i < WAYS; ++i) {
@@ -98,8 +96,7 @@ SHA256_INLINE void CompressPadding(ShaNiState<WAYS>& state, std::index_sequence<
     const auto four_rounds = [&state](__m128i constant) __attribute__((always_inline))
     {
         __m128i sums[WAYS];
-        for (size_t i = 0; i < WAYS; ++i)
-            sums[i] = constant;
+        for (size_t i = 0; i < WAYS; ++i) sums[i] = constant;
         FourRounds(state, sums);
     };
     (four_rounds(LoadQuad(SHA256_PADDING_SUMS.sum + 4 * QUADS)), ...);
@@ -119,8 +116,7 @@ void Sha256TransformShaNi(uint32_t* words, const unsigned char* data, size_t blo
     ToInstructionOrder(words, state.abef[0], state.cdgh[0]);
     for (; blocks > 0; --blocks, data += 64) {
         __m128i message[1][4];
-        for (size_t quad = 0; quad < 4; ++quad)
-            message[0][quad] = SwapBytes(LoadQuad(data + 16 * quad));
+        for (size_t quad = 0; quad < 4; ++quad) message[0][quad] = SwapBytes(LoadQuad(data + 16 * quad));
         Compress(state, message, ALL_QUADS);
     }
     __m128i abcd, efgh;

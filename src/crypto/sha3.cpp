@@ -6,8 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-namespace
-{
+namespace {
 
 constexpr uint32_t RATE_LANES = 17;
 
@@ -47,8 +46,7 @@ Sha3_256Hasher& Sha3_256Hasher::Finalize(std::span<unsigned char> output)
     m_state[m_lane_index] ^= ReadLittleEndian64(m_buffer);
     m_state[RATE_LANES - 1] ^= uint64_t{0x80} << 56;
     KeccakF1600(m_state);
-    for (size_t i = 0; i < 4; ++i)
-        WriteLittleEndian64(output.data() + 8 * i, m_state[i]);
+    for (size_t i = 0; i < 4; ++i) WriteLittleEndian64(output.data() + 8 * i, m_state[i]);
     return *this;
 }
 

@@ -7,8 +7,7 @@
 #include <bit>
 #include <utility>
 
-namespace
-{
+namespace {
 
 constexpr uint64_t INITIAL_STATE[8] = {0x6a09e667f3bcc908, 0xbb67ae8584caa73b, 0x3c6ef372fe94f82b,
                                        0xa54ff53a5f1d36f1, 0x510e527fade682d1, 0x9b05688c2b3e6c1f,
@@ -71,12 +70,10 @@ SHA512_INLINE void AllRounds(uint64_t (&variables)[8], uint64_t (&message)[16],
 void Compress(uint64_t (&state)[8], const unsigned char* data)
 {
     uint64_t message[16], variables[8];
-    for (size_t i = 0; i < 16; ++i)
-        message[i] = ReadBigEndian64(data + 8 * i);
+    for (size_t i = 0; i < 16; ++i) message[i] = ReadBigEndian64(data + 8 * i);
     std::copy_n(state, 8, variables);
     AllRounds(variables, message, std::make_index_sequence<80>());
-    for (size_t i = 0; i < 8; ++i)
-        state[i] += variables[i];
+    for (size_t i = 0; i < 8; ++i) state[i] += variables[i];
 }
 
 } // namespace
@@ -91,8 +88,7 @@ Sha512Hasher& Sha512Hasher::Reset()
 Sha512Hasher& Sha512Hasher::Write(const unsigned char* data, size_t length)
 {
     WriteInBlocks(m_buffer, m_count, data, length, [this](const unsigned char* blocks, size_t count) {
-        for (size_t i = 0; i < count; ++i)
-            Compress(m_state, blocks + 128 * i);
+        for (size_t i = 0; i < count; ++i) Compress(m_state, blocks + 128 * i);
     });
     return *this;
 }
@@ -103,6 +99,5 @@ void Sha512Hasher::Finalize(unsigned char* out)
     WriteBigEndian64(bit_length + 8, m_count * 8);
     Write(MESSAGE_PADDING.data(), 1 + (239 - m_count) % 128);
     Write(bit_length, sizeof(bit_length));
-    for (size_t i = 0; i < 8; ++i)
-        WriteBigEndian64(out + 8 * i, m_state[i]);
+    for (size_t i = 0; i < 8; ++i) WriteBigEndian64(out + 8 * i, m_state[i]);
 }

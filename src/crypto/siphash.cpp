@@ -23,7 +23,4 @@ SipHasher& SipHasher::Write(std::span<const unsigned char> data)
     return *this;
 }
 
-uint64_t SipHasher::Finalize() const
-{
-    return SipState{m_state}.Finish(m_tail | uint64_t{m_count} << 56);
-}
+uint64_t SipHasher::Finalize() const { return SipState{m_state}.Finish(m_tail | uint64_t{m_count} << 56); }

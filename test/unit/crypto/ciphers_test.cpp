@@ -10,8 +10,7 @@
 #include <string>
 #include <vector>
 
-namespace
-{
+namespace {
 
 using Bytes = std::vector<unsigned char>;
 
@@ -51,8 +50,7 @@ TEST(ChaCha20Test, LongRunsEqualSingleBlocksAndCarryIntoTheNonce)
     single.Seek({5, 6}, 0xfffffff3);
     Bytes at_once(64 * BLOCKS), one_by_one(64 * BLOCKS), input = Counting(64 * BLOCKS, 3), encrypted = input;
     whole.Keystream(at_once);
-    for (size_t i = 0; i < BLOCKS; ++i)
-        single.Keystream(std::span{one_by_one}.subspan(64 * i, 64));
+    for (size_t i = 0; i < BLOCKS; ++i) single.Keystream(std::span{one_by_one}.subspan(64 * i, 64));
     EXPECT_EQ(at_once, one_by_one);
 
     Bytes after_carry(64), next(64), next_of_single(64);
@@ -66,8 +64,7 @@ TEST(ChaCha20Test, LongRunsEqualSingleBlocksAndCarryIntoTheNonce)
 
     whole.Seek({5, 6}, 0xfffffff3);
     whole.Crypt(encrypted, encrypted);
-    for (size_t i = 0; i < input.size(); ++i)
-        ASSERT_EQ(encrypted[i], input[i] ^ at_once[i]) << i;
+    for (size_t i = 0; i < input.size(); ++i) ASSERT_EQ(encrypted[i], input[i] ^ at_once[i]) << i;
 }
 
 TEST(ChaCha20Test, CallsOfAnyLengthShareOneKeystream)
@@ -109,8 +106,7 @@ TEST(RekeyingChaCha20Test, ChangesItsKeyAfterTheInterval)
     int message = 0;
     for (const auto& [number, hex] : expected) {
         Bytes output(3);
-        for (; message <= number; ++message)
-            cipher.Crypt(Bytes(3), output);
+        for (; message <= number; ++message) cipher.Crypt(Bytes(3), output);
         EXPECT_EQ(BytesToHex(output), hex) << number;
     }
 }
@@ -142,8 +138,7 @@ TEST(Poly1305Test, ReproducesThePublishedTags)
         Poly1305Mac(key_span).Update(message).Finalize(tag);
         EXPECT_EQ(BytesToHex(tag), test.tag);
         Poly1305Mac in_pieces{key_span};
-        for (const unsigned char byte : message)
-            in_pieces.Update({&byte, 1});
+        for (const unsigned char byte : message) in_pieces.Update({&byte, 1});
         in_pieces.Finalize(tag_of_pieces);
         EXPECT_EQ(tag_of_pieces, tag);
     }
@@ -206,8 +201,7 @@ TEST(RekeyingChaCha20Poly1305Test, ChangesItsKeyAfterTheIntervalAndSurvivesABadP
             sender.Encrypt(Bytes(1), {}, {}, cipher);
             const bool damaged = packet == 100 || packet == 223;
             Bytes received = cipher;
-            if (damaged)
-                received[3] ^= 1;
+            if (damaged) received[3] ^= 1;
             ASSERT_EQ(receiver.Decrypt(received, {}, plain, {}), !damaged) << packet;
         }
         EXPECT_EQ(BytesToHex(cipher), hex) << number;

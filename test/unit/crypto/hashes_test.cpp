@@ -12,8 +12,7 @@
 #include <string>
 #include <vector>
 
-namespace
-{
+namespace {
 
 void Feed(auto& hasher, std::string_view text)
 {
@@ -122,16 +121,14 @@ TYPED_TEST(HasherTest, ReproducesThePublishedVectors)
 TYPED_TEST(HasherTest, SplitWritesAndReuseGiveTheDigestOfOneWrite)
 {
     std::string message;
-    for (int i = 0; i < 300; ++i)
-        message += static_cast<char>(i * 7);
+    for (int i = 0; i < 300; ++i) message += static_cast<char>(i * 7);
     TypeParam reused;
     for (size_t length = 0; length <= message.size(); ++length) {
         const std::string_view text = std::string_view{message}.substr(0, length);
         const std::string expected = DigestOf<TypeParam>(text);
         for (const size_t piece : {1, 63, 64, 129}) {
             reused.Reset();
-            for (size_t start = 0; start < length; start += piece)
-                Feed(reused, text.substr(start, piece));
+            for (size_t start = 0; start < length; start += piece) Feed(reused, text.substr(start, piece));
             Feed(reused, "");
             EXPECT_EQ(Digest(reused), expected) << length << " in pieces of " << piece;
         }

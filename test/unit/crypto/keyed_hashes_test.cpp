@@ -9,13 +9,9 @@
 #include <string>
 #include <vector>
 
-namespace
-{
+namespace {
 
-std::vector<unsigned char> Bytes(std::string_view text)
-{
-    return {text.begin(), text.end()};
-}
+std::vector<unsigned char> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
 
 // The bytes from `first` up to, but without, `end`.
 std::vector<unsigned char> Range(int first, int end)
@@ -25,10 +21,7 @@ std::vector<unsigned char> Range(int first, int end)
     return bytes;
 }
 
-std::string Text(const std::vector<unsigned char>& bytes)
-{
-    return {bytes.begin(), bytes.end()};
-}
+std::string Text(const std::vector<unsigned char>& bytes) { return {bytes.begin(), bytes.end()}; }
 
 template <typename Hmac>
 std::string MacOf(const std::vector<unsigned char>& key, std::string_view message, size_t split = 0)
@@ -139,8 +132,7 @@ TEST(SipHashTest, EveryWayOfWritingGivesTheSameHash)
     const std::vector<unsigned char> bytes = Range(0, 256);
     const std::span all{bytes};
     SipHasher by_words{K0, K1};
-    for (size_t i = 0; i < 32; ++i)
-        by_words.WriteWord(ReadLittleEndian64(bytes.data() + 8 * i));
+    for (size_t i = 0; i < 32; ++i) by_words.WriteWord(ReadLittleEndian64(bytes.data() + 8 * i));
     SipHasher in_pieces{K0, K1};
     in_pieces.Write(all.first(3)).Finalize();
     in_pieces.Write(all.subspan(3));

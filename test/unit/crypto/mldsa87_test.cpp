@@ -10,8 +10,7 @@
 #include <string>
 #include <vector>
 
-namespace
-{
+namespace {
 
 using Bytes = std::vector<unsigned char>;
 
@@ -78,8 +77,7 @@ class MLDSAFormTest : public testing::TestWithParam<Form>
 protected:
     void SetUp() override
     {
-        if (!GetParam().available)
-            GTEST_SKIP() << "the processor lacks " << GetParam().name;
+        if (!GetParam().available) GTEST_SKIP() << "the processor lacks " << GetParam().name;
     }
     const MLDSAImplementation& m_form = *GetParam().implementation;
 };

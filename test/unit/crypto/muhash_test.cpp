@@ -7,8 +7,7 @@
 #include <string>
 #include <vector>
 
-namespace
-{
+namespace {
 
 std::span<const unsigned char> Bytes(std::string_view text)
 {

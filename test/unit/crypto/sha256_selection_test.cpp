@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <vector>
 
-namespace
-{
+namespace {
 
 constexpr size_t MOST_INPUTS = 17;
 
@@ -34,8 +33,7 @@ protected:
 TEST_P(Sha256SelectionTest, HashesManyInputsAsTheHasherDoes)
 {
     std::vector<unsigned char> input(64 * MOST_INPUTS + 1);
-    for (size_t i = 0; i < input.size(); ++i)
-        input[i] = static_cast<unsigned char>(i * i >> 3);
+    for (size_t i = 0; i < input.size(); ++i) input[i] = static_cast<unsigned char>(i * i >> 3);
     const std::vector<unsigned char> expected = DoubleHashes(input.data() + 1, MOST_INPUTS);
 
     Select();
@@ -63,8 +61,7 @@ TEST_P(Sha256SelectionTest, TheTransformTakesAnyNumberOfBlocks)
 
     Select();
     Sha256BlockTransform(at_once, input.data() + 1, 5);
-    for (size_t i = 0; i < 5; ++i)
-        Sha256BlockTransform(one_by_one, input.data() + 1 + 64 * i, 1);
+    for (size_t i = 0; i < 5; ++i) Sha256BlockTransform(one_by_one, input.data() + 1 + 64 * i, 1);
     Sha256BlockTransform(one_by_one, input.data(), 0);
     EXPECT_TRUE(std::equal(expected, expected + 8, at_once));
     EXPECT_TRUE(std::equal(expected, expected + 8, one_by_one));
