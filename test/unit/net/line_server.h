@@ -32,13 +32,13 @@ public:
         EXPECT_EQ(m_listener->Listen(8), 0);
         EXPECT_EQ(m_listener->GetSockName(reinterpret_cast<sockaddr*>(&address), &length), 0);
         EXPECT_TRUE(m_service.SetSockAddr(reinterpret_cast<sockaddr*>(&address), length));
-        m_threads.emplace_back([this] { AcceptAll(); });
+        m_accepting = std::thread{[this] { AcceptAll(); }};
     }
     ~LineServer()
     {
         m_stop.Trigger();
-        m_threads.front().join(); // after this no other thread is added
-        for (size_t i{1}; i < m_threads.size(); ++i) m_threads[i].join();
+        m_accepting.join();
+        for (std::thread& thread : m_serving) thread.join();
     }
 
     const CService& Service() const { return m_service; }
@@ -59,7 +59,7 @@ private:
             m_listener->Wait(std::chrono::milliseconds{20}, Sock::RECV, &occurred);
             if (occurred == 0) continue;
             std::shared_ptr<Sock> sock{m_listener->Accept(nullptr, nullptr)};
-            m_threads.emplace_back([this, sock = std::move(sock)]() mutable { Serve(std::move(sock)); });
+            m_serving.emplace_back([this, sock = std::move(sock)]() mutable { Serve(std::move(sock)); });
         }
     }
 
@@ -90,5 +90,6 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_line_came;
     std::vector<std::string> m_lines;
-    std::vector<std::thread> m_threads;
+    std::thread m_accepting;
+    std::vector<std::thread> m_serving; // added to by the accepting thread
 };

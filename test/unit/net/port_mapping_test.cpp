@@ -1,6 +1,10 @@
-#include "net/port_mapping_requests.h"
+#include "net/port_mapping.h"
 
+#include "kernel/chain_selection.h"
+#include "net/local_addresses.h"
 #include "net/name_lookup.h"
+#include "net/network_interfaces.h"
+#include "net/port_mapping_requests.h"
 #include "net/socket.h"
 #include "test/unit/net/captured_log.h"
 #include "util/hex.h"
@@ -8,7 +12,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -27,6 +33,43 @@ public:
     {
         return LookupNumericService("192.168.0.6:5000").GetSockAddr(address, length) ? 0 : -1;
     }
+};
+
+// The way to a gateway that knows NAT-PMP only and grants everything.
+class NatPmpSocket : public GatewaySocket
+{
+public:
+    using GatewaySocket::GatewaySocket;
+    ssize_t Send(const void* data, size_t size, int) const override
+    {
+        const auto* request{static_cast<const unsigned char*>(data)};
+        m_answer = ParseHexBytes("0080000100000000");
+        if (size == 2)
+            m_answer = ParseHexBytes("00800000"
+                                     "00000001"
+                                     "08080808");
+        if (size == 12) {
+            m_answer = ParseHexBytes("00820000"
+                                     "00000001"
+                                     "00000000"
+                                     "00000e10");
+            std::copy_n(request + 4, 4, m_answer.begin() + 8);
+        }
+        return size;
+    }
+    bool Wait(std::chrono::milliseconds, Event requested, Event* occurred) const override
+    {
+        *occurred = requested;
+        return true;
+    }
+    ssize_t Recv(void* buffer, size_t, int) const override
+    {
+        std::copy(m_answer.begin(), m_answer.end(), static_cast<unsigned char*>(buffer));
+        return m_answer.size();
+    }
+
+private:
+    mutable std::vector<unsigned char> m_answer;
 };
 
 // A gateway that has already sent its answers.
@@ -160,6 +203,21 @@ TEST_F(PortMappingTest, NatPmpLearnsTheAddressAndThenMaps)
                 "00000000"});
     EXPECT_EQ(Text(NATPMPRequestPortMap(GATEWAY, 7777, 2400s)), "protocol error");
     EXPECT_EQ(Text(NATPMPRequestPortMap(*LookupHostFirst("2a01::1", false), 7777, 2400s)), "network error");
+}
+
+TEST_F(PortMappingTest, TheMappedAddressIsAdvertised)
+{
+    if (!QueryDefaultGatewayImpl(NET_IPV4)) GTEST_SKIP() << "this host has no IPv4 gateway";
+    SelectChainParams(ChainType::REGTEST);
+    CreateSock = [](int, int, int) { return std::make_unique<NatPmpSocket>(Sock::INVALID); };
+    const CService external{LookupNumericService("8.8.8.8")};
+    EnablePortMapping(true);
+    EnablePortMapping(true);
+    for (int i{0}; i < 1000 && !IsOurLocalAddress(external); ++i) std::this_thread::sleep_for(10ms);
+    EnablePortMapping(false);
+    EXPECT_EQ(CopyLocalAddresses()[external].score, LOCAL_MAPPED);
+    EXPECT_THAT(m_log.Text(), HasSubstr("portmap: Added mapping natpmp:192.168.0.6:"));
+    RemoveLocal(external);
 }
 
 } // namespace
