@@ -27,3 +27,9 @@ uint64_t ComputeSerializedSize(const CBlock& block, const TxWitnessParams& param
 {
     return GetSerializedSize(block, params);
 }
+
+int64_t BlockWeight(const CBlock& block)
+{
+    return (WITNESS_SCALE_FACTOR - 1) * ComputeSerializedSize(block, WITHOUT_WITNESS) +
+           ComputeSerializedSize(block, WITH_WITNESS);
+}

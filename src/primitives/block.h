@@ -69,6 +69,8 @@ public:
 
 // The block's size in bytes, with or without witnesses; a proof always counts.
 uint64_t ComputeSerializedSize(const CBlock& block, const TxWitnessParams& params);
+// Three times the size without witnesses, plus the size with them.
+int64_t BlockWeight(const CBlock& block);
 
 // Hashes of one chain's blocks, the newest first and ever farther apart: two nodes find where they part.
 struct CBlockLocator {

@@ -40,22 +40,28 @@ private:
 
 using ScriptCheckFailure = std::pair<ScriptError_t, std::string>;
 
-// The check of one input, to be run on any thread. The transaction and its precomputed data must outlive it.
+// The check of one input, to be run on any thread. The transaction and its precomputed data must outlive it;
+// P2QR inputs fail while the data holds no spent outputs.
 class CScriptCheck
 {
 public:
     CScriptCheck(const CTxOut& spent_output, const CTransaction& tx, SignatureCache& signature_cache,
-                 uint32_t input_index, uint32_t flags, bool store_in_cache, const PrecomputedTxData* txdata)
+                 uint32_t input_index, uint32_t flags, bool store_in_cache, const PrecomputedTxData& txdata)
         : m_spent_output{spent_output}, m_tx{&tx}, m_input_index{input_index}, m_flags{flags},
-          m_store_in_cache{store_in_cache}, m_txdata{txdata}, m_signature_cache{&signature_cache}
+          m_store_in_cache{store_in_cache}, m_txdata{&txdata}, m_signature_cache{&signature_cache}
     {
     }
     CScriptCheck(CScriptCheck&&) = default;
     CScriptCheck& operator=(CScriptCheck&&) = default;
 
-    std::optional<ScriptCheckFailure> operator()();
+    std::optional<ScriptCheckFailure> operator()() const;
 
 private:
+    template <typename Verify>
+    std::optional<ScriptCheckFailure> CheckP2QR(Verify verify, const char* kind) const;
+    std::optional<ScriptCheckFailure> CheckScript() const;
+    ScriptCheckFailure Failure(ScriptError_t error, const std::string& reason) const;
+
     CTxOut m_spent_output;
     const CTransaction* m_tx;
     uint32_t m_input_index;
