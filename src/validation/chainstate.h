@@ -9,19 +9,22 @@
 #include "primitives/block.h"
 #include "storage/block_manager.h"
 #include "storage/coins_database.h"
+#include "util/arith_uint256.h"
 #include "util/locks.h"
 #include "util/uint256.h"
 
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 class ChainstateManager;
-class ConnectedBlockTrace;
 class CTxMemPool;
 class DisconnectedBlockTransactions;
 
@@ -43,6 +46,12 @@ enum DisconnectResult {
     DISCONNECT_OK,
     DISCONNECT_UNCLEAN, // done, but the view did not hold exactly what the block had left
     DISCONNECT_FAILED,  // the view is useless
+};
+
+// A block that activation has put on the chain.
+struct ConnectedBlock {
+    const CBlockIndex* entry;
+    std::shared_ptr<const CBlock> block;
 };
 
 // The coins of one chainstate: on disk, behind a view that ends the process on read errors, and in memory.
@@ -161,23 +170,52 @@ public:
 private:
     friend class ChainstateManager;
 
+    // chainstate.cpp
+    bool IsDisabled() const;
+    // Holds nothing without a mempool. The mempool's lock comes after cs_main.
+    std::unique_lock<RecursiveMutex> LockMempool() const;
+
     // best_chain.cpp
+    enum class Activation { FAILED, NOTHING_TO_DO, INTERRUPTED, MOVED };
+    // Follows the target until the chain has more work than before; a null target is chosen first.
+    Activation AdvanceChain(BlockValidationState& state, const std::shared_ptr<const CBlock>& block,
+                            CBlockIndex*& target);
     bool ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target,
                                const std::shared_ptr<const CBlock>& block, bool& invalid_found,
-                               ConnectedBlockTrace& trace);
-    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry,
-                    const std::shared_ptr<const CBlock>& block, ConnectedBlockTrace& trace,
-                    DisconnectedBlockTransactions& queue);
+                               std::vector<ConnectedBlock>& connected);
+    bool ConnectTowards(BlockValidationState& state, CBlockIndex* target, const CBlockIndex* old_tip,
+                        const std::shared_ptr<const CBlock>& block, bool& invalid_found,
+                        std::vector<ConnectedBlock>& connected, DisconnectedBlockTransactions& queue);
+    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, std::shared_ptr<const CBlock> block,
+                    std::vector<ConnectedBlock>& connected, DisconnectedBlockTransactions& queue);
     CBlockIndex* FindMostWorkChain();
+    void DropBranch(CBlockIndex* candidate, CBlockIndex* obstacle);
     void UpdateTip(const CBlockIndex* new_tip);
+    std::string WarnOfUnknownRules(const CBlockIndex& tip);
+    // Lets the listeners catch up when they are far behind. Without any lock that they take.
+    void AwaitListeners() const;
 
     // invalid_blocks.cpp
     void RecordInvalidBlock(CBlockIndex* entry, const BlockValidationState& state);
     void InvalidChainFound(CBlockIndex* entry);
     void MarkDescendantsFailed(CBlockIndex* entry);
     void CheckForkWarningConditions();
+    void MarkFailed(CBlockIndex* entry);
+    std::multimap<arith_uint256, CBlockIndex*> ListSideTips(const CBlockIndex& new_tip);
+    void BarDisconnectedBlock(CBlockIndex& entry, CBlockIndex& lowest_failed);
+    bool FinishInvalidation(CBlockIndex* entry);
+    void AnnounceInvalidation(const CBlockIndex& new_tip);
+
+    // flushing.cpp
+    bool FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int manual_prune_height);
+    std::set<int> FindFilesToPrune(int manual_prune_height);
+    int LastPrunableHeight() const;
+    bool WriteBlockData(BlockValidationState& state, const std::set<int>& files_to_prune);
+    bool WriteCoins(BlockValidationState& state, bool empty_cache);
 
     // tip_replay.cpp
+    bool RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache);
+    bool RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCoinsViewCache& cache);
     bool RollforwardBlock(const CBlockIndex* entry, CCoinsViewCache& cache);
 
     // The activation lock: one thread at a time moves the tip, invalidates or prefers blocks.

@@ -8,6 +8,7 @@
 #include "storage/block_manager.h"
 #include "util/arith_uint256.h"
 #include "util/outcome.h"
+#include "validation/block_timings.h"
 #include "validation/chainstate.h"
 #include "validation/chainstate_options.h"
 #include "validation/check_queue.h"
@@ -41,17 +42,6 @@ enum class SnapshotCheckOutcome {
     STATS_UNAVAILABLE,
     HASH_MISMATCH,
     BASE_MISMATCH,
-};
-
-// Time spent on blocks since the start, for the benchmark lines of the log.
-struct BlockTimings {
-    using Duration = std::chrono::steady_clock::duration;
-
-    uint64_t num_blocks_total{0};
-    // ConnectBlock
-    Duration sanity_checks{}, fork_checks{}, connect{}, verify{}, undo_writing{}, index_writing{};
-    // ConnectTip
-    Duration connect_total{}, flush{}, chainstate_writing{}, post_processing{}, total{};
 };
 
 // The root of chain validation: the block tree, one chainstate or two, and what they share.
@@ -126,7 +116,7 @@ public:
     void LoadExternalBlockFile(AutoFile& file, FlatFilePos* position = nullptr,
                                std::multimap<uint256, FlatFilePos>* blocks_with_unknown_parent = nullptr);
 
-    // Chainstates and their roles. [snapshot_completion.cpp]
+    // Chainstates and their roles. [chainstate_roles.cpp]
 
     Chainstate& InitializeChainstate(CTxMemPool* mempool);
     // The usable ones, the fully validated one first. Takes cs_main itself.
@@ -138,13 +128,16 @@ public:
     std::optional<uint256> SnapshotBlockhash() const;
     const CBlockIndex* GetSnapshotBaseBlock() const;
     std::optional<int> GetSnapshotBaseHeight() const;
-    // The chainstate that validates below the snapshot; null when none does.
+    // The chainstate that validates below the snapshot; null when none does. Takes cs_main itself.
     Chainstate* GetBackgroundChainstate() const;
     // The chainstate that the optional indexes follow.
     Chainstate& IndexingChainstate() const;
     // First and last height whose blocks may be pruned on the chainstate's behalf.
     std::pair<int, int> GetPruneRange(const Chainstate& chainstate, int last_prunable_height) const;
     void MaybeRebalanceCaches();
+
+    // The end of a background validation. [snapshot_completion.cpp]
+
     SnapshotCheckOutcome MaybeCompleteSnapshotValidation();
     // Puts the validated snapshot's coins in the place of the others. Only at the start.
     bool ValidatedSnapshotCleanup();
@@ -177,6 +170,15 @@ private:
     friend class Chainstate;
 
     static bool IsUsable(const Chainstate* chainstate) { return chainstate && !chainstate->m_disabled; }
+    bool CheckNewHeader(const CBlockHeader& header, const uint256& hash, BlockValidationState& state);
+    bool IsUnsolicitedBlockWanted(const CBlockIndex& entry) const;
+    bool StoreBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
+                    const FlatFilePos* position);
+    // The transactions up to the block, by its own count and its parent's.
+    static uint64_t ExpectedChainTxCount(const CBlockIndex& entry);
+    void LinkBlockTransactions(CBlockIndex* entry);
+    SnapshotCheckOutcome CompareCoinsWithSnapshot(int base_height);
+    void DiscardInvalidSnapshot(int snapshot_tip_height, int base_height);
     bool ShouldCheckBlockIndex() const;
     util::Outcome<void> PopulateAndValidateSnapshot(Chainstate& snapshot_chainstate, AutoFile& coins_file,
                                                     const node::SnapshotMetadata& metadata);

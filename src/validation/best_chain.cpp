@@ -1,0 +1,365 @@
+#include "kernel/cs_main.h"
+#include "kernel/notifications.h"
+#include "kernel/validation_signals.h"
+#include "logging/logger.h"
+#include "mempool/mempool.h"
+#include "util/build_info.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "util/format.h"
+#include "util/interrupts.h"
+#include "util/translation.h"
+#include "validation/chainstate_manager.h"
+#include "validation/disconnected_transactions.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <ranges>
+
+namespace {
+
+// So many blocks at most are listed for connection at a time.
+constexpr int MAX_BLOCKS_LISTED = 32;
+constexpr size_t MAX_PENDING_EVENTS = 10;
+constexpr int BACKGROUND_LOG_INTERVAL = 2'000;
+constexpr double MIB = 1 << 20;
+
+void LogNewTip(const ChainstateManager& chainman, const CCoinsViewCache& coins, const CBlockIndex& tip,
+               const char* prefix, const std::string& warning)
+{
+    LOG_INFO("%s%s: new best=%s height=%d version=0x%08x log2_work=%f tx=%lu date='%s' progress=%f "
+             "cache=%.1fMiB(%utxo)%s\n",
+             prefix, "UpdateTip", tip.GetBlockHash().ToString(), tip.nHeight, tip.nVersion,
+             std::log2(tip.nChainWork.ToDouble()), tip.m_chain_tx_count,
+             FormatUtcDateTime(tip.GetBlockTime()), chainman.GuessVerificationProgress(&tip),
+             coins.DynamicMemoryUsage() / MIB, coins.CachedCoinCount(),
+             warning.empty() ? "" : tinyformat::formatString(" warning='%s'", warning));
+}
+
+} // namespace
+
+// The best candidate whose whole branch can be connected, as far as is known.
+CBlockIndex* Chainstate::FindMostWorkChain()
+{
+    while (!setBlockIndexCandidates.empty()) {
+        CBlockIndex* candidate = *setBlockIndexCandidates.rbegin();
+        CBlockIndex* entry = candidate;
+        for (; entry && !m_chain.Contains(*entry); entry = entry->pprev) {
+            FATAL_CHECK(entry->HaveNumChainTxs() || entry->nHeight == 0);
+            if ((entry->nStatus & BLOCK_FAILED_MASK) || !(entry->nStatus & BLOCK_HAVE_DATA)) break;
+        }
+        if (!entry || m_chain.Contains(*entry)) return candidate;
+        DropBranch(candidate, /*obstacle=*/entry);
+    }
+    return nullptr;
+}
+
+void Chainstate::DropBranch(CBlockIndex* candidate, CBlockIndex* obstacle)
+{
+    const bool failed = obstacle->nStatus & BLOCK_FAILED_MASK;
+    CBlockIndex*& most_work_invalid = m_chainman.m_most_work_invalid;
+    if (failed && (!most_work_invalid || candidate->nChainWork > most_work_invalid->nChainWork)) {
+        most_work_invalid = candidate;
+    }
+    for (CBlockIndex* entry = candidate; entry != obstacle; entry = entry->pprev) {
+        if (failed) {
+            entry->nStatus |= BLOCK_FAILED_ANCESTOR;
+            m_blockman.MarkDirty(entry);
+        } else {
+            // It becomes a candidate again when the missing data arrives.
+            m_blockman.m_blocks_unlinked.emplace(entry->pprev, entry);
+        }
+        setBlockIndexCandidates.erase(entry);
+    }
+    setBlockIndexCandidates.erase(obstacle);
+}
+
+// The tip itself stays, to return to it if a switch fails.
+void Chainstate::DropCandidatesBelowTip()
+{
+    const node::BlockIndexWorkOrder before;
+    auto first_kept = setBlockIndexCandidates.begin();
+    while (first_kept != setBlockIndexCandidates.end() && before(*first_kept, m_chain.Tip())) ++first_kept;
+    setBlockIndexCandidates.erase(setBlockIndexCandidates.begin(), first_kept);
+    FATAL_CHECK(!setBlockIndexCandidates.empty());
+}
+
+void Chainstate::AwaitListeners() const
+{
+    ValidationSignals* signals = m_chainman.GetSignals();
+    if (signals && signals->QueuedCallbackCount() > MAX_PENDING_EVENTS) {
+        signals->SyncWithValidationInterfaceQueue();
+    }
+}
+
+bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block)
+{
+    const UniqueLock activation_lock{m_chain_mutex};
+    if (IsDisabled()) {
+        LOG_INFO("m_disabled is set - this chainstate should not be in operation. Please report this as a "
+                 "bug. %s\n",
+                 QUORVANE_ISSUE_ADDRESS);
+        return false;
+    }
+
+    // Locks are given up between the passes. The first pass runs even when the node is to stop: at the first
+    // start it connects the genesis block.
+    CBlockIndex* target = nullptr;
+    while (true) {
+        AwaitListeners();
+        const Activation result = AdvanceChain(state, block, target);
+        if (result == Activation::FAILED) return false;
+        if (result == Activation::NOTHING_TO_DO) return true;
+        if (result == Activation::INTERRUPTED) break;
+        if (IsDisabled()) {
+            // This was the background chainstate, and it has reached the snapshot.
+            if (m_chainman.m_snapshot_completed) m_chainman.m_snapshot_completed();
+            break;
+        }
+        const UniqueLock lock{cs_main};
+        if (m_chainman.m_interrupt || m_chain.Tip() == target) break;
+    }
+    m_chainman.CheckBlockIndex();
+    return FlushStateToDisk(state, FlushMode::Periodic);
+}
+
+Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state,
+                                                const std::shared_ptr<const CBlock>& block,
+                                                CBlockIndex*& target)
+{
+    const UniqueLock lock{cs_main};
+    // Nobody sees the mempool before the events that explain it are queued.
+    std::unique_lock<RecursiveMutex> mempool_lock = LockMempool();
+    ValidationSignals* signals = m_chainman.GetSignals();
+    const bool was_in_initial_download = m_chainman.IsInitialBlockDownload();
+    const CBlockIndex* start_tip = m_chain.Tip();
+
+    bool moved = false;
+    do {
+        if (!target) target = FindMostWorkChain();
+        if (!target || target == m_chain.Tip()) break;
+
+        // The step may complete the validation of a snapshot; its blocks still count for the role before.
+        const ChainstateRole role = GetChainstateRole();
+        const bool is_at_hand = block && block->GetHash() == target->GetBlockHash();
+        std::vector<ConnectedBlock> connected;
+        bool invalid_found = false;
+        if (!ActivateBestChainStep(state, target, is_at_hand ? block : nullptr, invalid_found, connected)) {
+            return Activation::FAILED;
+        }
+        moved = true;
+        if (invalid_found) target = nullptr;
+        if (signals) {
+            for (const ConnectedBlock& one : connected) signals->BlockConnected(role, one.block, one.entry);
+        }
+    } while (!m_disabled &&
+             (!m_chain.Tip() || (start_tip && node::BlockIndexWorkOrder{}(m_chain.Tip(), start_tip))));
+    if (!moved) return Activation::NOTHING_TO_DO;
+
+    const CBlockIndex* new_tip = m_chain.Tip();
+    const CBlockIndex* fork = m_chain.FindFork(start_tip);
+    const bool in_initial_download = m_chainman.IsInitialBlockDownload();
+    const bool is_active = this == &m_chainman.GetActiveChainstate();
+    if (is_active && fork != new_tip) {
+        if (signals) signals->UpdatedBlockTip(new_tip, fork, in_initial_download);
+        const SyncState sync_state = SyncStateFor(in_initial_download, m_blockman.m_blockfiles_indexed);
+        if (m_chainman.GetNotifications().blockTip(sync_state, *new_tip) == TipNotifyResult::INTERRUPTED) {
+            return Activation::INTERRUPTED;
+        }
+    }
+    if (mempool_lock) mempool_lock.unlock();
+    if (signals && is_active) {
+        FATAL_CHECK(new_tip);
+        signals->ActiveTipChange(*new_tip, in_initial_download);
+    }
+    if (was_in_initial_download && !in_initial_download) m_chainman.MaybeRebalanceCaches();
+    return Activation::MOVED;
+}
+
+bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target,
+                                       const std::shared_ptr<const CBlock>& block, bool& invalid_found,
+                                       std::vector<ConnectedBlock>& connected)
+{
+    const CBlockIndex* old_tip = m_chain.Tip();
+    const CBlockIndex* fork = m_chain.FindFork(target);
+    DisconnectedBlockTransactions queue{MAX_DISCONNECTED_POOL_BYTES};
+    bool disconnected_any = false;
+    while (m_chain.Tip() && m_chain.Tip() != fork) {
+        if (!DisconnectTip(state, &queue)) {
+            MaybeUpdateMempoolForReorg(queue, /*add_back=*/false);
+            return ReportFatalError(m_chainman.GetNotifications(), state,
+                                    TranslatedLiteralToBilingual(Tr("Failed to disconnect block.")));
+        }
+        disconnected_any = true;
+    }
+    if (!ConnectTowards(state, target, old_tip, block, invalid_found, connected, queue)) {
+        MaybeUpdateMempoolForReorg(queue, /*add_back=*/false);
+        return false;
+    }
+    if (disconnected_any) MaybeUpdateMempoolForReorg(queue, /*add_back=*/true);
+
+    if (m_mempool) {
+        m_mempool->check(CoinsTip(), m_chain.Height() + 1, m_chainman.GetConsensus().nZEIP3ActivationHeight,
+                         m_chain.Tip() ? m_chain.Tip()->MedianTimePast() : 0);
+    }
+    CheckForkWarningConditions();
+    return true;
+}
+
+// Ends at the target, at an invalid block, or as soon as the chain has more work than the old tip.
+bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target, const CBlockIndex* old_tip,
+                                const std::shared_ptr<const CBlock>& block, bool& invalid_found,
+                                std::vector<ConnectedBlock>& connected, DisconnectedBlockTransactions& queue)
+{
+    while (m_chain.Height() < target->nHeight) {
+        std::vector<CBlockIndex*> listed; // the highest first
+        CBlockIndex* highest =
+            target->GetAncestor(std::min(m_chain.Height() + MAX_BLOCKS_LISTED, target->nHeight));
+        for (CBlockIndex* entry = highest; entry != m_chain.Tip(); entry = entry->pprev)
+            listed.push_back(entry);
+
+        for (CBlockIndex* entry : std::views::reverse(listed)) {
+            if (!ConnectTip(state, entry, entry == target ? block : nullptr, connected, queue)) {
+                if (!state.IsInvalid()) return false;
+                if (state.GetResult() != BlockValidationResult::BLOCK_MUTATED) InvalidChainFound(highest);
+                state = {};
+                invalid_found = true;
+                return true;
+            }
+            DropCandidatesBelowTip();
+            if (!old_tip || m_chain.Tip()->nChainWork > old_tip->nChainWork) return true;
+        }
+    }
+    return true;
+}
+
+bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry,
+                            std::shared_ptr<const CBlock> block, std::vector<ConnectedBlock>& connected,
+                            DisconnectedBlockTransactions& queue)
+{
+    FATAL_CHECK(entry->pprev == m_chain.Tip());
+    BlockTimings& timings = m_chainman.m_timings;
+    StepClock clock;
+    if (block) {
+        LOG_DEBUG(LogCategory::BENCH, "  - Using cached block\n");
+    } else {
+        const auto read_block = std::make_shared<CBlock>();
+        if (!m_blockman.ReadBlock(*read_block, *entry)) {
+            return ReportFatalError(m_chainman.GetNotifications(), state,
+                                    TranslatedLiteralToBilingual(Tr("Failed to read block.")));
+        }
+        block = read_block;
+    }
+    LOG_DEBUG(LogCategory::BENCH, "  - Load block from disk: %.2fms\n", ToMilliseconds(clock.Lap()));
+
+    {
+        CCoinsViewCache view{&CoinsTip()};
+        const bool is_connected = ConnectBlock(*block, state, entry, view);
+        if (ValidationSignals* signals = m_chainman.GetSignals()) signals->BlockChecked(*block, state);
+        if (!is_connected) {
+            if (state.IsInvalid()) RecordInvalidBlock(entry, state);
+            LOG_ERROR("%s: ConnectBlock %s failed, %s\n", __func__, entry->GetBlockHash().ToString(),
+                      state.ToString());
+            return false;
+        }
+        FATAL_CHECK(timings.num_blocks_total > 0);
+        timings.Record("  - Connect total", clock.Lap(), timings.connect_total);
+        const bool flushed = view.FlushToBase();
+        FATAL_CHECK(flushed);
+    }
+    timings.Record("  - Flush", clock.Lap(), timings.flush);
+    if (!FlushStateToDisk(state, FlushMode::IfCritical)) return false;
+    timings.Record("  - Writing chainstate", clock.Lap(), timings.chainstate_writing);
+
+    if (m_mempool) {
+        m_mempool->RemoveForBlock(block->vtx, entry->nHeight);
+        queue.RemoveForBlock(block->vtx);
+    }
+    m_chain.SetTip(*entry);
+    UpdateTip(entry);
+    timings.Record("  - Connect postprocess", clock.Lap(), timings.post_processing);
+    timings.Record("- Connect block", clock.Now(), timings.total);
+
+    // May disable this chainstate.
+    if (this != &m_chainman.GetActiveChainstate()) m_chainman.MaybeCompleteSnapshotValidation();
+    connected.push_back({entry, std::move(block)});
+    return true;
+}
+
+bool Chainstate::DisconnectTip(BlockValidationState& state, DisconnectedBlockTransactions* queue)
+{
+    CBlockIndex* tip = m_chain.Tip();
+    FATAL_CHECK(tip);
+    FATAL_CHECK(tip->pprev);
+    const auto block = std::make_shared<CBlock>();
+    if (!m_blockman.ReadBlock(*block, *tip)) {
+        LOG_ERROR("DisconnectTip(): Failed to read block\n");
+        return false;
+    }
+    const StepClock clock;
+    {
+        CCoinsViewCache view{&CoinsTip()};
+        FATAL_CHECK(view.GetBestBlock() == tip->GetBlockHash());
+        if (DisconnectBlock(*block, tip, view) != DISCONNECT_OK) {
+            LOG_ERROR("DisconnectTip(): DisconnectBlock %s failed\n", tip->GetBlockHash().ToString());
+            return false;
+        }
+        const bool flushed = view.FlushToBase();
+        FATAL_CHECK(flushed);
+    }
+    LOG_DEBUG(LogCategory::BENCH, "- Disconnect block: %.2fms\n", ToMilliseconds(clock.Now()));
+
+    // An index that has the block must see its successor.
+    const int new_height = tip->nHeight - 1;
+    for (auto& [name, first_height] : m_blockman.m_prune_locks) {
+        if (first_height <= new_height) continue;
+        first_height = new_height;
+        LOG_DEBUG(LogCategory::PRUNE, "%s prune lock moved back to %d\n", name, new_height);
+    }
+    if (!FlushStateToDisk(state, FlushMode::IfCritical)) return false;
+
+    if (queue && m_mempool) {
+        for (const TransactionRef& evicted : queue->AddTransactionsFromBlock(block->vtx)) {
+            m_mempool->RemoveWithDescendants(*evicted, MemPoolRemovalReason::REORG);
+        }
+    }
+    m_chain.SetTip(*tip->pprev);
+    UpdateTip(tip->pprev);
+    if (ValidationSignals* signals = m_chainman.GetSignals()) signals->BlockDisconnected(block, tip);
+    return true;
+}
+
+void Chainstate::UpdateTip(const CBlockIndex* new_tip)
+{
+    if (this != &m_chainman.GetActiveChainstate()) {
+        if (new_tip->nHeight % BACKGROUND_LOG_INTERVAL == 0) {
+            LogNewTip(m_chainman, CoinsTip(), *new_tip, "[background validation] ", "");
+        }
+        return;
+    }
+    if (m_mempool) m_mempool->BumpUpdateCounter(1);
+    LogNewTip(m_chainman, CoinsTip(), *new_tip, "", WarnOfUnknownRules(*new_tip));
+}
+
+// Raises a warning for rules that are active; those that are about to be give a text for the log.
+std::string Chainstate::WarnOfUnknownRules(const CBlockIndex& tip)
+{
+    std::string locked_in;
+    if (m_chainman.IsInitialBlockDownload()) return locked_in;
+    for (int bit = 0; bit < VERSIONBITS_BIT_COUNT; ++bit) {
+        const ThresholdState state =
+            WarningBitsConditionChecker{m_chainman.m_versionbits_cache, bit}.GetStateFor(
+                &tip, m_chainman.GetConsensus(), m_chainman.m_unknown_bit_caches[bit]);
+        if (state != ThresholdState::ACTIVE && state != ThresholdState::LOCKED_IN) continue;
+        const bilingual_str message =
+            tinyformat::formatBilingual(Tr("Unknown new rules activated (versionbit %i)"), bit);
+        if (state == ThresholdState::ACTIVE) {
+            m_chainman.GetNotifications().warningRaised(KernelWarningId::UNKNOWN_NEW_RULES_ACTIVATED,
+                                                        message);
+        } else {
+            locked_in += (locked_in.empty() ? "" : ", ") + message.untranslated;
+        }
+    }
+    return locked_in;
+}

@@ -1,0 +1,274 @@
+#include "consensus/block_checks.h"
+#include "consensus/transaction_inputs.h"
+#include "kernel/cs_main.h"
+#include "kernel/notifications.h"
+#include "kernel/validation_signals.h"
+#include "logging/logger.h"
+#include "util/checks.h"
+#include "util/format.h"
+#include "util/translation.h"
+#include "util/version.h"
+#include "validation/chainstate_manager.h"
+
+#include <algorithm>
+#include <deque>
+#include <stdexcept>
+
+namespace {
+
+// A block farther ahead of the chain was not asked for in good faith.
+constexpr int MAX_BLOCKS_AHEAD = MIN_BLOCKS_TO_KEEP;
+constexpr size_t WITNESS_VALUE_BYTES = 32;
+
+bool StartsWithHeight(const CScript& script, int height)
+{
+    const CScript push = CScript{}.AppendNumber(height);
+    return script.size() >= push.size() && std::equal(push.begin(), push.end(), script.begin());
+}
+
+void WarnOfTxCount(const CBlockIndex& entry, uint64_t expected)
+{
+    LOG_WARNING("Internal bug detected: block %d has unexpected m_chain_tx_count %i that should be %i (%s "
+                "%s). Please report this issue here: %s\n",
+                entry.nHeight, entry.m_chain_tx_count, expected, PRODUCT_NAME, FullVersionString(),
+                QUORVANE_ISSUE_ADDRESS);
+}
+
+} // namespace
+
+bool ContextualCheckBlock(const CBlock& block, BlockValidationState& state, const ChainstateManager& chainman,
+                          const CBlockIndex* parent)
+{
+    const Consensus::ConsensusParams& consensus = chainman.GetConsensus();
+    const int height = parent ? parent->nHeight + 1 : 0;
+    FATAL_CHECK(parent || height < consensus.csvHeight);
+
+    const int64_t lock_time_cutoff =
+        height >= consensus.csvHeight ? parent->MedianTimePast() : block.GetBlockTime();
+    if (!std::ranges::all_of(block.vtx, [&](const TransactionRef& tx) {
+            return IsFinalTransaction(*tx, height, lock_time_cutoff);
+        })) {
+        return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, "bad-txns-nonfinal",
+                             "non-final transaction");
+    }
+    if (height >= consensus.bip34Height && !StartsWithHeight(block.vtx[0]->vin[0].scriptSig, height)) {
+        return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, "bad-cb-height",
+                             "block height mismatch in coinbase");
+    }
+    // Signatures travel in the input scripts: no block has witness data.
+    if (!CheckWitnessMalleation(block, /*expect_witness_commitment=*/false, state)) return false;
+    if (BlockWeight(block) > MAX_BLOCK_WEIGHT) {
+        return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, "bad-blk-weight",
+                             "ContextualCheckBlock : raw weight safety limit failed");
+    }
+    return true;
+}
+
+bool ChainstateManager::ProcessNewBlock(const std::shared_ptr<const CBlock>& block, bool force_processing,
+                                        bool min_pow_checked, bool* new_block)
+{
+    if (new_block) *new_block = false;
+    {
+        BlockValidationState state;
+        const UniqueLock lock{cs_main};
+        if (!CheckBlock(*block, state, GetConsensus()) ||
+            !AcceptBlock(block, state, nullptr, force_processing, nullptr, new_block, min_pow_checked)) {
+            if (m_options.signals) m_options.signals->BlockChecked(*block, state);
+            LOG_ERROR("%s: AcceptBlock FAILED (%s)\n", __func__, state.ToString());
+            return false;
+        }
+    }
+    AnnounceHeaderTip();
+
+    BlockValidationState state;
+    if (!GetActiveChainstate().ActivateBestChain(state, block)) {
+        LOG_ERROR("%s: ActivateBestChain failed (%s)\n", __func__, state.ToString());
+        return false;
+    }
+    Chainstate* background = GetBackgroundChainstate();
+    BlockValidationState background_state;
+    if (background && !background->ActivateBestChain(background_state, block)) {
+        LOG_ERROR("%s: [background] ActivateBestChain failed (%s)\n", __func__, background_state.ToString());
+        return false;
+    }
+    return true;
+}
+
+// Blocks that nobody asked for are stored only when they may soon be of use.
+bool ChainstateManager::IsUnsolicitedBlockWanted(const CBlockIndex& entry) const
+{
+    if (entry.nTx != 0) return false; // pruned
+    const CBlockIndex* tip = ActiveTip();
+    if (tip && tip->nChainWork > entry.nChainWork) return false;
+    return entry.nHeight <= ActiveChain().Height() + MAX_BLOCKS_AHEAD &&
+           entry.nChainWork >= MinimumChainWork();
+}
+
+bool ChainstateManager::AcceptBlock(const std::shared_ptr<const CBlock>& block, BlockValidationState& state,
+                                    CBlockIndex** out_entry, bool requested, const FlatFilePos* position,
+                                    bool* new_block, bool min_pow_checked)
+{
+    if (new_block) *new_block = false;
+    CBlockIndex* entry = nullptr;
+    const bool header_accepted = AcceptBlockHeader(*block, state, &entry, min_pow_checked);
+    if (out_entry) *out_entry = entry;
+    CheckBlockIndex();
+    if (!header_accepted) return false;
+    if (entry->nStatus & BLOCK_HAVE_DATA) return true;
+    if (!requested && !IsUnsolicitedBlockWanted(*entry)) return true;
+
+    if (!CheckBlock(*block, state, GetConsensus()) ||
+        !ContextualCheckBlock(*block, state, *this, entry->pprev)) {
+        if (state.IsInvalid() && state.GetResult() != BlockValidationResult::BLOCK_MUTATED) {
+            entry->nStatus |= BLOCK_FAILED_VALID;
+            m_blockman.MarkDirty(entry);
+        }
+        LOG_ERROR("%s: %s\n", __func__, state.ToString());
+        return false;
+    }
+    // Peers may have it before it is connected.
+    if (!IsInitialBlockDownload() && ActiveTip() == entry->pprev && m_options.signals) {
+        m_options.signals->NewPoWValidBlock(entry, block);
+    }
+    if (new_block) *new_block = true;
+    if (!StoreBlock(*block, state, entry, position)) return false;
+
+    GetActiveChainstate().FlushStateToDisk(state, FlushMode::None);
+    CheckBlockIndex();
+    return true;
+}
+
+bool ChainstateManager::StoreBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
+                                   const FlatFilePos* position)
+{
+    try {
+        FlatFilePos stored_at;
+        if (position) {
+            stored_at = *position;
+            m_blockman.UpdateBlockFileInfo(block, entry->nHeight, stored_at);
+        } else {
+            stored_at = m_blockman.WriteBlock(block, entry->nHeight);
+            if (stored_at.IsNull()) {
+                return state.Error("AcceptBlock: Failed to find position to write new block to disk");
+            }
+        }
+        ReceivedBlockTransactions(block, entry, stored_at);
+    } catch (const std::runtime_error& error) {
+        return ReportFatalError(
+            GetNotifications(), state,
+            tinyformat::formatBilingual(Tr("System error while saving block to disk: %s"), error.what()));
+    }
+    return true;
+}
+
+uint64_t ChainstateManager::ExpectedChainTxCount(const CBlockIndex& entry)
+{
+    return entry.nTx + (entry.pprev ? entry.pprev->m_chain_tx_count : 0);
+}
+
+void ChainstateManager::ReceivedBlockTransactions(const CBlock& block, CBlockIndex* entry,
+                                                  const FlatFilePos& position)
+{
+    entry->nTx = block.vtx.size();
+    if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != ExpectedChainTxCount(*entry) &&
+        entry != GetSnapshotBaseBlock()) {
+        WarnOfTxCount(*entry, ExpectedChainTxCount(*entry));
+        entry->m_chain_tx_count = 0;
+    }
+    entry->nFile = position.nFile;
+    entry->nBlockFilePos = position.nPos;
+    entry->nUndoFilePos = 0;
+    entry->nStatus |= BLOCK_HAVE_DATA;
+    if (entry->nHeight >= GetConsensus().segwitHeight) entry->nStatus |= BLOCK_WITNESS_RULES;
+    entry->RaiseValidityLevel(BLOCK_VALID_TRANSACTIONS);
+    m_blockman.MarkDirty(entry);
+
+    if (!entry->pprev || entry->pprev->HaveNumChainTxs()) {
+        LinkBlockTransactions(entry);
+    } else if (entry->pprev->IsValid(BLOCK_VALID_TREE)) {
+        m_blockman.m_blocks_unlinked.emplace(entry->pprev, entry);
+    }
+}
+
+// Makes the block a candidate for the tip, and with it all those that only waited for its transactions.
+void ChainstateManager::LinkBlockTransactions(CBlockIndex* first)
+{
+    std::deque<CBlockIndex*> queue{first};
+    while (!queue.empty()) {
+        CBlockIndex* entry = queue.front();
+        queue.pop_front();
+        const uint64_t expected = ExpectedChainTxCount(*entry);
+        if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != expected &&
+            entry != GetSnapshotBaseBlock()) {
+            WarnOfTxCount(*entry, expected);
+        }
+        entry->m_chain_tx_count = expected;
+        entry->nSequenceId = m_next_sequence_id++;
+        for (Chainstate* chainstate : GetAll()) chainstate->TryAddBlockIndexCandidate(entry);
+
+        auto& waiting = m_blockman.m_blocks_unlinked;
+        const auto [begin, end] = waiting.equal_range(entry);
+        for (auto child = begin; child != end; ++child) queue.push_back(child->second);
+        waiting.erase(begin, end);
+    }
+}
+
+void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const
+{
+    const int height = parent ? parent->nHeight + 1 : 0;
+    if (!FindWitnessCommitment(block) || height < GetConsensus().segwitHeight || block.vtx[0]->HasWitness()) {
+        return;
+    }
+    CMutableTransaction coinbase{*block.vtx[0]};
+    coinbase.vin[0].scriptWitness.stack = {std::vector<unsigned char>(WITNESS_VALUE_BYTES)};
+    block.vtx[0] = MakeTransactionRef(std::move(coinbase));
+}
+
+bool Chainstate::LoadGenesisBlock()
+{
+    const UniqueLock lock{cs_main};
+    const CBlock& genesis = m_chainman.GetParams().genesis;
+    if (m_blockman.LookupBlockIndex(genesis.GetHash())) return true;
+    try {
+        const FlatFilePos position = m_blockman.WriteBlock(genesis, /*height=*/0);
+        if (position.IsNull()) {
+            LOG_ERROR("%s: writing genesis block to disk failed\n", __func__);
+            return false;
+        }
+        CBlockIndex* entry = m_blockman.AddToBlockIndex(genesis, m_chainman.m_best_header);
+        m_chainman.ReceivedBlockTransactions(genesis, entry, position);
+    } catch (const std::runtime_error& error) {
+        LOG_ERROR("%s: failed to write genesis block: %s\n", __func__, error.what());
+        return false;
+    }
+    return true;
+}
+
+bool TestBlockValidity(BlockValidationState& state, Chainstate& chainstate, const CBlock& block,
+                       CBlockIndex* parent, bool check_pow, bool check_merkle_root)
+{
+    FATAL_CHECK(parent && parent == chainstate.m_chain.Tip());
+    const ChainstateManager& chainman = chainstate.m_chainman;
+    CCoinsViewCache view{&chainstate.CoinsTip()};
+    const uint256 hash = block.GetHash();
+    CBlockIndex entry{block};
+    entry.phashBlock = &hash;
+    entry.pprev = parent;
+    entry.nHeight = parent->nHeight + 1;
+
+    const char* failed = nullptr;
+    if (!ContextualCheckBlockHeader(block, state, chainman, parent)) {
+        failed = "ContextualCheckBlockHeader";
+    } else if (!CheckBlock(block, state, chainman.GetConsensus(), check_pow, check_merkle_root)) {
+        failed = "CheckBlock";
+    } else if (!ContextualCheckBlock(block, state, chainman, parent)) {
+        failed = "ContextualCheckBlock";
+    }
+    if (failed) {
+        LOG_ERROR("%s: Consensus::%s: %s\n", __func__, failed, state.ToString());
+        return false;
+    }
+    if (!chainstate.ConnectBlock(block, state, &entry, view, /*just_check=*/true)) return false;
+    FATAL_CHECK(state.IsValid());
+    return true;
+}

@@ -1,0 +1,239 @@
+#include "kernel/cs_main.h"
+#include "kernel/notifications.h"
+#include "kernel/validation_signals.h"
+#include "logging/timer.h"
+#include "mempool/mempool.h"
+#include "system/files.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "util/format.h"
+#include "util/translation.h"
+#include "validation/chainstate_manager.h"
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+#include <stdexcept>
+
+namespace {
+
+constexpr std::chrono::hours INDEX_WRITE_INTERVAL{1};
+constexpr std::chrono::hours COINS_FLUSH_INTERVAL{24};
+// An index keeps so many blocks below the first one that it needs.
+constexpr int PRUNE_LOCK_MARGIN = 11;
+constexpr int64_t LARGE_CACHE_HEADROOM = 10 << 20;
+constexpr size_t SLOW_FLUSH_BYTES = 1 << 30;
+// 48 bytes a coin, once in the log and once in the table, and as much again to be safe.
+constexpr uint64_t DISK_BYTES_PER_COIN = 48 * 2 * 2;
+constexpr double MIB = 1 << 20;
+
+// Logs how long a step of the flush takes.
+class FlushTimer : public LogTimer<std::chrono::milliseconds>
+{
+public:
+    explicit FlushTimer(std::string step) : LogTimer{"FlushStateToDisk", std::move(step), LogCategory::BENCH}
+    {
+    }
+};
+
+void FlushOrLog(Chainstate& chainstate, const char* caller, FlushMode mode, int manual_prune_height = 0)
+{
+    BlockValidationState state;
+    if (!chainstate.FlushStateToDisk(state, mode, manual_prune_height)) {
+        LOG_INFO("%s: failed to flush state (%s)\n", caller, state.ToString());
+    }
+}
+
+} // namespace
+
+bool Chainstate::FlushStateToDisk(BlockValidationState& state, FlushMode mode, int manual_prune_height)
+{
+    const UniqueLock lock{cs_main};
+    FATAL_CHECK(this->CanFlushToDisk());
+    try {
+        return FlushWhatIsDue(state, mode, manual_prune_height);
+    } catch (const std::runtime_error& error) {
+        return ReportFatalError(
+            m_chainman.GetNotifications(), state,
+            tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what()));
+    }
+}
+
+bool Chainstate::FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int manual_prune_height)
+{
+    const CoinsCacheSizeLevel cache_level = GetCoinsCacheSizeState();
+    UniqueLock file_lock{m_blockman.cs_LastBlockFile};
+    const std::set<int> files_to_prune = FindFilesToPrune(manual_prune_height);
+
+    const auto now = GetMockableSteadyTime();
+    constexpr std::chrono::steady_clock::time_point NEVER{};
+    if (m_last_write == NEVER) m_last_write = now;
+    if (m_last_flush == NEVER) m_last_flush = now;
+
+    const bool is_periodic = mode == FlushMode::Periodic;
+    const bool empty_cache = mode == FlushMode::Full ||
+                             (is_periodic && cache_level >= CoinsCacheSizeLevel::Large) ||
+                             (mode == FlushMode::IfCritical && cache_level == CoinsCacheSizeLevel::Critical);
+    const bool flush_coins =
+        empty_cache || !files_to_prune.empty() || (is_periodic && now > m_last_flush + COINS_FLUSH_INTERVAL);
+    if (!flush_coins && !(is_periodic && now > m_last_write + INDEX_WRITE_INTERVAL)) return true;
+
+    // The coins refer to blocks, so these reach the disk first.
+    if (!WriteBlockData(state, files_to_prune)) return false;
+    m_last_write = now;
+    if (!flush_coins || CoinsTip().GetBestBlock().IsNull()) return true;
+    if (!WriteCoins(state, empty_cache)) return false;
+    m_last_flush = now;
+
+    file_lock.unlock();
+    if (ValidationSignals* signals = m_chainman.GetSignals()) {
+        signals->ChainStateFlushed(GetChainstateRole(), m_chain.GetTipLocator());
+    }
+    return true;
+}
+
+// Files whose blocks are marked as pruned, and which may go once that is on the disk.
+std::set<int> Chainstate::FindFilesToPrune(int manual_prune_height)
+{
+    std::set<int> files;
+    if (!m_blockman.IsPruneMode() || !m_blockman.m_blockfiles_indexed ||
+        (!m_blockman.m_check_for_pruning && manual_prune_height <= 0)) {
+        return files;
+    }
+    const bool is_manual = manual_prune_height > 0;
+    const int last_prunable =
+        is_manual ? std::min(LastPrunableHeight(), manual_prune_height) : LastPrunableHeight();
+    const auto [min_height, max_height] = m_chainman.GetPruneRange(*this, last_prunable);
+    const node::PruneRequest request{
+        .role = GetChainstateRole(),
+        .tip_height = m_chain.Height(),
+        .min_height = min_height,
+        .max_height = max_height,
+        .chainstate_count = m_chainman.GetAll().size(),
+        .best_header_height = m_chainman.m_best_header ? m_chainman.m_best_header->nHeight : -1,
+        .in_initial_download = m_chainman.IsInitialBlockDownload(),
+        .prune_after_height = m_chainman.GetParams().pruneAfterHeight,
+    };
+    if (is_manual) {
+        const FlushTimer timer{"find files to prune (manual)"};
+        m_blockman.FindFilesToPruneManual(files, last_prunable, request);
+    } else {
+        const FlushTimer timer{"find files to prune"};
+        m_blockman.FindFilesToPrune(files, request);
+        m_blockman.m_check_for_pruning = false;
+    }
+    if (!files.empty() && !m_blockman.m_have_pruned) {
+        m_blockman.BlockTreeDb().WriteFlag(node::PRUNED_FLAG, true);
+        m_blockman.m_have_pruned = true;
+    }
+    return files;
+}
+
+int Chainstate::LastPrunableHeight() const
+{
+    int last_prunable = m_chain.Height();
+    const std::string* limiting_lock = nullptr;
+    for (const auto& [name, first_height] : m_blockman.m_prune_locks) {
+        if (first_height == std::numeric_limits<int>::max()) continue;
+        const int lock_height = first_height - PRUNE_LOCK_MARGIN;
+        last_prunable = std::max(1, std::min(last_prunable, lock_height));
+        if (last_prunable == lock_height) limiting_lock = &name;
+    }
+    if (limiting_lock) {
+        LOG_DEBUG(LogCategory::PRUNE, "%s limited pruning to height %d\n", *limiting_lock, last_prunable);
+    }
+    return last_prunable;
+}
+
+bool Chainstate::WriteBlockData(BlockValidationState& state, const std::set<int>& files_to_prune)
+{
+    const auto fail = [&](const TranslatableText& reason) {
+        return ReportFatalError(m_chainman.GetNotifications(), state, TranslatedLiteralToBilingual(reason));
+    };
+    if (!HasEnoughDiskSpace(m_blockman.Options().blocks_dir)) return fail(Tr("Disk space is too low!"));
+    {
+        const FlushTimer timer{"write block and undo data to disk"};
+        if (!m_blockman.FlushBlockFileForHeight(m_chain.Height())) {
+            LOG_AT_LEVEL(LogCategory::VALIDATION, LogLevel::Warning, "%s: Failed to flush block file.\n",
+                         "FlushStateToDisk");
+        }
+    }
+    {
+        const FlushTimer timer{"write block index to disk"};
+        if (!m_blockman.WriteDirtyBlockIndex()) return fail(Tr("Failed to write to block index database."));
+    }
+    if (!files_to_prune.empty()) {
+        const FlushTimer timer{"unlink pruned files"};
+        m_blockman.UnlinkPrunedFiles(files_to_prune);
+    }
+    return true;
+}
+
+bool Chainstate::WriteCoins(BlockValidationState& state, bool empty_cache)
+{
+    CCoinsViewCache& coins = CoinsTip();
+    const size_t usage = coins.DynamicMemoryUsage();
+    if (usage >= SLOW_FLUSH_BYTES) {
+        LOG_WARNING("Flushing large (%d GiB) UTXO set to disk, it may take several minutes",
+                    usage / SLOW_FLUSH_BYTES);
+    }
+    const FlushTimer timer{tinyformat::formatString("write coins cache to disk (%d coins, %.2fKiB)",
+                                                    coins.CachedCoinCount(), usage >> 10)};
+    const auto fail = [&](const TranslatableText& reason) {
+        return ReportFatalError(m_chainman.GetNotifications(), state, TranslatedLiteralToBilingual(reason));
+    };
+    if (!HasEnoughDiskSpace(m_chainman.m_options.datadir, DISK_BYTES_PER_COIN * coins.CachedCoinCount())) {
+        return fail(Tr("Disk space is too low!"));
+    }
+    const bool is_written = empty_cache ? coins.FlushToBase() : coins.SyncToBase();
+    return is_written || fail(Tr("Failed to write to coin database."));
+}
+
+void Chainstate::ForceFlushStateToDisk() { FlushOrLog(*this, __func__, FlushMode::Full); }
+
+void Chainstate::PruneAndFlush()
+{
+    const UniqueLock lock{cs_main};
+    m_blockman.m_check_for_pruning = true;
+    FlushOrLog(*this, __func__, FlushMode::None);
+}
+
+void PruneBlockFilesManual(Chainstate& chainstate, int height)
+{
+    FlushOrLog(chainstate, __func__, FlushMode::None, height);
+}
+
+CoinsCacheSizeLevel Chainstate::GetCoinsCacheSizeState()
+{
+    return GetCoinsCacheSizeState(m_coinstip_cache_bytes, m_mempool ? m_mempool->m_opts.max_size_bytes : 0);
+}
+
+CoinsCacheSizeLevel Chainstate::GetCoinsCacheSizeState(size_t coinstip_budget, size_t mempool_budget)
+{
+    // Memory that the mempool may take but does not is lent to the coins.
+    const int64_t mempool_usage = m_mempool ? m_mempool->DynamicMemoryUsage() : 0;
+    const int64_t usage = CoinsTip().DynamicMemoryUsage();
+    const int64_t total =
+        int64_t(coinstip_budget) + std::max<int64_t>(int64_t(mempool_budget) - mempool_usage, 0);
+    if (usage > total) {
+        LOG_INFO("Cache size (%s) exceeds total space (%s)\n", usage, total);
+        return CoinsCacheSizeLevel::Critical;
+    }
+    const int64_t large_threshold = std::max(9 * total / 10, total - LARGE_CACHE_HEADROOM);
+    return usage > large_threshold ? CoinsCacheSizeLevel::Large : CoinsCacheSizeLevel::Ok;
+}
+
+bool Chainstate::ResizeCoinsCaches(size_t coinstip_bytes, size_t coinsdb_bytes)
+{
+    if (coinstip_bytes == m_coinstip_cache_bytes && coinsdb_bytes == m_coinsdb_cache_bytes) return true;
+    const size_t old_coinstip_bytes = m_coinstip_cache_bytes;
+    m_coinstip_cache_bytes = coinstip_bytes;
+    m_coinsdb_cache_bytes = coinsdb_bytes;
+    CoinsDB().ResizeDBCache(coinsdb_bytes);
+    LOG_INFO("[%s] resized coinsdb cache to %.1f MiB\n", ToString(), coinsdb_bytes / MIB);
+    LOG_INFO("[%s] resized coinstip cache to %.1f MiB\n", ToString(), coinstip_bytes / MIB);
+
+    BlockValidationState state;
+    const FlushMode mode = coinstip_bytes > old_coinstip_bytes ? FlushMode::IfCritical : FlushMode::Full;
+    return FlushStateToDisk(state, mode);
+}

@@ -1,0 +1,128 @@
+#include "kernel/cs_main.h"
+#include "kernel/notifications.h"
+#include "logging/logger.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "util/translation.h"
+#include "validation/chainstate_manager.h"
+
+namespace {
+
+void ReportReplay(kernel::Notifications& notifications, int percent)
+{
+    notifications.reportProgress(TranslatedLiteralToBilingual(Tr("Replaying blocks…")), percent,
+                                 /*resume_possible=*/false);
+}
+
+} // namespace
+
+bool Chainstate::ReplayBlocks()
+{
+    const UniqueLock lock{cs_main};
+    CCoinsViewCache cache{&CoinsDB()};
+    const std::vector<uint256> heads = CoinsDB().ListHeadBlocks();
+    if (heads.empty()) return true;
+    if (heads.size() != 2) {
+        LOG_ERROR("ReplayBlocks(): unknown inconsistent state\n");
+        return false;
+    }
+    ReportReplay(m_chainman.GetNotifications(), 0);
+    LOG_INFO("Replaying blocks\n");
+
+    const CBlockIndex* new_tip = m_blockman.LookupBlockIndex(heads[0]);
+    if (!new_tip) {
+        LOG_ERROR("ReplayBlocks(): reorganization to unknown block requested\n");
+        return false;
+    }
+    const CBlockIndex* fork = nullptr;
+    if (!heads[1].IsNull()) { // else it was the first write of all
+        const CBlockIndex* old_tip = m_blockman.LookupBlockIndex(heads[1]);
+        if (!old_tip) {
+            LOG_ERROR("ReplayBlocks(): reorganization from unknown block requested\n");
+            return false;
+        }
+        fork = FindCommonAncestor(old_tip, new_tip);
+        FATAL_CHECK(fork != nullptr);
+        if (!RollBack(old_tip, fork, cache)) return false;
+    }
+    if (!RollForward(fork, *new_tip, cache)) return false;
+
+    cache.SetBestBlock(new_tip->GetBlockHash());
+    if (!cache.FlushToBase()) return false;
+    m_chainman.GetNotifications().reportProgress({}, 100, /*resume_possible=*/false);
+    return true;
+}
+
+// Part of a block's changes may never have reached the disk: an unclean result is good enough.
+bool Chainstate::RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache)
+{
+    for (const CBlockIndex* entry = from; entry != fork; entry = entry->pprev) {
+        if (entry->nHeight == 0) continue;
+        CBlock block;
+        if (!m_blockman.ReadBlock(block, *entry)) {
+            LOG_ERROR("RollbackBlock(): ReadBlock() failed at %d, hash=%s\n", entry->nHeight,
+                      entry->GetBlockHash().ToString());
+            return false;
+        }
+        LOG_INFO("Rolling back %s (%i)\n", entry->GetBlockHash().ToString(), entry->nHeight);
+        if (DisconnectBlock(block, entry, cache) == DISCONNECT_FAILED) {
+            LOG_ERROR("RollbackBlock(): DisconnectBlock failed at %d, hash=%s\n", entry->nHeight,
+                      entry->GetBlockHash().ToString());
+            return false;
+        }
+    }
+    return true;
+}
+
+bool Chainstate::RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCoinsViewCache& cache)
+{
+    const int fork_height = fork ? fork->nHeight : 0;
+    for (int height = fork_height + 1; height <= to.nHeight; ++height) {
+        const CBlockIndex* entry = to.GetAncestor(height);
+        FATAL_CHECK(entry);
+        LOG_INFO("Rolling forward %s (%i)\n", entry->GetBlockHash().ToString(), height);
+        ReportReplay(m_chainman.GetNotifications(),
+                     (height - fork_height) * 100.0 / (to.nHeight - fork_height));
+        if (!RollforwardBlock(entry, cache)) return false;
+    }
+    return true;
+}
+
+bool Chainstate::RollforwardBlock(const CBlockIndex* entry, CCoinsViewCache& cache)
+{
+    CBlock block;
+    if (!m_blockman.ReadBlock(block, *entry)) {
+        LOG_ERROR("ReplayBlock(): ReadBlock failed at %d, hash=%s\n", entry->nHeight,
+                  entry->GetBlockHash().ToString());
+        return false;
+    }
+    for (const TransactionRef& tx : block.vtx) {
+        if (!tx->IsCoinBase()) {
+            for (const CTxIn& input : tx->vin) cache.RemoveCoin(input.prevout);
+        }
+        // Its coins may be there already.
+        AddTransactionCoins(cache, *tx, entry->nHeight, /*check_for_overwrite=*/true);
+    }
+    return true;
+}
+
+bool Chainstate::LoadChainTip()
+{
+    const CCoinsViewCache& coins_cache = CoinsTip();
+    FATAL_CHECK(!coins_cache.GetBestBlock().IsNull());
+    const CBlockIndex* old_tip = m_chain.Tip();
+    if (old_tip && old_tip->GetBlockHash() == coins_cache.GetBestBlock()) return true;
+
+    CBlockIndex* tip = m_blockman.LookupBlockIndex(coins_cache.GetBestBlock());
+    if (!tip) return false;
+    m_chain.SetTip(*tip);
+    DropCandidatesBelowTip();
+    LOG_INFO("Loaded best chain: hashBestChain=%s height=%d date=%s progress=%f\n",
+             tip->GetBlockHash().ToString(), m_chain.Height(), FormatUtcDateTime(tip->GetBlockTime()),
+             m_chainman.GuessVerificationProgress(tip));
+    if (GetChainstateRole() != ChainstateRole::BACKGROUND) {
+        m_chainman.GetNotifications().blockTip(
+            SyncStateFor(/*in_initial_download=*/true, m_blockman.m_blockfiles_indexed), *tip);
+    }
+    return true;
+}
