@@ -3,66 +3,132 @@
 #include "consensus/block_subsidy.h"
 #include "consensus/merkle.h"
 #include "consensus/proof_of_work.h"
-#include "crypto/mldsa87.h"
-#include "kernel/chain_params.h"
-#include "script/p2qr_scripts.h"
-
-#include <memory>
-#include <numeric>
-#include <utility>
+#include "kernel/cs_main.h"
+#include "util/checks.h"
+#include "util/clock.h"
 
 namespace {
 
-const ChainParams& Regtest()
-{
-    static const std::unique_ptr<const ChainParams> params{MakeRegTestParams({})};
-    return *params;
-}
+constexpr size_t CACHE_BYTES = 1 << 23;
+
+std::vector<unsigned char> BytesOf(const auto& range) { return {range.begin(), range.end()}; }
 
 } // namespace
 
-std::vector<unsigned char> RegtestPayoutSeed()
+const CScript& AnyoneCanSpendScript()
 {
-    std::vector<unsigned char> seed(MLDSA87_SEED_SIZE);
-    std::iota(seed.begin(), seed.end(), 0);
-    return seed;
-}
-
-const CScript& RegtestPayoutScript()
-{
-    static const CScript script{[] {
-        std::vector<unsigned char> public_key, secret_key;
-        MLDSA87KeyGenFromSeed(RegtestPayoutSeed(), public_key, secret_key);
-        return GetScriptForP2QR(ComputeP2QRProgram(public_key));
-    }()};
+    static const CScript script = ScriptFromParts(OP_HASH160, BytesOf(ScriptId{CScript{} << OP_1}), OP_EQUAL);
     return script;
 }
 
-CBlock MakeRegtestBlock(const CBlockHeader& parent, int32_t height,
-                        const std::vector<TransactionRef>& transactions)
+const CScript& AnyoneCanSpendInput()
 {
-    const Consensus::ConsensusParams& consensus{Regtest().consensus};
-    CMutableTransaction coinbase;
-    coinbase.vin.emplace_back(COutPoint{}, ScriptFromParts(height, OP_0));
-    coinbase.vout.emplace_back(GetHalvingSubsidy(height, consensus), RegtestPayoutScript());
+    static const CScript script = CScript{}.AppendPushData(CScript{} << OP_1);
+    return script;
+}
 
-    CBlock block;
-    block.nVersion = 0x20000000;
-    block.hashPrevBlock = parent.GetHash();
-    block.nTime = parent.nTime + static_cast<uint32_t>(consensus.targetSpacing);
-    block.nBits = parent.nBits;
-    block.vtx.push_back(MakeTransactionRef(std::move(coinbase)));
-    block.vtx.insert(block.vtx.end(), transactions.begin(), transactions.end());
-    block.hashMerkleRoot = ComputeBlockMerkleRoot(block);
-    while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, consensus)) ++block.nNonce;
+RegtestChain::RegtestChain(RegtestChainOptions options)
+    : params{MakeRegTestParams(options.network)}, signals{std::make_unique<SerialTaskRunner>(scheduler)}
+{
+    SetMockTime(params->genesis.GetBlockTime());
+    scheduler.serviceThread = std::thread{[this] { scheduler.runTaskLoop(); }};
+
+    const std::filesystem::path blocks_dir = directory.Path() / "blocks";
+    chainman = std::make_unique<ChainstateManager>(
+        interrupt,
+        ChainstateManagerOptions{.chain_params = *params,
+                                 .datadir = directory.Path(),
+                                 .check_block_index = options.check_block_index,
+                                 .notifications = notifications,
+                                 .signals = &signals,
+                                 .script_check_threads = options.script_check_threads},
+        node::BlockManagerOptions{
+            .chain_params = *params,
+            .prune_target = options.prune_target,
+            .fast_prune = options.network.fastPrune,
+            .blocks_dir = blocks_dir,
+            .notifications = notifications,
+            .database = {.directory = blocks_dir / "index", .cache_size = CACHE_BYTES}});
+    {
+        const UniqueLock lock{cs_main};
+        chainman->m_total_coinstip_cache = chainman->m_total_coinsdb_cache = CACHE_BYTES;
+        Chainstate& chainstate = chainman->InitializeChainstate(options.mempool);
+        chainstate.OpenCoinsDB(CACHE_BYTES, /*in_memory=*/true, /*wipe=*/false);
+        chainstate.SetUpCoinsCache(CACHE_BYTES);
+        FATAL_CHECK(chainstate.LoadGenesisBlock());
+    }
+    BlockValidationState state;
+    FATAL_CHECK(ActiveChainstate().ActivateBestChain(state));
+}
+
+RegtestChain::~RegtestChain()
+{
+    scheduler.halt();
+    signals.FlushBackgroundCallbacks();
+    chainman.reset();
+    SetMockTime(0);
+}
+
+std::shared_ptr<CBlock> RegtestChain::MakeBlock(const CBlockIndex& parent,
+                                                const std::vector<TransactionRef>& transactions)
+{
+    const int height = parent.nHeight + 1;
+    CMutableTransaction coinbase;
+    coinbase.vin.emplace_back(COutPoint{}, ScriptFromParts(height, ++m_blocks_made));
+    coinbase.vout.emplace_back(GetHalvingSubsidy(height, params->consensus), AnyoneCanSpendScript());
+
+    auto block = std::make_shared<CBlock>();
+    block->nVersion = VERSIONBITS_TOP_BITS;
+    block->hashPrevBlock = parent.GetBlockHash();
+    block->nTime = parent.nTime + params->consensus.targetSpacing;
+    block->nBits = ComputeNextWork(&parent, nullptr, params->consensus);
+    block->vtx.push_back(MakeTransactionRef(std::move(coinbase)));
+    block->vtx.insert(block->vtx.end(), transactions.begin(), transactions.end());
+    Solve(*block);
     return block;
 }
 
-std::vector<CBlock> MakeRegtestChain(int32_t height)
+void RegtestChain::Solve(CBlock& block) const
 {
-    std::vector<CBlock> chain{Regtest().genesis};
-    while (std::ssize(chain) <= height) {
-        chain.push_back(MakeRegtestBlock(chain.back(), static_cast<int32_t>(chain.size())));
-    }
-    return chain;
+    block.hashMerkleRoot = ComputeBlockMerkleRoot(block);
+    while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, params->consensus)) ++block.nNonce;
+}
+
+bool RegtestChain::Process(const std::shared_ptr<const CBlock>& block)
+{
+    if (block->GetBlockTime() > GetMockableTimeSeconds()) SetMockTime(block->GetBlockTime());
+    return chainman->ProcessNewBlock(block, /*force_processing=*/true, /*min_pow_checked=*/true, nullptr);
+}
+
+std::shared_ptr<const CBlock> RegtestChain::Mine(const std::vector<TransactionRef>& transactions)
+{
+    std::shared_ptr<const CBlock> block = MakeBlock(*Tip(), transactions);
+    FATAL_CHECK(Process(block));
+    FATAL_CHECK(Tip()->GetBlockHash() == block->GetHash());
+    return block;
+}
+
+void RegtestChain::MineBlocks(int count)
+{
+    for (int i = 0; i < count; ++i) Mine();
+}
+
+CMutableTransaction RegtestChain::Spend(const CTransaction& funding, CAmount fee, uint32_t output)
+{
+    CMutableTransaction tx;
+    tx.vin.emplace_back(COutPoint{funding.GetHash(), output}, AnyoneCanSpendInput());
+    tx.vout.emplace_back(funding.vout[output].nValue - fee, AnyoneCanSpendScript());
+    return tx;
+}
+
+CBlockIndex* RegtestChain::Tip() const
+{
+    const UniqueLock lock{cs_main};
+    return chainman->ActiveTip();
+}
+
+CBlockIndex* RegtestChain::Find(const CBlock& block) const
+{
+    const UniqueLock lock{cs_main};
+    return chainman->m_blockman.LookupBlockIndex(block.GetHash());
 }

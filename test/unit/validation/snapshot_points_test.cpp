@@ -1,7 +1,7 @@
 #include "kernel/chain_params.h"
 #include "serialize/hash.h"
 #include "storage/coin_statistics.h"
-#include "test/support/regtest_chain.h"
+#include "test/support/regtest_blocks.h"
 
 #include <gtest/gtest.h>
 
