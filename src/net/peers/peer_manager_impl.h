@@ -1,0 +1,347 @@
+// The peer manager in full. Each group of operations has a source file of its own, named above it.
+#pragma once
+
+#include "chain/block_index.h"
+#include "net/connections/connection_types.h"
+#include "net/message_types.h"
+#include "net/network_address.h"
+#include "net/peer_address.h"
+#include "net/peers/peer_manager.h"
+#include "net/peers/peer_records.h"
+#include "policy/packages.h"
+#include "primitives/block.h"
+#include "primitives/transaction.h"
+#include "primitives/transaction_id.h"
+#include "serialize/streams.h"
+#include "system/fast_random.h"
+#include "util/arith_uint256.h"
+#include "util/locks.h"
+#include "util/uint256.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+class BlockFilterIndex;
+class CBlockHeaderAndShortTxIDs;
+class CBlockIndexChain;
+class FeeFilterQuantizer;
+class TimeOffsets;
+class TxDownloadManager;
+class TxReconciliationTracker;
+enum class BlockFilterType : uint8_t;
+struct BlockTxnRequest;
+struct BlockTxns;
+struct ChainParams;
+struct PackageMempoolAcceptResult;
+struct PackageToValidate;
+
+// How far the headers of a peer's low-work chain have been followed: by work, then height and time of the
+// last one, which are known in the first phase only.
+using HeadersPresyncStats = std::pair<arith_uint256, std::optional<std::pair<int64_t, uint32_t>>>;
+
+// Locks are taken in this order: cs_main, m_tx_download_lock, the mempool's, m_peer_mutex, those of a peer.
+// Nobody is called with m_peer_mutex held.
+class PeerManagerImpl final : public PeerManager
+{
+public:
+    PeerManagerImpl(CConnman& connman, AddrMan& addrman, BanMan* banman, ChainstateManager& chainman,
+                    CTxMemPool& mempool, NodeWarnings& warnings, const Options& options);
+    ~PeerManagerImpl() override;
+
+    // CValidationInterface [chain_reactions.cpp]
+    void UpdatedBlockTip(const CBlockIndex* new_tip, const CBlockIndex* fork,
+                         bool in_initial_download) override;
+    void ActiveTipChange(const CBlockIndex& new_tip, bool in_initial_download) override;
+    void BlockConnected(ChainstateRole role, const std::shared_ptr<const CBlock>& block,
+                        const CBlockIndex* index) override;
+    void BlockDisconnected(const std::shared_ptr<const CBlock>& block, const CBlockIndex* index) override;
+    void BlockChecked(const CBlock& block, const BlockValidationState& state) override;
+    void NewPoWValidBlock(const CBlockIndex* index, const std::shared_ptr<const CBlock>& block) override;
+
+    // NetEventsInterface
+    void InitializeNode(const CNode& node, ServiceFlags offered_services) override; // [peer_manager.cpp]
+    void FinalizeNode(const CNode& node) override;                                  // [peer_manager.cpp]
+    bool HasAllDesirableServiceFlags(ServiceFlags services) const override;         // [peer_manager.cpp]
+    bool ProcessMessages(CNode& node, std::atomic<bool>& interrupt) override;       // [message_loop.cpp]
+    bool SendMessages(CNode& node) override;                                        // [sending.cpp]
+
+    // PeerManager
+    void StartScheduledTasks(CScheduler& scheduler) override; // [peer_manager.cpp]
+    std::optional<std::string> FetchBlock(NodeId peer_id,
+                                          const CBlockIndex& block) override; // [block_downloads.cpp]
+    void AnnounceTransaction(const uint256& txid,
+                             const uint256& wtxid) override;                   // [transaction_messages.cpp]
+    void QueuePingsToAll() override;                                           // [peer_manager.cpp]
+    void StoreBestBlock(int32_t height, std::chrono::seconds time) override;   // [peer_manager.cpp]
+    bool FillPeerStats(NodeId peer_id, CNodeStateStats& stats) const override; // [peer_manager.cpp]
+    std::vector<OrphanInfo> ListOrphans() override;                            // [peer_manager.cpp]
+    PeerManagerInfo ManagerInfo() const override;                              // [peer_manager.cpp]
+    ServiceFlags DesirableServiceFlags(ServiceFlags services) const override;  // [peer_manager.cpp]
+    void CheckForStaleTipAndEvictPeers() override;                             // [outbound_checks.cpp]
+    void ProcessMessage(CNode& node, const std::string& message_type, DataStream& payload,
+                        std::chrono::microseconds time_received,
+                        const std::atomic<bool>& interrupt) override;                  // [message_loop.cpp]
+    void UnitTestMisbehaving(NodeId peer_id) override;                                 // [peer_manager.cpp]
+    void SetLastBlockAnnouncement(NodeId peer_id, std::chrono::seconds time) override; // [peer_manager.cpp]
+
+private:
+    using BlockRequests = std::multimap<uint256, std::pair<NodeId, std::list<InFlightBlock>::iterator>>;
+
+    // [peer_manager.cpp] Records. State() and what takes a CNodeState need cs_main.
+
+    PeerRef GetPeerRef(NodeId peer_id) const;
+    PeerRef TakePeer(NodeId peer_id);
+    CNodeState* State(NodeId peer_id);
+    const CNodeState* State(NodeId peer_id) const;
+    static TxRelayState* TxRelayOf(const Peer& peer);
+    static TxRelayState* CreateTxRelay(Peer& peer);
+    // False, and nothing started, for a connection that relays only blocks.
+    bool StartAddressRelay(const CNode& node, Peer& peer);
+    static bool ServesOnlyRecentBlocks(const Peer& peer);
+    static bool ServesBlocks(const Peer& peer);
+    static bool ServesWitnesses(const Peer& peer);
+    bool RejectsIncomingTxs(const CNode& node) const;
+    int64_t ApproximateBestBlockDepth() const;
+
+    // Marks the peer: the next sending pass disconnects it and discourages its address.
+    void Misbehaving(Peer& peer, const std::string& message);
+    // True when the peer that sent the block is to blame for the result.
+    bool MaybePunishNodeForBlock(NodeId peer_id, const BlockValidationState& state, bool via_compact_block,
+                                 const std::string& message = "");
+
+    // [block_downloads.cpp] All need cs_main.
+
+    // True when the active tip is younger than 20 block spacings.
+    bool TipIsRecent() const;
+    bool MayServeBlock(const CBlockIndex& block) const;
+    static bool PeerKnowsBlock(const CNodeState& state, const CBlockIndex& block);
+    bool IsBlockInFlight(const uint256& hash) const;
+    bool InFlightFromOutbound(const uint256& hash) const;
+    // False when the peer has been asked already; `request` then gives that request. Whoever wants `request`
+    // gets one that can rebuild a compact block.
+    bool MarkBlockInFlight(NodeId peer_id, const CBlockIndex& block,
+                           std::list<InFlightBlock>::iterator* request = nullptr);
+    // Of one peer, or of all.
+    void RemoveBlockRequest(const uint256& hash, std::optional<NodeId> from_peer = std::nullopt);
+    void ResolveAnnouncedBlock(NodeId peer_id);
+    void NoteBlockAnnounced(NodeId peer_id, const uint256& hash);
+    // Adds up to `count` blocks; `staller` is the peer that keeps the window from moving, or stays -1.
+    void FindNextBlocksToDownload(const Peer& peer, size_t count, std::vector<const CBlockIndex*>& blocks,
+                                  NodeId& staller);
+    // The same below a snapshot.
+    void TryDownloadingHistoricalBlocks(const Peer& peer, size_t count,
+                                        std::vector<const CBlockIndex*>& blocks, const CBlockIndex* from_tip,
+                                        const CBlockIndex* target_block);
+    void FindNextBlocks(const Peer& peer, CNodeState& state, const CBlockIndex* walk, size_t count,
+                        int window_end, const CBlockIndexChain* active_chain, NodeId* staller,
+                        std::vector<const CBlockIndex*>& blocks);
+    void MaybeSetPeerAsAnnouncingHeaderAndIDs(NodeId peer_id);
+
+    // [headers_messages.cpp]
+
+    void ProcessHeadersMessage(CNode& node, Peer& peer, std::vector<CBlockHeader>&& headers,
+                               bool via_compact_block);
+    // With the peer's m_headers_sync_lock held. On true the list has become what is ready to be validated.
+    bool IsContinuationOfLowWorkHeadersSync(Peer& peer, CNode& node, std::vector<CBlockHeader>& headers);
+    // True when the headers were dealt with, or dropped.
+    bool TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBlockIndex& chain_start,
+                               std::vector<CBlockHeader>& headers);
+    bool CheckHeadersMessage(const CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
+    void HandleUnconnectingHeaders(CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
+    void UpdatePeerStateForReceivedHeaders(CNode& node, const CBlockIndex& last_header,
+                                           bool received_new_header, size_t message_count);
+    void HeadersDirectFetchBlocks(CNode& node, const Peer& peer, const CBlockIndex& last_header);
+    bool HeadersMessageIsFull(const CNode& node, const std::vector<CBlockHeader>& headers) const;
+    // True when the message went out: there is one at a time.
+    bool MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer);
+    arith_uint256 GetAntiDoSWorkThreshold() const;
+
+    // [outbound_checks.cpp] All need cs_main.
+
+    void EvictExtraBlockRelayPeer(std::chrono::seconds now);
+    void EvictExtraFullOutboundPeer(std::chrono::seconds now);
+    bool TipMayBeStale();
+    void ConsiderEviction(CNode& node, Peer& peer, std::chrono::seconds now);
+
+    // [filter_requests.cpp]
+
+    bool PrepareBlockFilterRequest(CNode& node, const Peer& peer, BlockFilterType filter_type,
+                                   uint32_t start_height, const uint256& stop_hash, uint32_t max_height_diff,
+                                   const CBlockIndex*& stop_index, BlockFilterIndex*& filter_index);
+    void ProcessGetCFilters(CNode& node, Peer& peer, DataStream& payload);
+    void ProcessGetCFHeaders(CNode& node, Peer& peer, DataStream& payload);
+    void ProcessGetCFCheckPt(CNode& node, Peer& peer, DataStream& payload);
+
+    // [message_loop.cpp]
+
+    // True when an orphan was looked at.
+    bool ProcessOrphanTx(Peer& peer);
+
+    // [handshake.cpp]
+
+    void PushNodeVersion(CNode& node, const Peer& peer);
+    void HandleVersion(CNode& node, Peer& peer, DataStream& payload);
+    void HandleVerack(CNode& node, Peer& peer);
+    void HandleSendHeaders(Peer& peer);
+    void HandleSendCompact(CNode& node, DataStream& payload);
+    void HandleWtxidRelay(CNode& node, Peer& peer);
+    void HandleSendAddrV2(CNode& node, Peer& peer);
+    void HandleSendTxReconciliation(CNode& node, Peer& peer, DataStream& payload);
+
+    // [block_messages.cpp]
+
+    void HandleGetHeaders(CNode& node, Peer& peer, DataStream& payload);
+    void HandleHeaders(CNode& node, Peer& peer, DataStream& payload);
+    void HandleGetBlocks(CNode& node, Peer& peer, DataStream& payload);
+    void HandleBlock(CNode& node, Peer& peer, DataStream& payload);
+
+    // [compact_block_messages.cpp]
+
+    void HandleCompactBlock(CNode& node, Peer& peer, DataStream& payload);
+    void HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload);
+    void HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload);
+    void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
+    void SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block, const BlockTxnRequest& request);
+    // The one way in for blocks from peers.
+    void ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block, bool force_processing,
+                      bool min_pow_checked);
+
+    // [transaction_messages.cpp] Where an outcome is handled, m_tx_download_lock is held.
+
+    void HandleTx(CNode& node, Peer& peer, DataStream& payload);
+    void HandleNotFound(Peer& peer, DataStream& payload);
+    void EvaluatePackage(const PackageToValidate& package);
+    void ProcessValidTx(NodeId peer_id, const TransactionRef& tx, const std::list<TransactionRef>& replaced);
+    std::optional<PackageToValidate> ProcessInvalidTx(NodeId peer_id, const TransactionRef& tx,
+                                                      const TxValidationState& state,
+                                                      bool first_time_failure);
+    void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result);
+    static void MarkTxKnown(const Peer& peer, const uint256& id);
+    void AddExtraTransaction(const TransactionRef& tx);
+    void ReattemptInitialBroadcast(CScheduler& scheduler);
+
+    // [address_messages.cpp]
+
+    void HandleAddresses(CNode& node, Peer& peer, const std::string& message_type, DataStream& payload,
+                         const std::atomic<bool>& interrupt);
+    void HandleGetAddr(CNode& node, Peer& peer);
+    void PushAddress(Peer& peer, const CAddress& address);
+    void RelayAddress(NodeId originator, const CAddress& address, bool reachable);
+    void MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::microseconds now);
+
+    // [inventory_messages.cpp]
+
+    void HandleInv(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
+    void HandleGetData(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
+    void HandleMempool(CNode& node, Peer& peer);
+
+    // [ping_and_filters.cpp]
+
+    void HandlePing(CNode& node, DataStream& payload);
+    void HandlePong(CNode& node, Peer& peer, DataStream& payload, std::chrono::microseconds time_received);
+    void HandleFilterLoad(CNode& node, Peer& peer, DataStream& payload);
+    void HandleFilterAdd(CNode& node, Peer& peer, DataStream& payload);
+    void HandleFilterClear(CNode& node, Peer& peer);
+    void HandleFeeFilter(CNode& node, Peer& peer, DataStream& payload);
+    void MaybeSendPing(CNode& node, Peer& peer, std::chrono::microseconds now);
+    void MaybeSendFeeFilter(CNode& node, Peer& peer, std::chrono::microseconds now);
+
+    // [sending.cpp]
+
+    // True when the node was disconnected.
+    bool MaybeDiscourageAndDisconnect(CNode& node, Peer& peer);
+    void MaybeSendHeadersPreference(CNode& node, Peer& peer);
+
+    // [data_serving.cpp] With the peer's m_getdata_lock held.
+
+    void ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt);
+    void ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
+    TransactionRef FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id);
+
+    // [announcements.cpp] Both need cs_main.
+
+    void AnnounceBlocks(CNode& node, Peer& peer, CNodeState& state);
+    void SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now);
+
+    // [download_requests.cpp] All need cs_main.
+
+    void StartHeadersSync(CNode& node, Peer& peer, CNodeState& state, bool sync_from_peer,
+                          std::chrono::microseconds now);
+    // True when the node was disconnected.
+    bool CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state, std::chrono::microseconds now);
+    void RequestBlocks(CNode& node, Peer& peer, CNodeState& state, bool sync_from_peer,
+                       std::chrono::microseconds now, std::vector<CInv>& items);
+    void RequestTransactions(CNode& node, Peer& peer, std::chrono::microseconds now,
+                             std::vector<CInv>& items);
+
+    // ---- Data ----
+
+    const Options m_options;
+    FastRandomGenerator m_rng; // only for the thread that processes messages
+    const std::unique_ptr<FeeFilterQuantizer> m_fee_rounder;
+
+    const ChainParams& m_chain_params;
+    CConnman& m_connman;
+    AddrMan& m_addrman;
+    BanMan* const m_banman; // may be null
+    ChainstateManager& m_chainman;
+    CTxMemPool& m_mempool;
+
+    Mutex m_tx_download_lock;
+    const std::unique_ptr<TxDownloadManager> m_tx_download;
+    const std::unique_ptr<TxReconciliationTracker> m_tx_reconciliation; // null unless the options ask for it
+    const std::unique_ptr<TimeOffsets> m_outbound_time_offsets;
+
+    std::atomic<int32_t> m_best_height{-1};
+    std::atomic<std::chrono::seconds> m_best_block_time{std::chrono::seconds{0}};
+    std::atomic<std::chrono::seconds> m_last_tip_update{std::chrono::seconds{0}};
+
+    mutable Mutex m_peer_mutex;
+    std::map<NodeId, PeerRef> m_peer_map;
+
+    // Guarded by cs_main, down to the next blank line.
+    std::map<NodeId, CNodeState> m_node_states;
+    BlockRequests m_blocks_in_flight; // those of one block in the order in which they were made
+    // Who sent a block that is being validated, and whether that peer may be punished for it.
+    std::map<uint256, std::pair<NodeId, bool>> m_block_sources;
+    std::list<NodeId>
+        m_hb_compact_block_peers; // who announce by compact blocks to us, the oldest choice first
+    int m_headers_sync_peers{0};
+    int m_num_preferred_download_peers{0};
+    int m_peers_downloading_from{0};
+    int m_outbound_peers_with_protect_from_disconnect{0};
+    int m_highest_fast_announce{0};
+    uint256 m_last_inv_headers_sync_hash;
+    std::chrono::seconds m_next_stale_tip_check{0};
+    bool m_initial_sync_finished{false};
+
+    std::atomic<int> m_wtxid_relay_peers{0};
+    std::atomic<std::chrono::seconds> m_stalling_timeout{std::chrono::seconds{2}};
+    std::atomic<std::chrono::microseconds> m_next_inbound_inventory_time{std::chrono::microseconds{0}};
+
+    // The newest block that has been announced. Empty on networks without segregated witness.
+    Mutex m_recent_block_lock;
+    std::shared_ptr<const CBlock> m_recent_block;
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_recent_compact_block;
+    uint256 m_recent_block_hash;
+    std::shared_ptr<const std::map<uint256, TransactionRef>> m_recent_block_txs; // by txid and by wtxid
+
+    // Transactions outside the mempool that a compact block may need, in a ring; with m_tx_download_lock.
+    std::vector<TransactionRef> m_extra_txns;
+    size_t m_next_extra_txn{0};
+
+    Mutex m_presync_lock;
+    std::map<NodeId, HeadersPresyncStats> m_presync_stats;
+    NodeId m_presync_best_peer{-1};
+    std::atomic<bool> m_presync_should_signal{false}; // there is progress to show
+};

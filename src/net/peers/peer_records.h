@@ -1,0 +1,140 @@
+// What the peer manager remembers of each peer.
+#pragma once
+
+#include "chain/block_index.h"
+#include "filters/bloom_filter.h"
+#include "filters/rolling_bloom_filter.h"
+#include "net/connections/connection_types.h"
+#include "net/message_types.h"
+#include "net/peer_address.h"
+#include "primitives/amount.h"
+#include "util/locks.h"
+#include "util/uint256.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <list>
+#include <memory>
+#include <set>
+#include <vector>
+
+class HeadersSyncState;
+class PartiallyDownloadedBlock;
+
+// Transactions on their way to a peer. Only for peers that may want them.
+struct TxRelayState {
+    mutable RecursiveMutex m_filter_lock; // guards the two below
+    bool m_relay_requested{false};        // the peer wants announcements
+    std::unique_ptr<BloomFilter> m_connection_filter;
+
+    mutable RecursiveMutex m_inventory_lock; // guards the next five; taken before the other
+    RollingBloomFilter m_known_inventory{50'000, 0.000'001};
+    std::set<uint256> m_inventory_queue; // by the id that the peer goes by
+    bool m_mempool_requested{false};
+    std::chrono::microseconds m_next_inventory_time{0};
+    // Transactions that came to the mempool later are not served yet: the peer cannot have heard of them.
+    uint64_t m_last_inv_mempool_sequence{1};
+
+    std::atomic<CAmount> m_peer_fee_filter{0}; // a fee rate per 1,000 virtual bytes
+};
+
+// Shared between the map of peers and whoever works on the peer. What has neither a lock nor is atomic
+// belongs to the thread that processes messages.
+struct Peer {
+    Peer(NodeId id, ServiceFlags services_offered, bool is_inbound);
+    ~Peer();
+
+    const NodeId m_id;
+    const ServiceFlags m_services_offered; // ours to the peer
+    const bool m_is_inbound;
+    std::atomic<ServiceFlags> m_peer_services{NODE_NONE}; // the peer's to us
+
+    Mutex m_misbehaviour_lock;
+    bool m_discourage_pending{false};
+
+    Mutex m_block_inv_lock; // guards the three below
+    std::vector<uint256> m_block_inv_queue;
+    std::vector<uint256> m_block_header_queue;
+    uint256 m_getblocks_continuation; // once the peer asks for this block, it hears of the tip
+
+    bool m_version_sent{false}; // to an outbound peer
+    std::atomic<int32_t> m_start_height{-1};
+
+    std::atomic<uint64_t> m_ping_nonce{0}; // 0: none outstanding
+    std::atomic<std::chrono::microseconds> m_ping_sent_time{std::chrono::microseconds{0}};
+    std::atomic<bool> m_ping_requested{false};
+
+    std::atomic<bool> m_wtxid_announce{false}; // transactions go by their witness ids
+
+    CAmount m_fee_filter_last_sent{0};
+    std::chrono::microseconds m_next_fee_filter_time{0};
+
+    std::vector<CAddress> m_addr_queue;
+    std::unique_ptr<RollingBloomFilter> m_addr_known; // there once m_addr_relay is set
+    std::atomic<bool> m_addr_relay{false};
+    bool m_getaddr_sent{false};
+    Mutex m_addr_time_lock; // guards the two below
+    std::chrono::microseconds m_next_addr_time{0};
+    std::chrono::microseconds m_next_self_announce_time{0};
+    std::atomic<bool> m_wants_addr_v2{false};
+    bool m_getaddr_received{false};
+    double m_addr_tokens{1.0}; // how many addresses may be taken from the peer
+    std::chrono::microseconds m_addr_token_time;
+    std::atomic<uint64_t> m_addr_rate_limited{0};
+    std::atomic<uint64_t> m_addr_processed{0};
+
+    bool m_inv_started_headers_sync{false};
+
+    Mutex m_getdata_lock;
+    std::deque<CInv> m_getdata_queue;
+
+    std::chrono::system_clock::time_point m_last_getheaders_time{}; // zero: none outstanding
+    Mutex m_headers_sync_lock;
+    std::unique_ptr<HeadersSyncState> m_headers_sync; // while the peer's chain has too little work
+
+    std::atomic<bool> m_sendheaders_sent{false};
+    std::chrono::microseconds m_headers_sync_deadline{0}; // the largest value: none
+    bool m_wants_header_announcements{false};
+    std::atomic<std::chrono::seconds> m_time_offset{std::chrono::seconds{0}};
+
+    mutable Mutex m_tx_relay_lock;
+    std::unique_ptr<TxRelayState> m_tx_relay_state; // never replaced once it is there
+};
+
+using PeerRef = std::shared_ptr<Peer>;
+
+// A block that was asked for.
+struct InFlightBlock {
+    InFlightBlock(const CBlockIndex* index, std::unique_ptr<PartiallyDownloadedBlock> partial_block);
+    ~InFlightBlock();
+
+    const CBlockIndex* m_index;
+    std::unique_ptr<PartiallyDownloadedBlock> m_partial_block; // for a compact block
+};
+
+// Whether an outbound peer keeps up with our chain.
+struct ChainSyncState {
+    std::chrono::seconds m_timeout{0};
+    const CBlockIndex* m_work_header{nullptr}; // what the peer has to reach
+    bool m_sent_getheaders{false};
+    bool m_protect{false};
+};
+
+// What is known of the peer's chain. Guarded by cs_main.
+struct CNodeState {
+    const CBlockIndex* m_best_known_block{nullptr};
+    uint256 m_last_unknown_block; // announced, but not in the block tree yet
+    const CBlockIndex* m_last_common_block{nullptr};
+    const CBlockIndex* m_best_header_sent{nullptr};
+    bool m_headers_sync_started{false};
+    std::chrono::microseconds m_stall_start{0}; // 0: does not hold up the others
+    std::list<InFlightBlock> m_blocks_in_flight;
+    std::chrono::microseconds m_download_start{0}; // of the first of them
+    bool m_preferred_download{false};
+    bool m_high_bandwidth_compact{false}; // asked us for it
+    bool m_provides_compact{false};
+    ChainSyncState m_chain_sync;
+    std::chrono::seconds m_last_block_announcement{0};
+};
