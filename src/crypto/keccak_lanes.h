@@ -5,10 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// Keccak-f[1600] written once for a single state and for several side by side. `Lane` wraps a lane, or a
-// vector with the same lane of every state, and offers
-//     Xor(a, b), Xor3(a, b, c), Chi(a, b, c) = a ^ (~b & c), Rotate<BITS>(a), Constant(value).
-// Everything is local to the including file, which may be compiled for a newer processor.
+// Keccak-f[1600] written once for a single state and for several side by side. A Lane is uint64_t, or a
+// vector with the same lane of every state, and `Ops` offers Xor(a, b), Xor3(a, b, c), Chi(a, b, c) = a ^ (~b
+// & c), Rotate<BITS>(a) and Constant(value) for it. Everything is local to the including file, which may be
+// compiled for a newer processor.
 
 namespace {
 

@@ -23,6 +23,10 @@ struct Avx2Lanes {
 
     MLDSA_INLINE static __m256i Raw(Words a) { return reinterpret_cast<__m256i>(a); }
 
+    MLDSA_INLINE static Words MultiplyLow(Words a, Words b)
+    {
+        return reinterpret_cast<Words>(_mm256_mullo_epi32(Raw(a), Raw(b)));
+    }
     MLDSA_INLINE static Doubles MultiplyEven(Words a, Words b)
     {
         return reinterpret_cast<Doubles>(_mm256_mul_epi32(Raw(a), Raw(b)));

@@ -28,6 +28,10 @@ struct Avx512Lanes {
 
     MLDSA_INLINE static __m512i Raw(Words a) { return reinterpret_cast<__m512i>(a); }
 
+    MLDSA_INLINE static Words MultiplyLow(Words a, Words b)
+    {
+        return reinterpret_cast<Words>(_mm512_mullo_epi32(Raw(a), Raw(b)));
+    }
     MLDSA_INLINE static Doubles MultiplyEven(Words a, Words b)
     {
         return reinterpret_cast<Doubles>(_mm512_mul_epi32(Raw(a), Raw(b)));

@@ -9,11 +9,15 @@
 #include <utility>
 
 // The costly parts of ML-DSA-87 written once for vectors of any width. `Lanes` offers
-//     Words, Doubles: vectors of int32_t and int64_t; StreamWords: one Keccak lane of STREAMS states;
-//     MultiplyEven(a, b): the products of the even words; OddToEven(a): the odd words in the even places;
-//     JoinHighHalves(even, odd): the upper halves of both, in their old order;
-//     StoreCandidates(out, bytes): the matrix candidates in the next 3 bytes a word, and how many were good;
-//     Keccak: the operations of keccak_lanes.h on StreamWords.
+// - Words and Doubles: vectors of int32_t and int64_t; StreamWords: one word of several sponges;
+// - MultiplyLow(a, b): the lower halves of all products;
+// - MultiplyEven(a, b): the products of the even words;
+// - OddToEven(a): the odd words in the even places;
+// - JoinHighHalves(even, odd): the upper halves of both, in their old order;
+// - StoreCandidates(out, bytes): stores the matrix candidates in the next 3 bytes a word, the good ones
+// first, and
+//   returns how many are good;
+// - Keccak: the operations of keccak_lanes.h on StreamWords.
 // Everything is local to the including file.
 
 namespace {
@@ -88,7 +92,7 @@ struct VectorSteps {
 
     MLDSA_INLINE static Words MultiplyByFactor(Words a, const Factor& factor)
     {
-        const Words prime = Words{} + MLDSA_PRIME, quotient = a * factor.scaled;
+        const Words prime = Words{} + MLDSA_PRIME, quotient = Lanes::MultiplyLow(a, factor.scaled);
         return Lanes::JoinHighHalves(Lanes::MultiplyEven(a, factor.even) -
                                          Lanes::MultiplyEven(quotient, prime),
                                      Lanes::MultiplyEven(Lanes::OddToEven(a), factor.odd) -

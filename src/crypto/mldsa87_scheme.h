@@ -8,11 +8,12 @@
 #include <cstring>
 
 // Key generation, signing and verification, written once. `Steps` offers the costly parts:
-//     ExpandMatrix(matrix, seed), ExpandMatrixAndHashKey(matrix, public_key, key_hash),
-//     ExpandMasks(masks, seed, first_nonce), Transform(a), InverseTransform(a),
-//     Multiply(product, a, b), MultiplyRow(sum, row, vector).
-// Products carry the factor 2^-32, which InverseTransform takes back. Everything is local to the including
-// file.
+// - ExpandMatrix(matrix, seed) and ExpandMatrixAndHashKey(matrix, public_key, key_hash);
+// - ExpandMasks(masks, seed, first_nonce);
+// - Transform(a) and InverseTransform(a), in place;
+// - Multiply(product, a, b) and MultiplyRow(sum, row, vector), whose results carry the factor 2^-32 that
+//   InverseTransform takes back.
+// Everything is local to the including file, which may be compiled for a newer processor.
 
 namespace {
 

@@ -20,35 +20,25 @@ using SignedWide = __int128;
 
 // Three words that sum up products of two limbs.
 struct Accumulator {
-    uint64_t low = 0, middle = 0, high = 0;
+    Wide low = 0;
+    uint64_t high = 0;
 
-    void AddProduct(uint64_t a, uint64_t b)
-    {
-        const Wide product = Wide{a} * b;
-        const Wide sum = Wide{low} + static_cast<uint64_t>(product);
-        low = static_cast<uint64_t>(sum);
-        const Wide upper =
-            Wide{middle} + static_cast<uint64_t>(product >> 64) + static_cast<uint64_t>(sum >> 64);
-        middle = static_cast<uint64_t>(upper);
-        high += static_cast<uint64_t>(upper >> 64);
-    }
+    void Add(Wide number) { high += __builtin_add_overflow(low, number, &low); }
+    void AddProduct(uint64_t a, uint64_t b) { Add(Wide{a} * b); }
 
     // Adds the other sum times PRIME_DIFFERENCE: what passes 2^3072 comes back so much heavier.
     void AddFolded(const Accumulator& other)
     {
-        AddProduct(other.low, PRIME_DIFFERENCE);
-        const Wide product = Wide{other.middle} * PRIME_DIFFERENCE;
-        const Wide sum = Wide{middle} + static_cast<uint64_t>(product);
-        middle = static_cast<uint64_t>(sum);
-        high += static_cast<uint64_t>(product >> 64) + static_cast<uint64_t>(sum >> 64) +
-                other.high * PRIME_DIFFERENCE;
+        AddProduct(static_cast<uint64_t>(other.low), PRIME_DIFFERENCE);
+        const Wide upper = (other.low >> 64) * PRIME_DIFFERENCE;
+        Add(upper << 64);
+        high += static_cast<uint64_t>(upper >> 64) + other.high * PRIME_DIFFERENCE;
     }
 
     uint64_t TakeLow()
     {
-        const uint64_t result = low;
-        low = middle;
-        middle = high;
+        const auto result = static_cast<uint64_t>(low);
+        low = low >> 64 | Wide{high} << 64;
         high = 0;
         return result;
     }
@@ -304,10 +294,10 @@ void BigNum3072::Multiply(const BigNum3072& a)
     Accumulator rest;
     rest.AddFolded(carry);
     for (size_t j = 0; j < LIMBS; ++j) {
-        rest.AddProduct(product[j], 1);
+        rest.Add(product[j]);
         m_limbs[j] = rest.TakeLow();
     }
-    const uint64_t c0 = rest.low, c1 = rest.middle;
+    const uint64_t c0 = rest.TakeLow(), c1 = rest.TakeLow();
     FATAL_CHECK(c1 == 0);
     FATAL_CHECK(c0 == 0 || c0 == 1);
     if (IsOverflow()) FullReduce();

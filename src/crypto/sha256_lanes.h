@@ -69,11 +69,13 @@ SHA256_INLINE constexpr Word Sha256ScheduleWord(Word (&message)[16])
     return message[ROUND % 16];
 }
 
-template <typename Word, size_t... ROUNDS>
-SHA256_INLINE void Sha256Rounds(Word (&variables)[8], Word (&message)[16], std::index_sequence<ROUNDS...>)
+// Sixteen rounds, from FIRST or a multiple of 16 later. They are the loops' bodies: all 64 rounds unrolled
+// would not fit the instruction cache when several messages go side by side.
+template <size_t FIRST, typename Word, size_t... ROUNDS>
+SHA256_INLINE void Sha256SixteenRounds(Word (&variables)[8], Word (&message)[16], const uint32_t* constants,
+                                       std::index_sequence<ROUNDS...>)
 {
-    (Sha256Round<ROUNDS>(variables, Sha256ScheduleWord<ROUNDS>(message) + SHA256_ROUND_CONSTANTS[ROUNDS]),
-     ...);
+    (Sha256Round<ROUNDS>(variables, Sha256ScheduleWord<FIRST + ROUNDS>(message) + constants[ROUNDS]), ...);
 }
 
 // Compresses one block into the state. The message words are used up.
@@ -82,7 +84,11 @@ SHA256_INLINE void Sha256Compress(Word (&state)[8], Word (&message)[16])
 {
     Word variables[8];
     for (size_t i = 0; i < 8; ++i) variables[i] = state[i];
-    Sha256Rounds(variables, message, std::make_index_sequence<64>());
+    Sha256SixteenRounds<0>(variables, message, SHA256_ROUND_CONSTANTS, std::make_index_sequence<16>());
+    for (size_t round = 16; round < 64; round += 16) {
+        Sha256SixteenRounds<16>(variables, message, SHA256_ROUND_CONSTANTS + round,
+                                std::make_index_sequence<16>());
+    }
     for (size_t i = 0; i < 8; ++i) state[i] += variables[i];
 }
 
@@ -103,11 +109,12 @@ constexpr Sha256PaddingSums SHA256_PADDING_SUMS = ComputePaddingSums(std::make_i
 template <typename Word, size_t... ROUNDS>
 SHA256_INLINE void Sha256PaddingRounds(Word (&variables)[8], std::index_sequence<ROUNDS...>)
 {
-    (Sha256Round<ROUNDS>(variables, Word{} + SHA256_PADDING_SUMS.sum[ROUNDS]), ...);
+    for (size_t round = 0; round < 64; round += 8) {
+        (Sha256Round<ROUNDS>(variables, Word{} + SHA256_PADDING_SUMS.sum[round + ROUNDS]), ...);
+    }
 }
 
-// Double SHA-256 of the 64 bytes in `message`, as words. Fully unrolled, so that the constant words of the
-// second hash are folded into its schedule.
+// Double SHA-256 of the 64 bytes in `message`, as words.
 template <typename Word>
 SHA256_INLINE void DoubleSha256OfWords(Word (&digest)[8], Word (&message)[16])
 {
@@ -115,7 +122,7 @@ SHA256_INLINE void DoubleSha256OfWords(Word (&digest)[8], Word (&message)[16])
     for (size_t i = 0; i < 8; ++i) state[i] = Word{} + SHA256_INITIAL_STATE[i];
     Sha256Compress(state, message);
     for (size_t i = 0; i < 8; ++i) variables[i] = state[i];
-    Sha256PaddingRounds(variables, std::make_index_sequence<64>());
+    Sha256PaddingRounds(variables, std::make_index_sequence<8>());
 
     for (size_t i = 0; i < 8; ++i) message[i] = state[i] + variables[i];
     message[8] = Word{} + 0x80000000u;
