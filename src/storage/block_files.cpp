@@ -54,20 +54,11 @@ void StoreXorKey(const std::filesystem::path& path, const std::vector<unsigned c
     SyncDirectoryEntry(path.parent_path());
 }
 
-// A record as it stands in a file: message start, size and contents, all written at once.
-std::vector<unsigned char> MakeRecord(const MessageStartChars& message_start, uint32_t size,
-                                      const auto& contents)
-{
-    std::vector<unsigned char> record;
-    record.reserve(RECORD_HEADER_BYTES + size + sizeof(uint256));
-    ByteVectorWriter{record, 0} << message_start << size << contents;
-    return record;
-}
-
-bool WriteAndClose(AutoFile& file, const std::vector<unsigned char>& record)
+// Whether everything has reached the file, of which the last bytes may leave only when it is closed.
+bool WriteAndClose(AutoFile& file, const auto&... values)
 {
     try {
-        file.write(record);
+        (file << ... << values);
     } catch (const std::ios_base::failure& error) {
         LOG_ERROR("%s\n", error.what());
         return false;
@@ -86,14 +77,6 @@ std::vector<unsigned char> ReadContents(AutoFile& file, const FlatFilePos& posit
     file.read(contents);
     return contents;
 }
-
-void ReadStored(AutoFile& file, const FlatFilePos& position, CBlock& block)
-{
-    const std::vector<unsigned char> contents = ReadContents(file, position);
-    SpanReader{std::span{contents}} >> WithParams(WITH_WITNESS, block);
-}
-
-void ReadStored(AutoFile& file, const FlatFilePos&, CBlockHeader& header) { file >> header; }
 
 FlatFilePos WithMainLock(const auto& read_position)
 {
@@ -156,8 +139,8 @@ FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
     }
     AutoFile file{OpenBlockFile(position, /*read_only=*/false)};
     if (file.IsNull()) LOG_ERROR("OpenBlockFile failed");
-    if (file.IsNull() || !WriteAndClose(file, MakeRecord(m_options.chain_params.messageStart, size,
-                                                         WithParams(WITH_WITNESS, block)))) {
+    if (file.IsNull() ||
+        !WriteAndClose(file, m_options.chain_params.messageStart, size, WithParams(WITH_WITNESS, block))) {
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Failed to write block.")));
         return {};
     }
@@ -169,19 +152,19 @@ bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& 
 {
     if (!entry.UndoFilePos().IsNull()) return true;
 
-    std::vector<unsigned char> record =
-        MakeRecord(m_options.chain_params.messageStart, GetSerializedSize(undo), undo);
-    const uint256 checksum = UndoChecksum(entry, std::span{record}.subspan(RECORD_HEADER_BYTES));
-    ByteVectorWriter{record, record.size()} << checksum;
+    std::vector<unsigned char> contents;
+    ByteVectorWriter{contents, 0} << undo;
+    const uint32_t size = contents.size();
 
     FlatFilePos position;
-    if (!FindUndoPos(state, entry.nFile, position, record.size())) {
+    if (!FindUndoPos(state, entry.nFile, position, RECORD_HEADER_BYTES + size + uint256::size())) {
         LOG_ERROR("FindUndoPos failed");
         return false;
     }
     AutoFile file{OpenUndoFile(position, /*read_only=*/false)};
     if (file.IsNull()) LOG_ERROR("OpenUndoFile failed");
-    if (file.IsNull() || !WriteAndClose(file, record)) {
+    if (file.IsNull() || !WriteAndClose(file, m_options.chain_params.messageStart, size, std::span{contents},
+                                        UndoChecksum(entry, contents))) {
         return ReportFatalError(m_options.notifications, state,
                                 TranslatedLiteralToBilingual(Tr("Failed to write undo data.")));
     }
@@ -222,7 +205,7 @@ bool BlockManager::ReadBlockOrHeader(BlockOrHeader& result, const FlatFilePos& p
         return false;
     }
     try {
-        ReadStored(file, position, result);
+        file >> WithParams(WITH_WITNESS, result);
     } catch (const std::exception& error) {
         LOG_ERROR("%s: Deserialize or I/O error - %s at %s\n", __func__, error.what(), position.ToString());
         return false;
