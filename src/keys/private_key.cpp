@@ -120,7 +120,7 @@ bool KeySanityCheck()
 
 bool CKey::IsValidSecret(std::span<const unsigned char, SECRET_SIZE> secret)
 {
-    return secp256k1_ec_seckey_verify(secp256k1_context_sign, secret.data());
+    return secp256k1_ec_seckey_verify(secp256k1_context_static, secret.data());
 }
 
 CKey CKey::GenerateRandom(bool compressed)
