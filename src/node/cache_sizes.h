@@ -6,6 +6,9 @@
 
 class ArgsManager;
 
+inline constexpr size_t DEFAULT_DB_CACHE_BYTES = 450 << 20;
+inline constexpr size_t MIN_DB_CACHE_BYTES = 4 << 20;
+
 struct IndexCacheSizes {
     size_t txindex_bytes{0};
     size_t filter_index_bytes{0}; // for each of them
@@ -16,5 +19,5 @@ struct NodeCacheSplit {
     kernel::CacheSizes kernel;
 };
 
-// Divides what -dbcache allows.
+// Divides what -dbcache allows among databases, indexes and caches.
 NodeCacheSplit CalculateCacheSizes(const ArgsManager& args, size_t filter_index_count = 0);

@@ -1,6 +1,6 @@
 #include "storage/coins_database.h"
 
-#include "chain/coin_compression.h"
+#include "chain/coin_format.h"
 #include "logging/logger.h"
 #include "system/fast_random.h"
 #include "util/checks.h"
@@ -25,20 +25,6 @@ struct CoinKey {
     static void VisitFields(auto& self, auto& fields)
     {
         fields(self.type, self.outpoint.hash, FieldAs<VarIntFormatter>(self.outpoint.n));
-    }
-};
-
-// The value of a coin.
-struct CoinFormatter {
-    static void Write(auto& sink, const UnspentCoin& coin)
-    {
-        WriteVarInt(sink, coin.HeightCode());
-        CompressedOutputFormatter::Write(sink, coin.out);
-    }
-    static void Read(auto& source, UnspentCoin& coin)
-    {
-        coin.SetHeightCode(ReadVarInt<uint32_t>(source));
-        CompressedOutputFormatter::Read(source, coin.out);
     }
 };
 

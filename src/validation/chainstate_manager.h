@@ -169,6 +169,13 @@ public:
 private:
     friend class Chainstate;
 
+    // snapshot_activation.cpp
+    util::Outcome<CBlockIndex*> FindSnapshotBase(const uint256& base_hash);
+    util::Outcome<void> CheckSnapshotHash(Chainstate& snapshot_chainstate, const uint256& expected);
+    void AssumeSnapshotBlocks(Chainstate& snapshot_chainstate, CBlockIndex& base, uint64_t chain_tx_count);
+    bilingual_str DiscardSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate, bilingual_str reason);
+    void SwitchToSnapshotChainstate();
+
     static bool IsUsable(const Chainstate* chainstate) { return chainstate && !chainstate->m_disabled; }
     bool CheckNewHeader(const CBlockHeader& header, const uint256& hash, BlockValidationState& state);
     bool IsUnsolicitedBlockWanted(const CBlockIndex& entry) const;

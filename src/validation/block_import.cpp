@@ -1,0 +1,317 @@
+#include "validation/block_import.h"
+
+#include "kernel/cs_main.h"
+#include "kernel/notifications.h"
+#include "logging/logger.h"
+#include "serialize/file_streams.h"
+#include "util/checks.h"
+#include "util/interrupts.h"
+#include "util/paths.h"
+#include "util/translation.h"
+#include "validation/chainstate_manager.h"
+
+#include <algorithm>
+#include <chrono>
+#include <deque>
+#include <exception>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <system_error>
+#include <utility>
+
+namespace {
+
+using BlocksByUnknownParent = std::multimap<uint256, FlatFilePos>;
+
+constexpr uint32_t MAX_BLOCK_BYTES = MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR;
+constexpr uint32_t MIN_BLOCK_BYTES = 80; // the header alone
+
+auto WithMainLock(const auto& function)
+{
+    const UniqueLock lock{cs_main};
+    return function();
+}
+
+// Reads the blocks of one file. Between them the file may hold anything.
+class BlockFileScan
+{
+public:
+    // The ring keeps the largest block whole, so that each byte is read from the disk once.
+    BlockFileScan(ChainstateManager& chainman, AutoFile& file, FlatFilePos* position,
+                  BlocksByUnknownParent* waiting)
+        : m_chainman{chainman}, m_reader{file, 2 * MAX_BLOCK_BYTES,
+                                         MAX_BLOCK_BYTES + node::RECORD_HEADER_BYTES},
+          m_position{position}, m_waiting{waiting}
+    {
+    }
+
+    // False when the node is to stop.
+    bool Run()
+    {
+        m_resume = m_reader.ReadPosition();
+        while (!m_reader.AtEnd()) {
+            if (m_chainman.m_interrupt) return false;
+            m_reader.MoveTo(m_resume);
+            m_reader.LimitTo();
+            uint32_t size;
+            try {
+                if (!FindRecord(size)) continue;
+            } catch (const std::exception&) {
+                break; // the end of the file
+            }
+            try {
+                if (!ReadRecord(size)) break;
+            } catch (const std::exception& error) {
+                LOG_DEBUG(LogCategory::REINDEX, "%s: unexpected data at file offset 0x%x - %s. continuing\n",
+                          "LoadExternalBlockFile", m_resume - 1, error.what());
+            }
+        }
+        return true;
+    }
+
+    int LoadedBlocks() const { return m_loaded; }
+
+private:
+    // Moves behind the next message start and size; false when they are not those of a block.
+    bool FindRecord(uint32_t& size)
+    {
+        const MessageStartChars& message_start = m_chainman.GetParams().messageStart;
+        m_reader.ScanToByte(message_start[0]);
+        m_resume = m_reader.ReadPosition() + 1;
+        MessageStartChars found;
+        m_reader >> found;
+        if (found != message_start) return false;
+        m_reader >> size;
+        return size >= MIN_BLOCK_BYTES && size <= MAX_BLOCK_BYTES;
+    }
+
+    // False when the scan cannot go on.
+    bool ReadRecord(uint32_t size)
+    {
+        const uint64_t start = m_reader.ReadPosition();
+        if (m_position) m_position->nPos = static_cast<uint32_t>(start);
+        m_reader.LimitTo(start + size);
+        CBlockHeader header;
+        m_reader >> header;
+        const uint256 hash = header.GetHash();
+        // A known block needs no more than its header.
+        m_resume = start + size;
+        m_reader.AdvanceTo(m_resume);
+
+        std::shared_ptr<CBlock> block;
+        {
+            const UniqueLock lock{cs_main};
+            if (!IsConnectable(header, hash)) return true;
+            if (IsWanted(hash)) {
+                m_reader.MoveTo(start);
+                block = std::make_shared<CBlock>();
+                m_reader >> WithParams(WITH_WITNESS, *block);
+                m_resume = m_reader.ReadPosition();
+                BlockValidationState state;
+                Accept(block, m_position, state);
+                if (state.IsError()) return false;
+            }
+        }
+        if (hash == m_chainman.GetConsensus().hashGenesisBlock && !ActivateGenesisBlock()) return false;
+        if (block && !AdvancePrunedChain(block)) return false;
+        m_chainman.AnnounceHeaderTip();
+        if (m_waiting) AcceptWaitingDescendants(hash);
+        return true;
+    }
+
+    bool IsConnectable(const CBlockHeader& header, const uint256& hash)
+    {
+        if (hash == m_chainman.GetConsensus().hashGenesisBlock ||
+            m_chainman.m_blockman.LookupBlockIndex(header.hashPrevBlock)) {
+            return true;
+        }
+        LOG_DEBUG(LogCategory::REINDEX, "%s: Out of order block %s, parent %s not known\n",
+                  "LoadExternalBlockFile", hash.GetHex(), header.hashPrevBlock.GetHex());
+        if (m_waiting) m_waiting->emplace(header.hashPrevBlock, *m_position);
+        return false;
+    }
+
+    bool IsWanted(const uint256& hash) const
+    {
+        const CBlockIndex* const entry = m_chainman.m_blockman.LookupBlockIndex(hash);
+        if (!entry || !(entry->nStatus & BLOCK_HAVE_DATA)) return true;
+        if (entry->nHeight > 0 && entry->nHeight % 1'000 == 0) {
+            LOG_DEBUG(LogCategory::REINDEX, "Block Import: already had block %s at height %d\n",
+                      hash.GetHex(), entry->nHeight);
+        }
+        return false;
+    }
+
+    bool Accept(const std::shared_ptr<const CBlock>& block, const FlatFilePos* position,
+                BlockValidationState& state)
+    {
+        const bool accepted =
+            m_chainman.AcceptBlock(block, state, /*out_entry=*/nullptr, /*requested=*/true, position,
+                                   /*new_block=*/nullptr, /*min_pow_checked=*/true);
+        m_loaded += accepted;
+        return accepted;
+    }
+
+    // The other blocks of a reindex are connected at its end.
+    bool ActivateGenesisBlock()
+    {
+        if (WithMainLock([this] { return m_chainman.ActiveChain().Height(); }) != -1) return true;
+        BlockValidationState state;
+        return m_chainman.GetActiveChainstate().ActivateBestChain(state);
+    }
+
+    // Lets the tip follow the import, so that pruning can make room.
+    bool AdvancePrunedChain(const std::shared_ptr<const CBlock>& block)
+    {
+        const node::BlockManager& blockman = m_chainman.m_blockman;
+        if (!blockman.IsPruneMode() || !blockman.m_blockfiles_indexed) return true;
+        for (Chainstate* chainstate : m_chainman.GetAll()) {
+            BlockValidationState state;
+            if (chainstate->ActivateBestChain(state, block)) continue;
+            LOG_DEBUG(LogCategory::REINDEX, "failed to activate chain (%s)\n", state.ToString());
+            return false;
+        }
+        return true;
+    }
+
+    void AcceptWaitingDescendants(const uint256& hash)
+    {
+        std::deque<uint256> parents{hash};
+        for (; !parents.empty(); parents.pop_front()) {
+            auto [child, end] = m_waiting->equal_range(parents.front());
+            while (child != end) {
+                const FlatFilePos position = child->second;
+                const auto block = std::make_shared<CBlock>();
+                if (m_chainman.m_blockman.ReadBlock(*block, position)) {
+                    LOG_DEBUG(LogCategory::REINDEX, "%s: Processing out of order child %s of %s\n",
+                              "LoadExternalBlockFile", block->GetHash().GetHex(), parents.front().GetHex());
+                    BlockValidationState ignored;
+                    if (WithMainLock([&] { return Accept(block, &position, ignored); })) {
+                        parents.push_back(block->GetHash());
+                    }
+                }
+                child = m_waiting->erase(child);
+                m_chainman.AnnounceHeaderTip();
+            }
+        }
+    }
+
+    ChainstateManager& m_chainman;
+    BufferedFile m_reader;
+    FlatFilePos* const m_position;
+    BlocksByUnknownParent* const m_waiting;
+    uint64_t m_resume{0}; // where the search for the next block begins
+    int m_loaded{0};
+};
+
+// Tells everybody that blocks are being imported, while it lives.
+class ImportMark
+{
+public:
+    explicit ImportMark(std::atomic<bool>& importing) : m_importing{importing}
+    {
+        FATAL_CHECK(!m_importing.exchange(true));
+    }
+    ~ImportMark() { FATAL_CHECK(m_importing.exchange(false)); }
+    ImportMark(const ImportMark&) = delete;
+    ImportMark& operator=(const ImportMark&) = delete;
+
+private:
+    std::atomic<bool>& m_importing;
+};
+
+bool IsInterrupted(const ChainstateManager& chainman)
+{
+    if (!chainman.m_interrupt) return false;
+    LOG_INFO("Interrupt requested. Exit %s\n", "ImportBlocks");
+    return true;
+}
+
+// The index must be on the disk before the record goes that asks for its rebuild.
+bool FinishReindex(ChainstateManager& chainman)
+{
+    const UniqueLock lock{cs_main};
+    bool written = false;
+    try {
+        written = chainman.m_blockman.WriteDirtyBlockIndex() &&
+                  chainman.m_blockman.BlockTreeDb().WriteReindexing(false);
+    } catch (const dbwrapper_error& error) {
+        LOG_ERROR("%s\n", error.what());
+    }
+    if (!written) {
+        chainman.GetNotifications().fatalErrorRaised(
+            TranslatedLiteralToBilingual(Tr("Failed to write to block index database.")));
+        return false;
+    }
+    chainman.m_blockman.m_blockfiles_indexed = true;
+    LOG_INFO("Reindexing finished\n");
+    // The block files may have held none.
+    chainman.GetActiveChainstate().LoadGenesisBlock();
+    return true;
+}
+
+// False when the reindex has to go on with the next start.
+bool ReindexBlockFiles(ChainstateManager& chainman)
+{
+    BlocksByUnknownParent waiting;
+    for (int number = 0; std::filesystem::exists(chainman.m_blockman.BlockFilePath(number)); ++number) {
+        FlatFilePos position{number, 0};
+        AutoFile file = chainman.m_blockman.OpenBlockFile(position, /*read_only=*/true);
+        if (file.IsNull()) {
+            // To go on without it would give its blocks up.
+            chainman.GetNotifications().fatalErrorRaised(
+                tinyformat::formatBilingual(Tr("Cannot open block file %s."),
+                                            PathToUtf8String(chainman.m_blockman.BlockFilePath(number))));
+            return false;
+        }
+        LOG_INFO("Reindexing block file blk%05u.dat...\n", number);
+        chainman.LoadExternalBlockFile(file, &position, &waiting);
+        if (IsInterrupted(chainman)) return false;
+    }
+    return FinishReindex(chainman);
+}
+
+} // namespace
+
+void ImportBlocks(ChainstateManager& chainman, std::span<const std::filesystem::path> import_paths)
+{
+    const ImportMark mark{chainman.m_blockman.m_importing};
+    if (!chainman.m_blockman.m_blockfiles_indexed && !ReindexBlockFiles(chainman)) return;
+
+    for (const std::filesystem::path& path : import_paths) {
+        AutoFile file{OpenFileAtPath(path, "rb")};
+        if (file.IsNull()) {
+            LOG_INFO("Warning: Could not open blocks file %s\n", PathToUtf8String(path));
+            continue;
+        }
+        LOG_INFO("Importing blocks file %s...\n", PathToUtf8String(path));
+        chainman.LoadExternalBlockFile(file);
+        if (IsInterrupted(chainman)) return;
+    }
+
+    for (Chainstate* chainstate : chainman.GetAll()) {
+        BlockValidationState state;
+        if (chainstate->ActivateBestChain(state)) continue;
+        chainman.GetNotifications().fatalErrorRaised(
+            tinyformat::formatBilingual(Tr("Failed to connect best block (%s)."), state.ToString()));
+        return;
+    }
+}
+
+void ChainstateManager::LoadExternalBlockFile(AutoFile& file, FlatFilePos* position,
+                                              std::multimap<uint256, FlatFilePos>* blocks_with_unknown_parent)
+{
+    FATAL_CHECK(!position == !blocks_with_unknown_parent);
+    const auto start = std::chrono::steady_clock::now();
+    BlockFileScan scan{*this, file, position, blocks_with_unknown_parent};
+    try {
+        if (!scan.Run()) return;
+    } catch (const std::runtime_error& error) {
+        GetNotifications().fatalErrorRaised(tinyformat::formatBilingual(
+            Tr("System error while loading external block file: %s"), error.what()));
+    }
+    const auto elapsed = std::chrono::steady_clock::now() - start;
+    LOG_INFO("Loaded %i blocks from external file in %dms\n", scan.LoadedBlocks(),
+             std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count());
+}

@@ -1,0 +1,360 @@
+#include "chain/coin_format.h"
+#include "kernel/cs_main.h"
+#include "kernel/notifications.h"
+#include "logging/logger.h"
+#include "logging/timer.h"
+#include "mempool/mempool.h"
+#include "storage/coin_statistics.h"
+#include "storage/utxo_snapshot.h"
+#include "system/random.h"
+#include "util/checks.h"
+#include "util/format.h"
+#include "util/interrupts.h"
+#include "util/paths.h"
+#include "util/translation.h"
+#include "validation/chainstate_manager.h"
+#include "validation/snapshot_cleanup.h"
+
+#include <chrono>
+#include <exception>
+#include <ios>
+#include <string>
+#include <utility>
+
+namespace {
+
+// While coins are loaded, nearly all memory serves the new chainstate.
+constexpr double ACTIVE_SHARE_WHILE_LOADING = 0.01;
+constexpr double SNAPSHOT_SHARE_WHILE_LOADING = 0.99;
+
+constexpr uint64_t COINS_BETWEEN_CHECKS = 120'000;
+constexpr uint64_t COINS_BETWEEN_REPORTS = 1'000'000;
+
+// Ends a count of the coins because the node is to stop.
+struct CountInterrupted {
+};
+
+size_t Megabytes(const CCoinsViewCache& cache) { return cache.DynamicMemoryUsage() / 1'000'000; }
+
+template <typename... Args>
+bilingual_str Error(tinyformat::FormatLiteral<sizeof...(Args)> format, const Args&... args)
+{
+    return UntranslatedString(tinyformat::formatString(format, args...));
+}
+
+std::string JoinHeights(const std::vector<int32_t>& heights)
+{
+    std::string text;
+    for (const int32_t height : heights) {
+        if (!text.empty()) text += ", ";
+        text += std::to_string(height);
+    }
+    return text;
+}
+
+void FlushSnapshotToDisk(CCoinsViewCache& cache, bool snapshot_loaded)
+{
+    const LogTimer<std::chrono::milliseconds> timer{
+        "FlushSnapshotToDisk",
+        tinyformat::formatString("%s (%.2f MB)",
+                                 snapshot_loaded ? "saving snapshot chainstate" : "flushing coins cache",
+                                 Megabytes(cache)),
+        LogCategory::ALL, /*log_on_completion=*/false};
+    cache.FlushToBase();
+}
+
+// Moves the coins of a snapshot file into the cache of the new chainstate.
+class SnapshotCoinsReader
+{
+public:
+    SnapshotCoinsReader(AutoFile& file, uint64_t coin_count, int base_height, Chainstate& chainstate,
+                        const ShutdownSignal& interrupt)
+        : m_file{file}, m_coin_count{coin_count}, m_base_height{base_height},
+          m_chainstate{chainstate}, m_cache{chainstate.CoinsTip()}, m_interrupt{interrupt}
+    {
+    }
+
+    util::Outcome<void> ReadAll()
+    {
+        try {
+            while (m_processed < m_coin_count) {
+                if (const util::Outcome<void> read = ReadGroup(); !read) return read;
+            }
+        } catch (const std::ios_base::failure&) {
+            return Error("Bad snapshot format or truncated snapshot after deserializing %d coins",
+                         m_processed);
+        }
+        unsigned char extra;
+        if (m_file.ReadUpTo({&extra, 1}) != 0) {
+            return Error("Bad snapshot - coins left over after deserializing %d coins", m_coin_count);
+        }
+        return {};
+    }
+
+private:
+    // The coins of one transaction.
+    util::Outcome<void> ReadGroup()
+    {
+        COutPoint outpoint;
+        m_file >> outpoint.hash;
+        const uint64_t count = ReadCompactSize(m_file);
+        if (count > m_coin_count - m_processed) {
+            return Error("Mismatch in coins count in snapshot metadata and actual snapshot data");
+        }
+        for (uint64_t i = 0; i < count; ++i) {
+            outpoint.n = static_cast<uint32_t>(ReadCompactSize(m_file));
+            UnspentCoin coin;
+            m_file >> FieldAs<CoinFormatter>(coin);
+            if (static_cast<int64_t>(coin.nHeight) > m_base_height) {
+                return Error("Bad snapshot data after deserializing %d coins", m_processed);
+            }
+            if (!MoneyRange(coin.out.nValue)) {
+                return Error("Bad snapshot data after deserializing %d coins - bad tx out value",
+                             m_processed);
+            }
+            m_cache.EmplaceCoinUnchecked(outpoint, std::move(coin));
+            ++m_processed;
+            if (m_processed % COINS_BETWEEN_REPORTS == 0) ReportProgress();
+            if (m_processed % COINS_BETWEEN_CHECKS != 0) continue;
+            if (m_interrupt) return Error("Aborting after an interrupt was requested");
+            FlushIfLarge();
+        }
+        return {};
+    }
+
+    void ReportProgress() const
+    {
+        LOG_INFO("[snapshot] %d coins loaded (%.2f%%, %.2f MB)\n", m_processed,
+                 static_cast<float>(m_processed) * 100 / static_cast<float>(m_coin_count),
+                 Megabytes(m_cache));
+    }
+
+    void FlushIfLarge()
+    {
+        {
+            const UniqueLock lock{cs_main};
+            if (m_chainstate.GetCoinsCacheSizeState() < CoinsCacheSizeLevel::Critical) return;
+        }
+        // A flush needs a best block, and the true one must not stand over half the coins.
+        uint256 unfinished;
+        FillRandomBytes(unfinished);
+        m_cache.SetBestBlock(unfinished);
+        FlushSnapshotToDisk(m_cache, /*snapshot_loaded=*/false);
+    }
+
+    AutoFile& m_file;
+    const uint64_t m_coin_count;
+    const int m_base_height;
+    Chainstate& m_chainstate;
+    CCoinsViewCache& m_cache;
+    const ShutdownSignal& m_interrupt;
+    uint64_t m_processed{0};
+};
+
+} // namespace
+
+// The new chainstate is nobody else's until it is installed: its coins are loaded without cs_main.
+util::Outcome<CBlockIndex*> ChainstateManager::ActivateSnapshot(AutoFile& coins_file,
+                                                                const node::SnapshotMetadata& metadata,
+                                                                bool in_memory)
+{
+    const uint256& base_hash = metadata.base_block_hash;
+    std::unique_ptr<Chainstate> snapshot_chainstate;
+    CBlockIndex* base = nullptr;
+    {
+        const UniqueLock lock{cs_main};
+        const util::Outcome<CBlockIndex*> found = FindSnapshotBase(base_hash);
+        if (!found) return found;
+        base = *found;
+
+        Chainstate& active = GetActiveChainstate();
+        const size_t db_bytes = active.m_coinsdb_cache_bytes;
+        const size_t cache_bytes = active.m_coinstip_cache_bytes;
+        active.ResizeCoinsCaches(cache_bytes * ACTIVE_SHARE_WHILE_LOADING,
+                                 db_bytes * ACTIVE_SHARE_WHILE_LOADING);
+        snapshot_chainstate = std::make_unique<Chainstate>(nullptr, m_blockman, *this, base_hash);
+        // A load that a crash cut off may have left coins.
+        snapshot_chainstate->OpenCoinsDB(db_bytes * SNAPSHOT_SHARE_WHILE_LOADING, in_memory, /*wipe=*/true);
+        snapshot_chainstate->SetUpCoinsCache(cache_bytes * SNAPSHOT_SHARE_WHILE_LOADING);
+    }
+
+    util::Outcome<void> populated;
+    try {
+        populated = PopulateAndValidateSnapshot(*snapshot_chainstate, coins_file, metadata);
+    } catch (const dbwrapper_error& error) {
+        populated = Error("%s", error.what());
+    }
+
+    const UniqueLock lock{cs_main};
+    if (!populated) {
+        return DiscardSnapshot(std::move(snapshot_chainstate),
+                               Error("Population failed: %s", OutcomeErrorText(populated).untranslated));
+    }
+    if (!node::BlockIndexWorkOrder{}(ActiveTip(), snapshot_chainstate->m_chain.Tip())) {
+        return DiscardSnapshot(std::move(snapshot_chainstate),
+                               Error("work does not exceed active chainstate"));
+    }
+    if (!in_memory &&
+        !node::WriteSnapshotBaseBlockhash(*snapshot_chainstate->CoinsDB().StoragePath(), base_hash)) {
+        return DiscardSnapshot(std::move(snapshot_chainstate), Error("could not write base blockhash"));
+    }
+
+    FATAL_CHECK(!m_snapshot_chainstate);
+    m_snapshot_chainstate = std::move(snapshot_chainstate);
+    const bool tip_loaded = m_snapshot_chainstate->LoadChainTip();
+    FATAL_CHECK(tip_loaded);
+    SwitchToSnapshotChainstate();
+    m_blockman.m_snapshot_height = base->nHeight;
+    LOG_INFO("[snapshot] successfully activated snapshot %s\n", base_hash.GetHex());
+    LOG_INFO("[snapshot] (%.2f MB)\n", Megabytes(m_snapshot_chainstate->CoinsTip()));
+    MaybeRebalanceCaches();
+    return base;
+}
+
+util::Outcome<CBlockIndex*> ChainstateManager::FindSnapshotBase(const uint256& base_hash)
+{
+    if (SnapshotBlockhash()) return Error("Can't activate a snapshot-based chainstate more than once");
+    if (!GetParams().SnapshotOfBlock(base_hash)) {
+        return Error("assumeutxo block hash in snapshot metadata not recognized (hash: %s). The following "
+                     "snapshot heights are available: %s",
+                     base_hash.GetHex(), JoinHeights(GetParams().GetAvailableSnapshotHeights()));
+    }
+    CBlockIndex* const base = m_blockman.LookupBlockIndex(base_hash);
+    if (!base) {
+        return Error("The base block header (%s) must appear in the headers chain. Make sure all headers are "
+                     "syncing, and call loadtxoutset again",
+                     base_hash.GetHex());
+    }
+    if (base->nStatus & BLOCK_FAILED_MASK) {
+        return Error("The base block header (%s) is part of an invalid chain", base_hash.GetHex());
+    }
+    if (!m_best_header || m_best_header->GetAncestor(base->nHeight) != base) {
+        return Error("A forked headers-chain with more work than the chain with the snapshot base block "
+                     "header exists. Please proceed to sync without AssumeUtxo.");
+    }
+    const CTxMemPool* const mempool = GetActiveChainstate().GetMempool();
+    if (mempool && mempool->size() > 0) return Error("Can't activate a snapshot when mempool not empty");
+    return base;
+}
+
+util::Outcome<void> ChainstateManager::PopulateAndValidateSnapshot(Chainstate& snapshot_chainstate,
+                                                                   AutoFile& coins_file,
+                                                                   const node::SnapshotMetadata& metadata)
+{
+    const uint256& base_hash = metadata.base_block_hash;
+    CCoinsViewCache* cache;
+    CBlockIndex* base;
+    {
+        const UniqueLock lock{cs_main};
+        cache = &snapshot_chainstate.CoinsTip();
+        base = m_blockman.LookupBlockIndex(base_hash);
+        if (!base) return Error("Did not find snapshot start blockheader %s", base_hash.GetHex());
+        // It is checked again once the coins are there, but then the work is done.
+        if (!node::BlockIndexWorkOrder{}(ActiveTip(), base)) {
+            return Error("Work does not exceed active chainstate");
+        }
+    }
+    const AssumeutxoEntry* const expected = GetParams().SnapshotAtHeight(base->nHeight);
+    if (!expected) {
+        return Error("Assumeutxo height in snapshot metadata not recognized (%d) - refusing to load snapshot",
+                     base->nHeight);
+    }
+
+    LOG_INFO("[snapshot] loading %d coins from snapshot %s\n", metadata.coin_count, base_hash.GetHex());
+    SnapshotCoinsReader reader{coins_file, metadata.coin_count, base->nHeight, snapshot_chainstate,
+                               m_interrupt};
+    if (const util::Outcome<void> read = reader.ReadAll(); !read) return read;
+    cache->SetBestBlock(base_hash);
+    LOG_INFO("[snapshot] loaded %d (%.2f MB) coins from snapshot %s\n", metadata.coin_count,
+             Megabytes(*cache), base_hash.GetHex());
+    FlushSnapshotToDisk(*cache, /*snapshot_loaded=*/true);
+    FATAL_CHECK(cache->GetBestBlock() == base_hash);
+
+    if (const util::Outcome<void> checked = CheckSnapshotHash(snapshot_chainstate, expected->utxoSetHash);
+        !checked) {
+        return checked;
+    }
+    const UniqueLock lock{cs_main};
+    AssumeSnapshotBlocks(snapshot_chainstate, *base, expected->chainTxCount);
+    LOG_INFO("[snapshot] validated snapshot (%.2f MB)\n", Megabytes(*cache));
+    return {};
+}
+
+util::Outcome<void> ChainstateManager::CheckSnapshotHash(Chainstate& snapshot_chainstate,
+                                                         const uint256& expected)
+{
+    CCoinsViewDB* coins;
+    {
+        const UniqueLock lock{cs_main};
+        coins = &snapshot_chainstate.CoinsDB();
+    }
+    std::optional<CoinStatsRecord> stats;
+    try {
+        stats = ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, *coins, m_blockman, [this] {
+            if (m_interrupt) throw CountInterrupted{};
+        });
+    } catch (const CountInterrupted&) {
+        return Error("Aborting after an interrupt was requested");
+    }
+    if (!stats) return Error("Failed to generate coins stats");
+    if (stats->set_hash != expected) {
+        return Error("Bad snapshot content hash: expected %s, got %s", expected.GetHex(),
+                     stats->set_hash.GetHex());
+    }
+    return {};
+}
+
+// Treats the blocks that the snapshot replaces as if they had been connected.
+void ChainstateManager::AssumeSnapshotBlocks(Chainstate& snapshot_chainstate, CBlockIndex& base,
+                                             uint64_t chain_tx_count)
+{
+    CBlockIndexChain& chain = snapshot_chainstate.m_chain;
+    chain.SetTip(base);
+    for (int height = 1; height <= chain.Height(); ++height) {
+        CBlockIndex* const entry = chain[height];
+        if (height >= GetConsensus().segwitHeight) entry->nStatus |= BLOCK_WITNESS_RULES;
+        m_blockman.MarkDirty(entry);
+    }
+    base.m_chain_tx_count = chain_tx_count;
+    snapshot_chainstate.setBlockIndexCandidates.insert(&base);
+}
+
+// Gives its memory back and removes what it has written. Gives the reason back.
+bilingual_str ChainstateManager::DiscardSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate,
+                                                 bilingual_str reason)
+{
+    MaybeRebalanceCaches();
+    if (const auto directory = node::FindSnapshotChainstateDir(m_options.datadir)) {
+        snapshot_chainstate.reset(); // closes the database
+        if (!DeleteCoinsDBFromDisk(*directory, /*is_snapshot=*/true)) {
+            GetNotifications().fatalErrorRaised(tinyformat::formatBilingual(
+                Tr("Failed to remove snapshot chainstate dir (%s). Manually remove it before restarting.\n"),
+                PathToUtf8String(*directory)));
+        }
+    }
+    return reason;
+}
+
+bool ChainstateManager::DetectSnapshotChainstate()
+{
+    FATAL_CHECK(!m_snapshot_chainstate);
+    const auto directory = node::FindSnapshotChainstateDir(m_options.datadir);
+    if (!directory) return false;
+    const std::optional<uint256> base_hash = node::ReadSnapshotBaseBlockhash(*directory);
+    if (!base_hash) return false;
+    LOG_INFO("[snapshot] detected active snapshot chainstate (%s) - loading\n", PathToUtf8String(*directory));
+    m_snapshot_chainstate = std::make_unique<Chainstate>(nullptr, m_blockman, *this, *base_hash);
+    LOG_INFO("[snapshot] switching active chainstate to %s\n", m_snapshot_chainstate->ToString());
+    SwitchToSnapshotChainstate();
+    return true;
+}
+
+// The mempool goes with the active chainstate.
+void ChainstateManager::SwitchToSnapshotChainstate()
+{
+    CTxMemPool*& mempool = m_active_chainstate->m_mempool;
+    FATAL_CHECK(mempool && mempool->size() == 0);
+    FATAL_CHECK(!m_snapshot_chainstate->m_mempool);
+    m_snapshot_chainstate->m_mempool = std::exchange(mempool, nullptr);
+    m_active_chainstate = m_snapshot_chainstate.get();
+}
