@@ -139,16 +139,21 @@ public:
     // The end of a background validation. [snapshot_completion.cpp]
 
     SnapshotCheckOutcome MaybeCompleteSnapshotValidation();
-    // Puts the validated snapshot's coins in the place of the others. Only at the start.
-    bool ValidatedSnapshotCleanup();
 
     // Snapshots. [snapshot_activation.cpp]
 
     // Loads the coins that follow the metadata in the file and goes on from their block. Without cs_main.
     util::Outcome<CBlockIndex*> ActivateSnapshot(AutoFile& coins_file, const node::SnapshotMetadata& metadata,
                                                  bool in_memory);
+    // Goes on with the snapshot that an earlier run was using; false when there is none.
     bool DetectSnapshotChainstate();
+
+    // Only at the start. [snapshot_cleanup.cpp]
+
+    // Goes back to the chainstate without a snapshot.
     bool DeleteSnapshotChainstate();
+    // Puts the validated snapshot's coins in the place of the others, and closes both.
+    bool ValidatedSnapshotCleanup();
 
     CCheckQueue<CScriptCheck, ScriptCheckFailure>& GetCheckQueue() { return m_script_check_queue; }
 
@@ -171,6 +176,8 @@ private:
 
     // snapshot_activation.cpp
     util::Outcome<CBlockIndex*> FindSnapshotBase(const uint256& base_hash);
+    util::Outcome<void> PopulateAndValidateSnapshot(Chainstate& snapshot_chainstate, AutoFile& coins_file,
+                                                    const node::SnapshotMetadata& metadata);
     util::Outcome<void> CheckSnapshotHash(Chainstate& snapshot_chainstate, const uint256& expected);
     void AssumeSnapshotBlocks(Chainstate& snapshot_chainstate, CBlockIndex& base, uint64_t chain_tx_count);
     bilingual_str DiscardSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate, bilingual_str reason);
@@ -187,9 +194,6 @@ private:
     SnapshotCheckOutcome CompareCoinsWithSnapshot(int base_height);
     void DiscardInvalidSnapshot(int snapshot_tip_height, int base_height);
     bool ShouldCheckBlockIndex() const;
-    util::Outcome<void> PopulateAndValidateSnapshot(Chainstate& snapshot_chainstate, AutoFile& coins_file,
-                                                    const node::SnapshotMetadata& metadata);
-    Chainstate& ActivateExistingSnapshot(const uint256& base_blockhash);
 
     mutable std::atomic<bool> m_left_ibd{false};
     CBlockIndex* m_most_work_invalid{nullptr};
