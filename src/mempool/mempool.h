@@ -218,29 +218,43 @@ public:
 
 private:
     using EntryList = std::vector<const CTxMemPoolEntry*>;
+    using Relatives = const EntrySet& (CTxMemPoolEntry::*)() const;
+
+    // What a link between two entries counts for, whatever it really takes.
+    static constexpr size_t LINK_USAGE{64};
+    static size_t InnerUsageOf(const CTxMemPoolEntry& entry)
+    {
+        return entry.m_memory_usage + LINK_USAGE * (entry.m_parents.size() + entry.m_children.size());
+    }
+
+    // The only way to change what the orders of entries depend on.
+    template <typename Change>
+    void Modify(const CTxMemPoolEntry& entry, const Change& change)
+    {
+        mapTx.modify(mapTx.iterator_to(entry), change);
+    }
 
     // mempool.cpp
-    static MempoolTxInfo MakeTxInfo(const CTxMemPoolEntry& entry);
     void addNewTransaction(const CTxMemPoolEntry& entry, const EntrySet& ancestors);
-    void addNewTransaction(const CTxMemPoolEntry& entry);
     void UpdateChildLink(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& child, bool add);
     void UpdateParentLink(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& parent, bool add);
+    void UpdateLink(EntrySet& links, const CTxMemPoolEntry& relative, bool add);
     void AdjustAncestorsOf(const CTxMemPoolEntry& entry, const EntrySet& ancestors, bool add);
     void AddAncestorTotals(const CTxMemPoolEntry& entry, const EntrySet& ancestors);
-    template <typename Change>
-    void Modify(const CTxMemPoolEntry& entry, Change&& change);
 
     // relatives.cpp
     util::Outcome<EntrySet> CheckAncestorDescendantLimits(int64_t entry_size, uint64_t entry_count,
                                                           EntrySet staged_parents,
                                                           const MemPoolLimits& limits) const;
     EntrySet FindParents(const CTransaction& tx) const;
+    // The entries and all their ancestors, or all their descendants.
+    EntrySet WithRelatives(EntryList entries, Relatives relatives) const;
     EntrySet WithAncestors(EntryList entries) const;
     EntrySet WithDescendants(EntryList entries) const;
     uint64_t MaxRootDescendantCount(const CTxMemPoolEntry& entry) const;
-    void LinkChildren(const CTxMemPoolEntry& entry, const std::set<uint256>& already_included);
-    void RelinkDescendants(const CTxMemPoolEntry& entry,
-                           std::unordered_map<const CTxMemPoolEntry*, EntryList>& cache,
+    using DescendantCache = std::unordered_map<const CTxMemPoolEntry*, EntryList>;
+    EntryList CollectWithCache(const CTxMemPoolEntry& entry, const DescendantCache& cache) const;
+    void RelinkDescendants(const CTxMemPoolEntry& entry, DescendantCache& cache,
                            const std::set<uint256>& exclude, std::set<uint256>& to_drop);
 
     // removal.cpp
@@ -256,7 +270,7 @@ private:
 
     // consistency_check.cpp
     void CheckLinks(const CTxMemPoolEntry& entry) const;
-    void CheckTotals(const CTxMemPoolEntry& entry) const;
+    void CheckAncestorTotals(const CTxMemPoolEntry& entry) const;
 
     std::atomic<uint32_t> m_updates{0};
 

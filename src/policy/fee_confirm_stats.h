@@ -5,9 +5,14 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <span>
 #include <vector>
 
 class AutoFile;
+
+// Lists of numbers as the estimates file holds them.
+void WriteDoubles(AutoFile& file, std::span<const double> numbers);
+std::vector<double> ReadDoubles(AutoFile& file);
 
 // The classes of fee rates that are told apart, each named by its upper boundary.
 class FeeBuckets
@@ -85,9 +90,17 @@ private:
         std::vector<Count> m_cells;
     };
 
+    // The cheapest run of buckets that passes, and the dearest below it that fails.
+    struct Verdict {
+        FeeBucketRange pass, fail;
+        size_t lowest{0}; // of the passing buckets
+        size_t count{0};
+    };
+
     void ResizeUnconfirmedCounters();
+    Verdict JudgeBuckets(uint32_t target, double success_threshold, uint32_t height) const;
     std::vector<double> WaitingBeyond(uint32_t target, uint32_t height) const;
-    void WriteTable(AutoFile& file, const Table<double>& table) const;
+    void ReadRows(AutoFile& file, Table<double>& table, const char* mismatch) const;
 
     const FeeBuckets& m_buckets;
     FeeHorizonShape m_shape;

@@ -7,6 +7,7 @@
 #include "util/locks.h"
 #include "util/uint256.h"
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
@@ -66,6 +67,11 @@ private:
     };
     struct Statistics {
         explicit Statistics(FeeBuckets fee_buckets);
+        // In the order of the file.
+        std::array<FeeConfirmStats*, 3> Horizons()
+        {
+            return {&medium_horizon, &short_horizon, &long_horizon};
+        }
 
         const FeeBuckets buckets;
         FeeConfirmStats medium_horizon;

@@ -14,10 +14,7 @@ public:
     constexpr CFeeRatePerKvB() = default;
     constexpr explicit CFeeRatePerKvB(CAmount per_kvb) : m_per_kvb{per_kvb} {}
     // Rounds toward zero. A size of 0 gives a rate of 0.
-    constexpr CFeeRatePerKvB(CAmount fee, uint32_t virtual_size)
-        : m_per_kvb{virtual_size == 0 ? 0 : fee * 1'000 / virtual_size}
-    {
-    }
+    CFeeRatePerKvB(CAmount fee, uint32_t virtual_size);
 
     constexpr CAmount FeePerKvB() const { return m_per_kvb; }
     // Rounds up. Only a size or a rate of 0 costs nothing.

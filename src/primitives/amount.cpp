@@ -3,7 +3,15 @@
 #include "util/format.h"
 #include "util/number_parsing.h"
 
+#include <algorithm>
 #include <cstddef>
+#include <limits>
+
+CAmount AddSaturating(CAmount a, CAmount b)
+{
+    constexpr CAmount GREATEST = std::numeric_limits<CAmount>::max();
+    return static_cast<CAmount>(std::clamp<__int128>(static_cast<__int128>(a) + b, -GREATEST, GREATEST));
+}
 
 std::optional<CAmount> ParseCoinAmount(std::string_view text)
 {

@@ -1,0 +1,102 @@
+#include "mempool/mempool_entry.h"
+
+#include "policy/transaction_size.h"
+#include "util/checks.h"
+
+namespace {
+
+FeerateScore ScoreOf(CAmount fee, int64_t size)
+{
+    return {static_cast<double>(fee), static_cast<double>(size)};
+}
+
+} // namespace
+
+FeerateScore LowerFeerate(const FeerateScore& own, const FeerateScore& with_relatives)
+{
+    return own.IsHigherThan(with_relatives) ? with_relatives : own;
+}
+
+FeerateScore HigherFeerate(const FeerateScore& own, const FeerateScore& with_relatives)
+{
+    return with_relatives.IsHigherThan(own) ? with_relatives : own;
+}
+
+CTxMemPoolEntry::CTxMemPoolEntry(const MempoolCandidate& candidate, uint64_t arrival)
+    : m_tx{candidate.tx}, m_fee{candidate.fee},
+      m_sigop_cost{candidate.sigop_cost}, m_weight{static_cast<int32_t>(TransactionWeight(*m_tx))},
+      m_virtual_size{static_cast<int32_t>(VirtualSizeFromWeight(m_weight, m_sigop_cost, g_bytes_per_sigop))},
+      m_p2qr_adjusted_weight{candidate.p2qr_adjusted_weight > 0 ? candidate.p2qr_adjusted_weight : m_weight},
+      m_height{candidate.height}, m_time{candidate.time}, m_sequence{candidate.sequence}, m_arrival{arrival},
+      m_memory_usage{TransactionMemoryUsage(*m_tx)}, m_spends_coinbase{candidate.spends_coinbase},
+      m_modified_fee{m_fee}, m_size_with_descendants{m_virtual_size}, m_fees_with_descendants{m_fee},
+      m_size_with_ancestors{m_virtual_size}, m_fees_with_ancestors{m_fee},
+      m_sigop_cost_with_ancestors{m_sigop_cost}, m_lock_points{candidate.lock_points}
+{
+    UpdateScores();
+}
+
+void CTxMemPoolEntry::AdjustDescendantState(int32_t size_delta, CAmount fee_delta, int64_t count_delta)
+{
+    m_size_with_descendants += size_delta;
+    FATAL_CHECK(m_size_with_descendants > 0);
+    m_fees_with_descendants = AddSaturating(m_fees_with_descendants, fee_delta);
+    m_count_with_descendants += count_delta;
+    FATAL_CHECK(m_count_with_descendants > 0);
+    UpdateScores();
+}
+
+void CTxMemPoolEntry::AdjustAncestorState(int32_t size_delta, CAmount fee_delta, int64_t count_delta,
+                                          int64_t sigop_delta)
+{
+    m_size_with_ancestors += size_delta;
+    FATAL_CHECK(m_size_with_ancestors > 0);
+    m_fees_with_ancestors = AddSaturating(m_fees_with_ancestors, fee_delta);
+    m_count_with_ancestors += count_delta;
+    FATAL_CHECK(m_count_with_ancestors > 0);
+    m_sigop_cost_with_ancestors += sigop_delta;
+    FATAL_CHECK(m_sigop_cost_with_ancestors >= 0);
+    UpdateScores();
+}
+
+void CTxMemPoolEntry::AddFeeDelta(CAmount delta)
+{
+    m_modified_fee = AddSaturating(m_modified_fee, delta);
+    m_fees_with_descendants = AddSaturating(m_fees_with_descendants, delta);
+    m_fees_with_ancestors = AddSaturating(m_fees_with_ancestors, delta);
+    UpdateScores();
+}
+
+void CTxMemPoolEntry::UpdateScores()
+{
+    const FeerateScore own{ScoreOf(m_modified_fee, m_virtual_size)};
+    m_ancestor_score = LowerFeerate(own, ScoreOf(m_fees_with_ancestors, m_size_with_ancestors));
+    m_descendant_score = HigherFeerate(own, ScoreOf(m_fees_with_descendants, m_size_with_descendants));
+}
+
+bool DescendantScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+{
+    if (b.DescendantScore().IsHigherThan(a.DescendantScore())) return true;
+    if (a.DescendantScore().IsHigherThan(b.DescendantScore())) return false;
+    if (a.GetTime() != b.GetTime()) return a.GetTime() > b.GetTime();
+    return a.GetArrival() > b.GetArrival();
+}
+
+bool AncestorScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+{
+    if (a.AncestorScore().IsHigherThan(b.AncestorScore())) return true;
+    if (b.AncestorScore().IsHigherThan(a.AncestorScore())) return false;
+    return a.GetTxid() < b.GetTxid();
+}
+
+bool DepthAndScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+{
+    if (a.GetCountWithAncestors() != b.GetCountWithAncestors()) {
+        return a.GetCountWithAncestors() < b.GetCountWithAncestors();
+    }
+    const FeerateScore of_a{ScoreOf(a.GetFee(), a.GetTxSize())};
+    const FeerateScore of_b{ScoreOf(b.GetFee(), b.GetTxSize())};
+    if (of_a.IsHigherThan(of_b)) return true;
+    if (of_b.IsHigherThan(of_a)) return false;
+    return b.GetTxid() < a.GetTxid();
+}

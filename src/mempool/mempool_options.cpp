@@ -1,0 +1,76 @@
+#include "mempool/mempool_options.h"
+
+#include "common/args.h"
+#include "common/chain_type.h"
+#include "common/messages.h"
+#include "kernel/chain_params.h"
+#include "logging/logger.h"
+#include "primitives/amount.h"
+
+namespace {
+
+// False for a text that is no amount.
+bool ReadFeerate(const ArgsManager& args, const std::string& name, CFeeRatePerKvB& feerate,
+                 bilingual_str& error)
+{
+    const auto text{args.OptionString("-" + name)};
+    if (!text) return true;
+    const auto amount{ParseCoinAmount(*text)};
+    if (!amount) {
+        error = common::InvalidAmountError(name, *text);
+        return false;
+    }
+    feerate = CFeeRatePerKvB{*amount};
+    return true;
+}
+
+void ReadLimits(const ArgsManager& args, MemPoolLimits& limits)
+{
+    constexpr int64_t KILOBYTE{1'000};
+
+    limits.ancestor_count = args.OptionInt("-limitancestorcount", limits.ancestor_count);
+    if (const auto size{args.OptionInt("-limitancestorsize")}) limits.ancestor_size_vbytes = *size * KILOBYTE;
+    limits.descendant_count = args.OptionInt("-limitdescendantcount", limits.descendant_count);
+    if (const auto size{args.OptionInt("-limitdescendantsize")}) {
+        limits.descendant_size_vbytes = *size * KILOBYTE;
+    }
+}
+
+} // namespace
+
+util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainParams& chain_params,
+                                        MemPoolOptions& options)
+{
+    constexpr int64_t MEGABYTE{1'000'000};
+
+    options.check_ratio = static_cast<int32_t>(args.OptionInt("-checkmempool", options.check_ratio));
+    if (const auto size{args.OptionInt("-maxmempool")}) options.max_size_bytes = *size * MEGABYTE;
+    if (const auto hours{args.OptionInt("-mempoolexpiry")}) options.expiry = std::chrono::hours{*hours};
+
+    bilingual_str error;
+    if (!ReadFeerate(args, "incrementalrelayfee", options.incremental_relay_feerate, error)) return error;
+    if (!ReadFeerate(args, "minrelaytxfee", options.min_relay_feerate, error)) return error;
+    if (!args.IsOptionSet("-minrelaytxfee") &&
+        options.incremental_relay_feerate > options.min_relay_feerate) {
+        options.min_relay_feerate = options.incremental_relay_feerate;
+        LOG_INFO("Increasing minrelaytxfee to %s to match incrementalrelayfee\n",
+                 options.min_relay_feerate.ToString());
+    }
+    if (!ReadFeerate(args, "dustrelayfee", options.dust_relay_feerate, error)) return error;
+
+    options.permit_bare_multisig = args.OptionBool("-permitbaremultisig", true);
+    options.max_datacarrier_bytes.reset();
+    if (args.OptionBool("-datacarrier", true)) {
+        options.max_datacarrier_bytes = static_cast<uint32_t>(
+            args.OptionInt("-datacarriersize", *MemPoolOptions{}.max_datacarrier_bytes));
+    }
+    options.require_standard = !args.OptionBool("-acceptnonstdtxn", false);
+    if (!options.require_standard && chain_params.chainType == ChainType::MAIN) {
+        return UntranslatedString(
+            tinyformat::formatString("acceptnonstdtxn is not currently supported for %s chain",
+                                     ChainTypeName(chain_params.chainType)));
+    }
+    options.persist_v1_dat = args.OptionBool("-persistmempoolv1", options.persist_v1_dat);
+    ReadLimits(args, options.limits);
+    return {};
+}
