@@ -58,14 +58,28 @@ BENCHMARK_CAPTURE(HashLongMessage, sha512, Sha512Hasher());
 
 const std::vector<unsigned char> KEY(32, 3);
 
+// `of_limit` compares with the bare keystream and the bare authenticator, each over the same bytes; the
+// fastest round of each counts.
 void SealPacket(benchmark::State& state)
 {
     AeadChaCha20Poly1305 aead{KEY};
-    std::vector<unsigned char> plain(state.range(0)), cipher(plain.size() + 16);
-    for (auto _ : state) aead.Encrypt(plain, {}, {}, {0, 0}, cipher);
+    ChaCha20Stream stream{KEY};
+    std::vector<unsigned char> plain(state.range(0)), cipher(plain.size() + 16), tag(16);
+    double fastest_seal = 1, fastest_limit = 1;
+    for (auto _ : state) {
+        const double seal = SecondsOf([&] { aead.Encrypt(plain, {}, {}, {0, 0}, cipher); });
+        const double limit = SecondsOf([&] {
+            stream.Keystream(plain);
+            Poly1305Mac(std::span{KEY}.first<32>()).Update(plain).Finalize(tag);
+        });
+        fastest_seal = std::min(fastest_seal, seal);
+        fastest_limit = std::min(fastest_limit, limit);
+        state.SetIterationTime(seal);
+    }
     state.SetBytesProcessed(state.iterations() * plain.size());
+    state.counters["of_limit"] = fastest_limit / fastest_seal;
 }
-BENCHMARK(SealPacket)->Arg(64)->Arg(300)->Arg(1500)->Arg(1 << 16);
+BENCHMARK(SealPacket)->Arg(64)->Arg(300)->Arg(1500)->Arg(1 << 16)->UseManualTime();
 
 void ChaCha20Keystream(benchmark::State& state)
 {

@@ -1,9 +1,12 @@
+#include "crypto/keccak.h"
 #include "crypto/mldsa87.h"
 #include "crypto/mldsa87_implementation.h"
 #include "crypto/processor_features.h"
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <chrono>
 #include <vector>
 
 namespace {
@@ -30,16 +33,39 @@ const MLDSAImplementation* Choose(benchmark::State& state, int form)
 
 constexpr unsigned char PREFIX[2] = {0, 0};
 
+// What a verification hashes: 56 matrix entries, the public key, the message, the commitment and the
+// challenge.
+constexpr int VERIFICATION_PERMUTATIONS = 56 * 5 + 20 + 1 + 9 + 1;
+
+double SecondsOf(auto&& work)
+{
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// `of_keccak` compares with the bare permutations, one after the other; the fastest round of each counts.
 void VerifyMLDSA87(benchmark::State& state, int form)
 {
     const MLDSAImplementation* const implementation = Choose(state, form);
     const SignedMessage data;
+    KeccakState keccak{};
+    double fastest_verification = 1, fastest_keccak = 1;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(MLDSAVerifyInternal(
-            data.signature, data.message, PREFIX, std::span{data.public_key}.first<MLDSA87_PUBLIC_KEY_SIZE>(),
-            *implementation));
+        const double verification = SecondsOf([&] {
+            benchmark::DoNotOptimize(MLDSAVerifyInternal(
+                data.signature, data.message, PREFIX,
+                std::span{data.public_key}.first<MLDSA87_PUBLIC_KEY_SIZE>(), *implementation));
+        });
+        const double permutations = SecondsOf([&] {
+            for (int i = 0; i < VERIFICATION_PERMUTATIONS; ++i) KeccakF1600(keccak);
+        });
+        fastest_verification = std::min(fastest_verification, verification);
+        fastest_keccak = std::min(fastest_keccak, permutations);
+        state.SetIterationTime(verification);
     }
-    state.counters["a_second"] = benchmark::Counter(state.iterations(), benchmark::Counter::kIsRate);
+    state.counters["best_a_second"] = 1 / fastest_verification;
+    state.counters["of_keccak"] = fastest_keccak / fastest_verification;
 }
 
 // With changing random bytes, since the number of passes depends on them.
@@ -58,9 +84,9 @@ void SignMLDSA87(benchmark::State& state, int form)
     state.counters["a_second"] = benchmark::Counter(state.iterations(), benchmark::Counter::kIsRate);
 }
 
-BENCHMARK_CAPTURE(VerifyMLDSA87, portable, 0);
-BENCHMARK_CAPTURE(VerifyMLDSA87, avx2, 1);
-BENCHMARK_CAPTURE(VerifyMLDSA87, avx512, 2);
+BENCHMARK_CAPTURE(VerifyMLDSA87, portable, 0)->UseManualTime();
+BENCHMARK_CAPTURE(VerifyMLDSA87, avx2, 1)->UseManualTime();
+BENCHMARK_CAPTURE(VerifyMLDSA87, avx512, 2)->UseManualTime();
 BENCHMARK_CAPTURE(SignMLDSA87, portable, 0);
 BENCHMARK_CAPTURE(SignMLDSA87, avx2, 1);
 BENCHMARK_CAPTURE(SignMLDSA87, avx512, 2);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "crypto/mldsa87_challenge.h"
 #include "crypto/mldsa87_coefficients.h"
 #include "crypto/mldsa87_implementation.h"
 #include "crypto/mldsa87_poly.h"
@@ -160,10 +161,12 @@ public:
 
         Matrix matrix;
         Steps::ExpandMatrix(matrix, key.matrix_seed.byte);
-        TransformAll(key.s1.at);
-        TransformAll(key.s2.at);
-        TransformAll(key.t0.at);
-        for (uint16_t nonce = 0; !TrySign(signature, matrix, key, message_hash, mask_seed.byte, nonce);) {
+        Wiped<SigningSecrets> secrets;
+        for (size_t i = 0; i < MLDSA_COLUMNS; ++i) LayOutSecret(secrets.s1[i], key.s1.at[i]);
+        for (size_t i = 0; i < MLDSA_ROWS; ++i) LayOutSecret(secrets.s2[i], key.s2.at[i]);
+        secrets.transformed_t0 = key.t0;
+        TransformAll(secrets.transformed_t0.at);
+        for (uint16_t nonce = 0; !TrySign(signature, matrix, secrets, message_hash, mask_seed.byte, nonce);) {
             nonce += MLDSA_COLUMNS;
         }
     }
@@ -213,16 +216,15 @@ private:
         for (Polynomial& a : all) Steps::Transform(a);
     }
 
-    // challenge * secret, both transformed, back as plain coefficients.
-    static void MultiplyBack(Polynomial& product, const Polynomial& challenge, const Polynomial& secret)
-    {
-        Steps::Multiply(product, challenge, secret);
-        Steps::InverseTransform(product);
-    }
+    struct SigningSecrets {
+        ShiftedSecret s1[MLDSA_COLUMNS];
+        ShiftedSecret s2[MLDSA_ROWS];
+        RowVector transformed_t0;
+    };
 
     // One pass of signing. False when the outcome would tell about the key: then the next masks are tried.
     // That a pass failed, and where, is no secret.
-    static bool TrySign(unsigned char* signature, const Matrix& matrix, const SecretKeyFields& key,
+    static bool TrySign(unsigned char* signature, const Matrix& matrix, const SigningSecrets& secrets,
                         const unsigned char* message_hash, const unsigned char* mask_seed, uint16_t nonce)
     {
         Wiped<ColumnVector> masks;
@@ -241,24 +243,27 @@ private:
         HashCommitment(signature, message_hash, high);
         Polynomial challenge;
         SampleChallenge(challenge, signature);
-        Steps::Transform(challenge);
+        ChallengeTerms terms;
+        ListTerms(terms, challenge);
 
         // The low parts fail most often, so they are looked at first.
         Wiped<Polynomial> product;
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
-            MultiplyBack(product, challenge, key.s2.at[row]);
-            SubtractReduced(low.at[row], product);
+            MultiplyByChallenge(product, terms, secrets.s2[row]);
+            Combine(low.at[row], product, [](int32_t a, int32_t b) { return a - b; });
             if (!IsWithin(low.at[row], MLDSA_GAMMA2 - CHALLENGE_BOUND)) return false;
         }
         for (size_t i = 0; i < MLDSA_COLUMNS; ++i) {
-            MultiplyBack(product, challenge, key.s1.at[i]);
-            AddReduced(product, masks.at[i]);
+            MultiplyByChallenge(product, terms, secrets.s1[i]);
+            Combine(product, masks.at[i], [](int32_t a, int32_t b) { return a + b; });
             if (!IsWithin(product, MLDSA_GAMMA1 - CHALLENGE_BOUND)) return false;
             PackBelow<20, MLDSA_GAMMA1>(signature + MLDSA_COMMITMENT_SIZE + i * Z_SIZE, product);
         }
+        Steps::Transform(challenge);
         int32_t hint_count = 0;
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
-            MultiplyBack(product, challenge, key.t0.at[row]);
+            Steps::Multiply(product, challenge, secrets.transformed_t0.at[row]);
+            Steps::InverseTransform(product);
             ForEach(product, ReduceCoefficient);
             if (!IsWithin(product, MLDSA_GAMMA2)) return false;
             Combine(low.at[row], product, [](int32_t a, int32_t b) { return a + b; });
