@@ -5,12 +5,14 @@
 
 #include <map>
 
-namespace node {
+class ChainstateManager;
+class CTxMemPool;
 
-struct NodeContext;
+namespace node {
 
 // Fills in the coin of each outpoint, as the best chain and the mempool know it; a spent one where there is
 // none. Takes cs_main and the mempool's lock.
-void LookupCoins(const NodeContext& node, std::map<COutPoint, UnspentCoin>& coins);
+void LookupCoins(ChainstateManager& chainman, const CTxMemPool& mempool,
+                 std::map<COutPoint, UnspentCoin>& coins);
 
 } // namespace node
