@@ -6,7 +6,7 @@
 
 // ML-DSA-87 signatures on whole messages, always under the empty context.
 //
-// Keys, seeds and signatures are byte strings. Every call needs about 120 KB of stack.
+// Keys, seeds and signatures are byte strings. Signing needs some 170 KB of stack, the others 100 KB.
 
 constexpr size_t MLDSA87_SEED_SIZE = 32;
 constexpr size_t MLDSA87_PUBLIC_KEY_SIZE = 2592;

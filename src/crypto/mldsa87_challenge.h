@@ -28,30 +28,28 @@ inline void LayOutSecret(ShiftedSecret& out, const Polynomial& secret)
     }
 }
 
-// Where each term's run begins.
-struct ChallengeTerms {
-    uint16_t start[MLDSA_CHALLENGE_WEIGHT + 1];
+// Where the run of each term begins.
+struct ChallengeRuns {
+    uint16_t start[MLDSA_CHALLENGE_WEIGHT];
 };
 
-inline void ListTerms(ChallengeTerms& terms, const Polynomial& challenge)
+inline void FindRuns(ChallengeRuns& runs, const Challenge& challenge)
 {
-    size_t count = 0;
-    for (size_t i = 0; i < MLDSA_COEFFICIENTS; ++i) {
-        const size_t end = challenge.coefficient[i] > 0 ? 2 * MLDSA_COEFFICIENTS : MLDSA_COEFFICIENTS;
-        // Stays only where there is a term: otherwise the next one overwrites it.
-        terms.start[count] = static_cast<uint16_t>(end - i);
-        count += challenge.coefficient[i] & 1;
+    for (size_t term = 0; term < MLDSA_CHALLENGE_WEIGHT; ++term) {
+        const size_t place = challenge.place[term];
+        const size_t copy = challenge.polynomial.coefficient[place] > 0 ? 2 : 1;
+        runs.start[term] = static_cast<uint16_t>(copy * MLDSA_COEFFICIENTS - place);
     }
 }
 
-inline void MultiplyByChallenge(Polynomial& product, const ChallengeTerms& terms, const ShiftedSecret& secret)
+inline void MultiplyByChallenge(Polynomial& product, const ChallengeRuns& runs, const ShiftedSecret& secret)
 {
     typedef int16_t Chunk __attribute__((vector_size(32)));
     constexpr size_t CHUNKS = 8, WIDTH = sizeof(Chunk) / sizeof(int16_t);
     for (size_t first = 0; first < MLDSA_COEFFICIENTS; first += CHUNKS * WIDTH) {
         Chunk sum[CHUNKS] = {};
         for (size_t term = 0; term < MLDSA_CHALLENGE_WEIGHT; ++term) {
-            const int16_t* const run = secret.coefficient + terms.start[term] + first;
+            const int16_t* const run = secret.coefficient + runs.start[term] + first;
             for (size_t i = 0; i < CHUNKS; ++i) {
                 Chunk addend;
                 std::memcpy(&addend, run + i * WIDTH, sizeof(addend));

@@ -14,7 +14,8 @@
 // - MultiplyEven(a, b): the products of the even words;
 // - OddToEven(a): the odd words in the even places;
 // - JoinHighHalves(even, odd): the upper halves of both, in their old order;
-// - StoreCandidates(out, bytes): stores the good ones among the next candidates of 3 bytes and returns how many;
+// - StoreCandidates(out, bytes): stores the good ones among the next candidates of 3 bytes and returns how
+// many;
 // - Keccak: the operations of keccak_lanes.h on StreamWords.
 // Everything is local to the including file.
 

@@ -77,7 +77,7 @@ void SampleMask(Polynomial& mask, const unsigned char* seed, uint16_t nonce)
     stream.Wipe();
 }
 
-void SampleChallenge(Polynomial& challenge, const unsigned char* commitment)
+void SampleChallenge(Challenge& challenge, const unsigned char* commitment)
 {
     Shake256 stream;
     stream.Absorb({commitment, MLDSA_COMMITMENT_SIZE}).Finalize();
@@ -86,8 +86,10 @@ void SampleChallenge(Polynomial& challenge, const unsigned char* commitment)
     uint64_t signs = ReadLittleEndian64(block);
     size_t position = 8;
 
-    std::fill(std::begin(challenge.coefficient), std::end(challenge.coefficient), 0);
-    for (size_t i = MLDSA_COEFFICIENTS - MLDSA_CHALLENGE_WEIGHT; i < MLDSA_COEFFICIENTS; ++i) {
+    int32_t* const coefficient = challenge.polynomial.coefficient;
+    std::fill_n(coefficient, MLDSA_COEFFICIENTS, 0);
+    for (size_t term = 0; term < MLDSA_CHALLENGE_WEIGHT; ++term) {
+        const size_t last = MLDSA_COEFFICIENTS - MLDSA_CHALLENGE_WEIGHT + term;
         size_t place;
         do {
             if (position == sizeof(block)) {
@@ -95,9 +97,11 @@ void SampleChallenge(Polynomial& challenge, const unsigned char* commitment)
                 position = 0;
             }
             place = block[position++];
-        } while (place > i);
-        challenge.coefficient[i] = challenge.coefficient[place];
-        challenge.coefficient[place] = 1 - 2 * static_cast<int32_t>(signs & 1);
+        } while (place > last);
+        // What stood in the place moves to the last one, which is new then.
+        challenge.place[term] = static_cast<unsigned char>(coefficient[place] != 0 ? last : place);
+        coefficient[last] = coefficient[place];
+        coefficient[place] = 1 - 2 * static_cast<int32_t>(signs & 1);
         signs >>= 1;
     }
 }

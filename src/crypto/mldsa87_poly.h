@@ -30,6 +30,12 @@ struct Matrix {
     ColumnVector row[MLDSA_ROWS];
 };
 
+// 60 coefficients of 1 or -1, in these places and in no order; all others are 0.
+struct Challenge {
+    Polynomial polynomial;
+    unsigned char place[MLDSA_CHALLENGE_WEIGHT];
+};
+
 // A part of what is hashed.
 struct ByteRun {
     const unsigned char* data;
@@ -45,5 +51,4 @@ void SampleMatrixEntry(Polynomial& entry, const unsigned char* seed, size_t row,
 void SampleSecret(Polynomial& secret, const unsigned char* seed, uint16_t nonce);
 // A mask with coefficients of 20 bits; the seed has 64 bytes.
 void SampleMask(Polynomial& mask, const unsigned char* seed, uint16_t nonce);
-// The challenge: 60 coefficients of 1 or -1, all others 0.
-void SampleChallenge(Polynomial& challenge, const unsigned char* commitment);
+void SampleChallenge(Challenge& challenge, const unsigned char* commitment);

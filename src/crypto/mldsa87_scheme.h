@@ -166,9 +166,16 @@ public:
         for (size_t i = 0; i < MLDSA_ROWS; ++i) LayOutSecret(secrets.s2[i], key.s2.at[i]);
         secrets.transformed_t0 = key.t0;
         TransformAll(secrets.transformed_t0.at);
-        for (uint16_t nonce = 0; !TrySign(signature, matrix, secrets, message_hash, mask_seed.byte, nonce);) {
+
+        // A pass fails when its outcome would tell about the key. That it failed, and where, is no secret.
+        RowVector high;
+        uint16_t nonce = 0;
+        do {
+            Steps::ExpandMasks(secrets.masks, mask_seed.byte, nonce);
             nonce += MLDSA_COLUMNS;
-        }
+            Commit(high, secrets, matrix);
+            HashCommitment(signature, message_hash, high);
+        } while (!Respond(signature, secrets, high));
     }
 
     static bool Verify(const unsigned char* signature, ByteRun prefix, ByteRun message,
@@ -187,16 +194,16 @@ public:
         Steps::ExpandMatrixAndHashKey(matrix, public_key, key_hash);
         MLDSAHash(message_hash, HASH_SIZE, {key_hash, HASH_SIZE}, prefix, message);
 
-        Polynomial challenge;
+        Challenge challenge;
         SampleChallenge(challenge, signature);
-        Steps::Transform(challenge);
+        Steps::Transform(challenge.polynomial);
         TransformAll(z.at);
         RowVector high;
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
             Polynomial t1, product;
             Unpack<10>(t1, public_key + SEED_SIZE + row * T1_SIZE, [](int32_t a) { return a << 13; });
             Steps::Transform(t1);
-            Steps::Multiply(product, challenge, t1);
+            Steps::Multiply(product, challenge.polynomial, t1);
             Polynomial& w = high.at[row];
             Steps::MultiplyRow(w, matrix.row[row], z);
             SubtractReduced(w, product);
@@ -216,61 +223,72 @@ private:
         for (Polynomial& a : all) Steps::Transform(a);
     }
 
+    // Everything on the way to a signature that nobody may see, in one place that is wiped once.
     struct SigningSecrets {
         ShiftedSecret s1[MLDSA_COLUMNS];
         ShiftedSecret s2[MLDSA_ROWS];
         RowVector transformed_t0;
+        ColumnVector masks;
+        ColumnVector transformed_masks;
+        RowVector low;
+        Polynomial product;
     };
 
-    // One pass of signing. False when the outcome would tell about the key: then the next masks are tried.
-    // That a pass failed, and where, is no secret.
-    static bool TrySign(unsigned char* signature, const Matrix& matrix, const SigningSecrets& secrets,
-                        const unsigned char* message_hash, const unsigned char* mask_seed, uint16_t nonce)
+    // Multiplies the masks by the matrix and splits the result into its high and low parts.
+    static void Commit(RowVector& high, SigningSecrets& secrets, const Matrix& matrix)
     {
-        Wiped<ColumnVector> masks;
-        Steps::ExpandMasks(masks, mask_seed, nonce);
-        Wiped<ColumnVector> transformed_masks{masks};
-        TransformAll(transformed_masks.at);
-
-        RowVector high;
-        Wiped<RowVector> low;
+        secrets.transformed_masks = secrets.masks;
+        TransformAll(secrets.transformed_masks.at);
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
-            Steps::MultiplyRow(low.at[row], matrix.row[row], transformed_masks);
-            Steps::InverseTransform(low.at[row]);
-            ForEach(low.at[row], AddPrimeIfNegative);
-            SplitHighAndLow(high.at[row], low.at[row]);
+            Polynomial& low = secrets.low.at[row];
+            Steps::MultiplyRow(low, matrix.row[row], secrets.transformed_masks);
+            Steps::InverseTransform(low);
+            ForEach(low, AddPrimeIfNegative);
+            SplitHighAndLow(high.at[row], low);
         }
-        HashCommitment(signature, message_hash, high);
-        Polynomial challenge;
+    }
+
+    // Completes the signature, which begins with the commitment's hash. False when the pass failed.
+    static bool Respond(unsigned char* signature, SigningSecrets& secrets, const RowVector& high)
+    {
+        Challenge challenge;
         SampleChallenge(challenge, signature);
-        ChallengeTerms terms;
-        ListTerms(terms, challenge);
+        ChallengeRuns runs;
+        FindRuns(runs, challenge);
+        Polynomial& product = secrets.product;
 
         // The low parts fail most often, so they are looked at first.
-        Wiped<Polynomial> product;
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
-            MultiplyByChallenge(product, terms, secrets.s2[row]);
-            Combine(low.at[row], product, [](int32_t a, int32_t b) { return a - b; });
-            if (!IsWithin(low.at[row], MLDSA_GAMMA2 - CHALLENGE_BOUND)) return false;
+            MultiplyByChallenge(product, runs, secrets.s2[row]);
+            Combine(secrets.low.at[row], product, [](int32_t a, int32_t b) { return a - b; });
+            if (!IsWithin(secrets.low.at[row], MLDSA_GAMMA2 - CHALLENGE_BOUND)) return false;
         }
         for (size_t i = 0; i < MLDSA_COLUMNS; ++i) {
-            MultiplyByChallenge(product, terms, secrets.s1[i]);
-            Combine(product, masks.at[i], [](int32_t a, int32_t b) { return a + b; });
+            MultiplyByChallenge(product, runs, secrets.s1[i]);
+            Combine(product, secrets.masks.at[i], [](int32_t a, int32_t b) { return a + b; });
             if (!IsWithin(product, MLDSA_GAMMA1 - CHALLENGE_BOUND)) return false;
             PackBelow<20, MLDSA_GAMMA1>(signature + MLDSA_COMMITMENT_SIZE + i * Z_SIZE, product);
         }
-        Steps::Transform(challenge);
-        int32_t hint_count = 0;
+        return AddHints(signature + MLDSA_COMMITMENT_SIZE + MLDSA_COLUMNS * Z_SIZE, secrets, high, challenge);
+    }
+
+    static bool AddHints(unsigned char* out, SigningSecrets& secrets, const RowVector& high,
+                         Challenge& challenge)
+    {
+        Polynomial& product = secrets.product;
+        Steps::Transform(challenge.polynomial);
+        int32_t count = 0;
         for (size_t row = 0; row < MLDSA_ROWS; ++row) {
-            Steps::Multiply(product, challenge, secrets.transformed_t0.at[row]);
+            Polynomial& low = secrets.low.at[row];
+            Steps::Multiply(product, challenge.polynomial, secrets.transformed_t0.at[row]);
             Steps::InverseTransform(product);
             ForEach(product, ReduceCoefficient);
             if (!IsWithin(product, MLDSA_GAMMA2)) return false;
-            Combine(low.at[row], product, [](int32_t a, int32_t b) { return a + b; });
-            hint_count += MakeHints(low.at[row], high.at[row]);
+            Combine(low, product, [](int32_t a, int32_t b) { return a + b; });
+            count += MakeHints(low, high.at[row]);
         }
-        if (hint_count > MOST_HINTS) return false;
-        PackHints(signature + MLDSA_COMMITMENT_SIZE + MLDSA_COLUMNS * Z_SIZE, low);
+        if (count > MOST_HINTS) return false;
+        PackHints(out, secrets.low);
         return true;
     }
 };
