@@ -1,0 +1,70 @@
+// All RPC methods of the process, and how a request reaches its method.
+#pragma once
+
+#include "rpc/framework/method_description.h"
+#include "rpc/protocol/request.h"
+#include "json/univalue.h"
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// A method in the table.
+struct CRPCCommand {
+    // Sets the result and returns true, or returns false to leave the request to the next command of the same
+    // name. Throws to refuse it.
+    using Actor = std::function<bool(const JSONRPCRequest& request, UniValue& result, bool last_handler)>;
+    using Factory = RPCHelpMan (*)();
+
+    // Its heading in the list that "help" gives; "hidden" for none.
+    std::string category;
+    std::string name;
+    Actor actor;
+    RPCArgNames arg_names;
+    // "help" lists a method once, whatever its names.
+    intptr_t owner_id;
+
+    CRPCCommand(std::string category, std::string name, Actor actor, RPCArgNames arg_names,
+                intptr_t owner_id);
+    // Makes the method's description anew for every call.
+    CRPCCommand(std::string category, Factory factory);
+};
+
+// Commands by name. It is filled before the server starts and has no lock: only then any thread may use it.
+class RPCCommandTable
+{
+public:
+    // The command stays the caller's and must outlive its place here. Throws when the server runs.
+    void appendCommand(const std::string& name, const CRPCCommand* command);
+    // False when it is not there. Never while requests are served.
+    bool dropCommand(const std::string& name, const CRPCCommand* command);
+
+    // Throws an error object when the call fails.
+    UniValue execute(const JSONRPCRequest& request) const;
+    std::vector<std::string> listCommands() const;
+    // One method's help, or a line for each method when the name is empty.
+    std::string help(std::string_view command, const JSONRPCRequest& request) const;
+    // How the arguments of every method are converted.
+    UniValue collectArgumentMaps(const JSONRPCRequest& request) const;
+
+private:
+    std::map<std::string, std::vector<const CRPCCommand*>, std::less<>> m_commands;
+};
+
+extern RPCCommandTable g_rpc_command_table;
+
+// Runs a request and gives the reply. With `catch_errors` failures are part of it; else they are thrown.
+UniValue ExecuteJSONRPC(const JSONRPCRequest& request, bool catch_errors);
+
+// A call that runs at the moment.
+struct ActiveRPCCommand {
+    std::string method;
+    std::chrono::steady_clock::time_point start;
+};
+
+// Oldest first.
+std::vector<ActiveRPCCommand> GetActiveRPCCommands();

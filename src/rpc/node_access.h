@@ -1,0 +1,50 @@
+// How RPC methods reach the node. What is missing throws an error object.
+#pragma once
+
+#include <any>
+
+class AddrMan;
+class ArgsManager;
+class BanMan;
+class CBlockIndex;
+class CBlockPolicyEstimator;
+class CConnman;
+class CTxMemPool;
+class ChainstateManager;
+class PeerManager;
+struct JSONRPCRequest;
+namespace Consensus {
+struct ConsensusParams;
+} // namespace Consensus
+namespace interfaces {
+class Mining;
+} // namespace interfaces
+namespace node {
+struct NodeContext;
+} // namespace node
+
+// From the `context` of a request.
+node::NodeContext& EnsureAnyNodeContext(const std::any& context);
+// Also from the second context, where wallet methods have it.
+node::NodeContext& RequireAnyNodeContextOfMiner(const JSONRPCRequest& request);
+
+ArgsManager& RequireArgsman(const node::NodeContext& node);
+CTxMemPool& RequireMemPool(const node::NodeContext& node);
+BanMan& RequireBanman(const node::NodeContext& node);
+ChainstateManager& RequireChainman(const node::NodeContext& node);
+CBlockPolicyEstimator& RequireFeeEstimator(const node::NodeContext& node);
+CConnman& RequireConnman(const node::NodeContext& node);
+interfaces::Mining& RequireMining(const node::NodeContext& node);
+PeerManager& RequirePeerman(const node::NodeContext& node);
+AddrMan& RequireAddrman(const node::NodeContext& node);
+
+ArgsManager& RequireAnyArgsman(const std::any& context);
+CTxMemPool& RequireAnyMemPool(const std::any& context);
+BanMan& RequireAnyBanman(const std::any& context);
+ChainstateManager& RequireAnyChainman(const std::any& context);
+CBlockPolicyEstimator& RequireAnyFeeEstimator(const std::any& context);
+AddrMan& RequireAnyAddrman(const std::any& context);
+
+// Makes `next` an entry for the block that would follow the tip now. It must be fresh.
+void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,
+                           CBlockIndex& next);

@@ -1,0 +1,6 @@
+#pragma once
+
+class RPCCommandTable;
+
+// getrpcinfo, help, stop and uptime.
+void RegisterServerControlMethods(RPCCommandTable& table);
