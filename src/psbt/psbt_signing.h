@@ -1,0 +1,36 @@
+// Signs, checks and finishes partially signed transactions.
+#pragma once
+
+#include "primitives/transaction.h"
+#include "psbt/psbt.h"
+#include "script/sighash.h"
+
+#include <cstddef>
+
+struct InputSigningData;
+class SigningProvider;
+
+// With every spent output, or with none when one is unknown.
+PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt);
+
+// Whether the input's final scripts may spend its output.
+bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const PrecomputedTxData* txdata);
+
+// Signs as far as the provider's keys go. True when the input could be completed; final scripts are written
+// only with `finalize`. `missing` gets the keys, signatures and scripts that were not to be had.
+//
+// Without precomputed data it fills in placeholders, which the input keeps: work on a copy then.
+bool PsbtSignInput(const SigningProvider& provider, Psbt& psbt, size_t input_index,
+                   const PrecomputedTxData* txdata, int hash_type = SIGHASH_ALL,
+                   InputSigningData* missing = nullptr, bool finalize = true);
+
+// Adds the scripts, key origins and taproot data that the provider knows of an output.
+void UpdatePSBTOutput(const SigningProvider& provider, Psbt& psbt, size_t output_index);
+
+// Gives every input its final scripts where the PSBT holds all that it takes. True when all are final.
+bool PsbtFinalize(Psbt& psbt);
+// The result changes only on success.
+bool FinalizeAndExtractPSBT(Psbt& psbt, CMutableTransaction& result);
+
+// Leaves out previous transactions when no input needs one: all spend witness programs above version 0.
+void PsbtDropNonWitnessUtxos(Psbt& psbt, int hash_type);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "chain/coins.h"
+#include "primitives/script.h"
+#include "primitives/transaction.h"
+#include "script/signing/input_signatures.h"
+#include "util/translation.h"
+
+#include <cstdint>
+#include <map>
+
+class SigningProvider;
+
+// What an input carries already: its scripts, and the signatures that verify.
+InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t input_index,
+                                        const CTxOut& spent_output);
+void ApplySignatureToInput(CTxIn& input, const InputSigningData& data);
+
+// Signs every input that it can, and rewrites all of them. `errors` gets a text for each input that does not
+// verify afterwards, and loses those of inputs that do; true when none is left. Hash type 0 is the default.
+//
+// An unknown amount is passed as MAX_MONEY_AMOUNT.
+bool SignTransactionInputs(CMutableTransaction& tx, const SigningProvider& provider,
+                           const std::map<COutPoint, UnspentCoin>& coins, int hash_type,
+                           std::map<int, bilingual_str>& errors);
+
+// Whether the script is a witness program, or P2SH around one that the provider knows.
+bool IsWitnessOutputScript(const SigningProvider& provider, const CScript& script);
