@@ -4,7 +4,6 @@
 #include "script/miniscript/fragments.h"
 #include "util/checks.h"
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -74,10 +73,10 @@ using NodePtr = std::unique_ptr<Node>;
 
 // What a node consists of, beside its kind; most fragments use one of these.
 struct NodeParts {
-    std::vector<NodePtr> subs;
+    std::vector<NodePtr> subs{};
     // Indexes into the key list of whoever made the tree.
-    std::vector<uint32_t> keys;
-    std::vector<unsigned char> hash_data;
+    std::vector<uint32_t> keys{};
+    std::vector<unsigned char> hash_data{};
     // A threshold or a lock value.
     uint32_t k{0};
 };
@@ -129,51 +128,31 @@ struct Node {
 
 NodePtr MakeNode(MsContext context, Fragment fragment, NodeParts parts = {});
 
-// Walks a tree of any depth without recursion. `step` gets a node, the node's own state and a position: it
-// runs before each child with the child's position, and at last with the number of children. A child's state
-// is what `child_state` makes of the same three values.
-template <typename State, typename ChildState, typename Step>
-void WalkTree(const Node& root, State root_state, ChildState child_state, Step step)
-{
-    struct Place {
-        const Node& node;
-        State state;
-        size_t position;
-    };
-    std::vector<Place> path;
-    path.push_back({root, std::move(root_state), 0});
-    while (!path.empty()) {
-        Place& place = path.back();
-        const Node& node = place.node;
-        const size_t position = place.position++;
-        step(node, std::as_const(place.state), position);
-        if (position == node.subs.size()) {
-            path.pop_back();
-        } else {
-            State state = child_state(node, std::as_const(place.state), position);
-            path.push_back({*node.subs[position], std::move(state), 0});
-        }
-    }
-}
-
-// Works out a result for every node, children first, and gives that of the root. `evaluate` gets a node and
-// the results of its children, which it may consume.
+// Works out a result for every node, children first, and gives that of the root: without recursion, for trees
+// can be of any depth. `evaluate` gets a node and the results of its children, which it may consume.
 template <typename Result, typename Evaluate>
 Result EvaluateTree(const Node& root, Evaluate evaluate)
 {
-    struct Nothing {
+    struct Place {
+        const Node& node;
+        size_t next_sub;
     };
+    std::vector<Place> path;
     std::vector<Result> results;
-    WalkTree(
-        root, Nothing{}, [](const Node&, Nothing, size_t) { return Nothing{}; },
-        [&](const Node& node, Nothing, size_t position) {
-            if (position < node.subs.size()) return;
-            FATAL_CHECK(results.size() >= node.subs.size());
-            const size_t first = results.size() - node.subs.size();
-            Result result = evaluate(node, std::span<Result>{results}.subspan(first));
-            results.erase(std::next(results.begin(), first), results.end());
-            results.push_back(std::move(result));
-        });
+    path.push_back({root, 0});
+    while (!path.empty()) {
+        const Node& node = path.back().node;
+        if (path.back().next_sub < node.subs.size()) {
+            path.push_back({*node.subs[path.back().next_sub++], 0});
+            continue;
+        }
+        FATAL_CHECK(results.size() >= node.subs.size());
+        const size_t first = results.size() - node.subs.size();
+        Result result = evaluate(node, std::span<Result>{results}.subspan(first));
+        results.erase(std::next(results.begin(), first), results.end());
+        results.push_back(std::move(result));
+        path.pop_back();
+    }
     FATAL_CHECK(results.size() == 1);
     return std::move(results.front());
 }
