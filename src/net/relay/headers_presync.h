@@ -1,0 +1,105 @@
+#pragma once
+
+#include "chain/block_index.h"
+#include "consensus/params.h"
+#include "net/connections/connection_types.h"
+#include "primitives/block.h"
+#include "primitives/salted_hashers.h"
+#include "util/arith_uint256.h"
+#include "util/bit_deque.h"
+#include "util/uint256.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <span>
+#include <vector>
+
+// Follows a peer's header chain until it shows enough work, and only then lets its headers in.
+//
+// The first time the headers are only counted, and one salted bit is kept for every 624 of them. Once their
+// work suffices they are asked for again, compared with those bits and released. A peer that wastes our time
+// thus costs next to no memory. The caller has checked the proof of work of every header, and serializes
+// access.
+class HeadersSyncState
+{
+public:
+    static constexpr uint32_t COMMITMENT_PERIOD = 624;
+    static constexpr size_t REDOWNLOAD_BUFFER_SIZE = 14'827;
+
+    enum class State {
+        PRESYNC,
+        REDOWNLOAD,
+        FINAL, // nothing more will come of this object
+    };
+
+    // The chain starts from a known block, which must outlive this object, as must the parameters.
+    HeadersSyncState(NodeId peer, const Consensus::ConsensusParams& params, const CBlockIndex& chain_start,
+                     const arith_uint256& minimum_work);
+
+    struct ProcessingResult {
+        std::vector<CBlockHeader> pow_validated_headers; // to be accepted now, the oldest first
+        bool success{false};                             // the peer told no lies
+        bool request_more{false};                        // ask with NextHeadersRequestLocator()
+    };
+    // Takes the headers of one message. A full message lets more headers be expected.
+    ProcessingResult ProcessNextHeaders(std::span<const CBlockHeader> headers, bool full_message);
+    CBlockLocator NextHeadersRequestLocator() const;
+
+    State GetState() const { return m_state; }
+    // Of the last header of the first phase.
+    int32_t GetPresyncHeight() const { return m_presync_height; }
+    uint32_t GetPresyncTime() const { return m_last_header.nTime; }
+    const arith_uint256& GetPresyncWork() const { return m_presync_work; }
+
+private:
+    // A header without the hash of its predecessor, which is known from there.
+    struct BufferedHeader {
+        explicit BufferedHeader(const CBlockHeader& header);
+        CBlockHeader Restore(const uint256& previous_hash) const;
+
+        int32_t version;
+        uint256 merkle_root;
+        uint32_t time;
+        uint32_t bits;
+        uint32_t nonce;
+        std::shared_ptr<CAuxPow> auxpow;
+    };
+
+    void ProcessPresync(std::span<const CBlockHeader> headers, bool full_message, ProcessingResult& result);
+    void ProcessRedownload(std::span<const CBlockHeader> headers, bool full_message,
+                           ProcessingResult& result);
+    bool ValidateAndStoreHeadersCommitments(std::span<const CBlockHeader> headers);
+    bool ValidateAndProcessSingleHeader(const CBlockHeader& header, const uint256& hash);
+    void StartRedownload();
+    bool ValidateAndStoreRedownloadedHeader(const CBlockHeader& header);
+    bool MatchesCommitment(const uint256& hash, int64_t height);
+    std::vector<CBlockHeader> PopHeadersReadyForAcceptance();
+    void Finalize();
+
+    bool CarriesCommitment(int64_t height) const { return height % COMMITMENT_PERIOD == m_commit_offset; }
+    bool CommitmentBit(const uint256& hash) const { return (m_commit_hasher(hash) & 1) != 0; }
+
+    const uint32_t m_commit_offset;
+    const NodeId m_sync_peer;
+    const Consensus::ConsensusParams& m_params;
+    const CBlockIndex& m_chain_start;
+    const arith_uint256 m_minimum_work;
+    const TxidSipHasher m_commit_hasher;
+    const uint64_t m_max_commitments;
+    BitDeque m_commitments;
+    State m_state{State::PRESYNC};
+
+    arith_uint256 m_presync_work;
+    CPureHeader m_last_header;
+    uint256 m_last_hash;
+    int32_t m_presync_height;
+
+    std::deque<BufferedHeader> m_redownload_buffer;
+    int64_t m_redownload_height{0};
+    uint256 m_redownload_last_hash;
+    uint256 m_redownload_first_prev_hash; // of the header before the buffer
+    arith_uint256 m_redownload_work;
+    bool m_release_all{false}; // the work suffices again
+};
