@@ -1,0 +1,67 @@
+#include "script/p2qr_scripts.h"
+#include "test/unit/validation/mempool_chain_fixture.h"
+
+namespace {
+
+class MempoolAfterReorg : public MempoolChainTest
+{
+protected:
+    void InvalidateTip()
+    {
+        BlockValidationState state;
+        ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
+    }
+};
+
+} // namespace
+
+TEST_F(MempoolAfterReorg, DisconnectedTransactionsComeBackInFrontOfTheirChildren)
+{
+    const CMutableTransaction parent = RegtestChain::Spend(*coins[0], 1'000);
+    const CMutableTransaction child = RegtestChain::Spend(CTransaction{parent}, 1'000);
+    const CMutableTransaction grandchild = RegtestChain::Spend(CTransaction{child}, 1'000);
+    chain.Mine({MakeTransactionRef(parent), MakeTransactionRef(child)});
+    ASSERT_EQ(Verdict(grandchild), "accepted");
+
+    InvalidateTip();
+    EXPECT_TRUE(IsPending(parent) && IsPending(child) && IsPending(grandchild));
+    const UniqueLock lock{mempool.cs_mempool};
+    EXPECT_EQ(mempool.GetEntry(parent.GetHash())->GetCountWithDescendants(), 3);
+}
+
+TEST_F(MempoolAfterReorg, SpendsThatBecameTooEarlyLeave)
+{
+    // The oldest coin that the next block may spend.
+    const CMutableTransaction young = RegtestChain::Spend(*coins.back(), 1'000);
+    CMutableTransaction locked = RegtestChain::Spend(*coins[0], 1'000);
+    locked.vin[0].nSequence = 0;
+    locked.nLockTime = chain.Tip()->nHeight;
+    const CMutableTransaction steady = RegtestChain::Spend(*coins[1], 1'000);
+    for (const auto& tx : {young, locked, steady}) ASSERT_EQ(Verdict(tx), "accepted");
+
+    InvalidateTip();
+    EXPECT_FALSE(IsPending(young));
+    EXPECT_FALSE(IsPending(locked));
+    EXPECT_TRUE(IsPending(steady));
+}
+
+TEST_F(MempoolAfterReorg, ATimeLockedCoinWaitsForItsHeightAgain)
+{
+    const P2QRTestKey key{5};
+    const auto lock_ends_in = [&](int blocks) {
+        return GetScriptForP2QRTimeLock(key.Program(),
+                                        {.lock_value = static_cast<uint64_t>(chain.Tip()->nHeight + blocks)});
+    };
+    // Three blocks follow: then one lock has just ended, and the other one long before.
+    const TransactionRef late = FundScript(*coins[0], lock_ends_in(4));
+    const TransactionRef early = FundScript(*coins[1], lock_ends_in(1));
+    const CMutableTransaction too_early = SpendWithKey(*late, key, {COIN - 10'000, AnyoneCanSpendScript()});
+    const CMutableTransaction steady = SpendWithKey(*early, key, {COIN - 10'000, AnyoneCanSpendScript()});
+    chain.Mine();
+    ASSERT_EQ(Verdict(too_early), "accepted");
+    ASSERT_EQ(Verdict(steady), "accepted");
+
+    InvalidateTip();
+    EXPECT_FALSE(IsPending(too_early));
+    EXPECT_TRUE(IsPending(steady));
+}

@@ -1,0 +1,142 @@
+#include "script/p2qr_scripts.h"
+#include "test/unit/validation/mempool_chain_fixture.h"
+#include "util/clock.h"
+
+#include <functional>
+
+using Result = MempoolAcceptResult::ResultType;
+using TransactionAcceptance = MempoolChainTest;
+
+TEST_F(TransactionAcceptance, AGoodTransactionEntersOnceAndLeavesWithItsBlock)
+{
+    const CMutableTransaction tx = RegtestChain::Spend(*coins[0], 1'000);
+    const MempoolAcceptResult tested = Submit(tx, /*test_accept=*/true);
+    EXPECT_EQ(tested.m_result_type, Result::ACCEPTED);
+    EXPECT_FALSE(IsPending(tx));
+
+    const MempoolAcceptResult result = Submit(tx);
+    ASSERT_EQ(result.m_result_type, Result::ACCEPTED) << result.m_tx_state.ToString();
+    EXPECT_EQ(result.m_fee_paid, 1'000);
+    EXPECT_EQ(result.m_virtual_size, TransactionWeight(CTransaction{tx}) / 4);
+    EXPECT_EQ(Verdict(tx), "txn-already-in-mempool");
+
+    chain.Mine({MakeTransactionRef(tx)});
+    EXPECT_EQ(mempool.size(), 0U);
+    EXPECT_EQ(Verdict(tx), "txn-already-known");
+}
+
+TEST_F(TransactionAcceptance, EveryRefusalHasItsReason)
+{
+    const CMutableTransaction good = RegtestChain::Spend(*coins[0], 1'000);
+    CMutableTransaction pending = RegtestChain::Spend(*coins[1], 1'000);
+    ASSERT_EQ(Verdict(pending), "accepted");
+    const TransactionRef immature = chain.Mine()->vtx[0];
+
+    struct Case {
+        const char* reason;
+        std::function<void(CMutableTransaction&)> change;
+    };
+    const std::vector<Case> cases{
+        {"coinbase",
+         [](auto& tx) {
+             tx.vin = {CTxIn{COutPoint{}, CScript{} << OP_1 << OP_1}};
+         }},
+        {"version", [](auto& tx) { tx.version = 4; }},
+        {"bad-txns-inputs-missingorspent", [](auto& tx) { tx.vin[0].prevout.n = 7; }},
+        {"non-final",
+         [&](auto& tx) {
+             tx.vin[0].nSequence = 0;
+             tx.nLockTime = chain.Tip()->nHeight + 1;
+         }},
+        {"non-BIP68-final", [&](auto& tx) { tx.vin[0].nSequence = chain.Tip()->nHeight + 1; }},
+        {"min relay fee not met", [](auto& tx) { tx.vout[0].nValue += 999; }},
+        {"txn-mempool-conflict", [&](auto& tx) { tx = RegtestChain::Spend(*coins[1], 50'000); }},
+        {"bad-txns-premature-spends-coinbase", [&](auto& tx) { tx = RegtestChain::Spend(*immature, 1'000); }},
+        {"mandatory-script-verify-flag-failed (Script evaluated without error but finished with a "
+         "false/empty top stack element)",
+         [](auto& tx) { tx.vin[0].scriptSig = CScript{}.AppendPushData(CScript{} << OP_0); }},
+    };
+    for (const Case& example : cases) {
+        CMutableTransaction tx = good;
+        example.change(tx);
+        EXPECT_EQ(Submit(tx).m_tx_state.GetRejectReason(), example.reason);
+    }
+    EXPECT_EQ(mempool.size(), 1U);
+}
+
+TEST_F(TransactionAcceptance, ARefusedTransactionLeavesNoCoinsInTheCache)
+{
+    chain.ActiveChainstate().ForceFlushStateToDisk();
+    CMutableTransaction tx = RegtestChain::Spend(*coins[0], 10);
+    EXPECT_NE(Verdict(tx), "accepted");
+    const UniqueLock lock{cs_main};
+    EXPECT_FALSE(chain.ActiveChainstate().CoinsTip().HaveCachedCoin(tx.vin[0].prevout));
+}
+
+TEST_F(TransactionAcceptance, AReplacementPaysForWhatItReplacesAndForItself)
+{
+    const CMutableTransaction original = Replaceable(RegtestChain::Spend(*coins[0], 10'000));
+    const CMutableTransaction child = RegtestChain::Spend(CTransaction{original}, 5'000);
+    ASSERT_EQ(Verdict(original), "accepted");
+    ASSERT_EQ(Verdict(child), "accepted");
+
+    const MempoolAcceptResult refused = Submit(RegtestChain::Spend(*coins[0], 15'010));
+    EXPECT_EQ(refused.m_tx_state.GetResult(), TxValidationResult::TX_RECONSIDERABLE);
+    EXPECT_EQ(refused.m_tx_state.GetRejectReason(), "insufficient fee");
+    EXPECT_TRUE(refused.m_feerate_used);
+    const MempoolAcceptResult replaced = Submit(RegtestChain::Spend(*coins[0], 16'000));
+    EXPECT_EQ(replaced.m_result_type, Result::ACCEPTED);
+    EXPECT_EQ(replaced.m_replaced_txs.size(), 2U);
+    EXPECT_FALSE(IsPending(original) || IsPending(child));
+}
+
+TEST_F(TransactionAcceptance, AKeySpendPaysForItsDiscountedSize)
+{
+    const P2QRTestKey key{5};
+    const TransactionRef funding = FundScript(*coins[0], GetScriptForP2QR(key.Program()));
+    // About 85 bytes remain, and 68 stand for signature and key; the whole is larger than 7,300.
+    const CMutableTransaction tx = SpendWithKey(*funding, key, {COIN - 200, GetScriptForP2QR(key.Program())});
+    const MempoolAcceptResult result = Submit(tx);
+    EXPECT_EQ(result.m_result_type, Result::ACCEPTED) << result.m_tx_state.ToString();
+    EXPECT_GT(result.m_virtual_size, 7'300);
+}
+
+TEST_F(TransactionAcceptance, ALongInputMustBeTheKeySpendThatItClaims)
+{
+    const P2QRTestKey key{5};
+    const CScript script = GetScriptForP2QR(key.Program());
+    const TransactionRef funding = FundScript(*coins[0], script);
+    const CMutableTransaction good = SpendWithKey(*funding, key, {COIN - 10'000, script});
+
+    CMutableTransaction bad_signature = good;
+    bad_signature.vin[0].scriptSig[100] ^= 1;
+    EXPECT_EQ(Submit(bad_signature).m_tx_state.GetRejectReason(),
+              "mandatory-script-verify-flag-failed (Script evaluated without error but finished with a "
+              "false/empty top stack element)");
+    CMutableTransaction three_pushes = good;
+    three_pushes.vin[0].scriptSig.AppendPushData(std::vector<unsigned char>{7});
+    EXPECT_EQ(Submit(three_pushes).m_tx_state.GetRejectReason(), "quor_vane-p2qr-scriptsig-format");
+    // Its other outputs are judged like those of any transaction.
+    CMutableTransaction unknown_lock =
+        SpendWithKey(*funding, key, {COIN - 10'000, GetScriptForP2QRTimeLock(key.Program(), {.version = 2})});
+    EXPECT_EQ(Submit(unknown_lock).m_tx_state.GetRejectReason(), "scriptpubkey");
+
+    // The output is P2SH, but the pushes carry no redeem script.
+    CMutableTransaction carried = RegtestChain::Spend(*coins[1], 10'000);
+    carried.vin[0].scriptSig = good.vin[0].scriptSig;
+    EXPECT_EQ(Verdict(carried), "quor_vane-p2qr-p2sh-scriptsig-format, expected at least 3 pushes for "
+                                "P2SH-carried QUORVANE_P2QR spend, got 2");
+    EXPECT_EQ(Verdict(good), "accepted");
+}
+
+TEST_F(TransactionAcceptance, OnlyMovesToKeysMayExceedTheOrdinaryWeight)
+{
+    const CScript script = GetScriptForP2QR(P2QRTestKey{5}.Program());
+    CMutableTransaction tx = RegtestChain::Spend(*coins[0], 0);
+    tx.vout.assign(2'400, {COIN / 100, script});
+    ASSERT_GT(TransactionWeight(CTransaction{tx}), 400'000);
+    CMutableTransaction mixed = tx;
+    mixed.vout.back().scriptPubKey = AnyoneCanSpendScript();
+    EXPECT_EQ(Verdict(mixed), "tx-size");
+    EXPECT_EQ(Verdict(tx), "accepted");
+}
