@@ -8,6 +8,7 @@
 #include <cstring>
 #include <ios>
 #include <span>
+#include <utility>
 #include <vector>
 
 // Bytes in memory with a read position: written at the end, read from the front.
@@ -21,8 +22,15 @@ public:
     using iterator = unsigned char*;
     using const_iterator = const unsigned char*;
 
+    using Storage = std::vector<unsigned char, cleansing_allocator<unsigned char>>;
+
     DataStream() = default;
     explicit DataStream(std::span<const unsigned char> bytes) : m_storage(bytes.begin(), bytes.end()) {}
+    // Takes over the bytes, of which the first ones count as read.
+    DataStream(Storage&& storage, size_t read_position)
+        : m_storage{std::move(storage)}, m_read_position{read_position}
+    {
+    }
 
     void write(std::span<const unsigned char> bytes)
     {
@@ -72,7 +80,7 @@ private:
         if (m_read_position == m_storage.size()) clear();
     }
 
-    std::vector<unsigned char, cleansing_allocator<unsigned char>> m_storage;
+    Storage m_storage;
     size_t m_read_position = 0;
 };
 

@@ -50,8 +50,9 @@ public:
 
 private:
     void LoadBanlist();
-    // Drops what has expired. The mutex is held.
-    void SweepBanned();
+    // Drops what has expired and tells whether there was any. With m_banned_mutex held.
+    bool SweepBanned();
+    void NotifyBannedListChanged() const;
     bool Read(BanMap& bans) const;
     bool Write(const BanMap& bans) const;
 

@@ -10,6 +10,7 @@
 #include "net/connections/transport.h"
 #include "net/i2p_session.h"
 #include "net/message_types.h"
+#include "net/name_lookup.h"
 #include "net/network_address.h"
 #include "net/network_groups.h"
 #include "net/peer_address.h"
@@ -226,10 +227,117 @@ private:
         std::vector<CAddress> m_addresses;
         std::chrono::microseconds m_expiry{0};
     };
+    // What a new connection of ours is made of.
+    struct OpenedSocket {
+        std::unique_ptr<Sock> m_sock;
+        CService m_addr_bind; // where the socket cannot tell
+        std::unique_ptr<I2PSession> m_i2p_session;
+    };
+    struct OutboundCensus;
+    struct OutboundPlan;
+    struct OutboundState;
 
     static constexpr std::chrono::seconds UPLOAD_CYCLE{86'400};
 
+    // [connection_manager.cpp]
     void Init(const Options& options);
+    void StartNetworkThreads(bool dns_seed);
+    void DumpAddresses();
+    void ShowError(const bilingual_str& message) const;
+    // The number of fully connected nodes of a type beyond the limit.
+    int ExtraCount(ConnectionType conn_type, int limit) const;
+    void DestroyNode(CNode* node);
+
+    // [listening.cpp]
+    bool InitBinds(const Options& options);
+    enum BindFlags : unsigned {
+        BIND_REPORT_ERROR = 1,
+        BIND_DONT_ADVERTISE = 2,
+    };
+    bool Bind(const CService& address, unsigned flags, NetPermissionFlags permissions);
+    bool BindListenPort(const CService& address, bilingual_str& error, NetPermissionFlags permissions);
+
+    // [opening.cpp]
+    void AcceptConnection(const ListeningSocket& listening);
+    void CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermissionFlags permissions,
+                                      const CService& addr_bind, const CService& addr);
+    bool AttemptToEvictConnection();
+    std::unique_ptr<CNode> ConnectNode(const CAddress& address, const char* destination, bool count_failure,
+                                       ConnectionType conn_type, bool use_v2transport);
+    // None when one of them is connected already.
+    std::optional<std::vector<CAddress>> ResolveDestination(const CAddress& address, const char* destination);
+    OpenedSocket OpenSocket(const CAddress& target, const char* destination, bool count_failure,
+                            ConnectionType conn_type);
+    void ConnectThroughI2P(const CAddress& target, const Proxy& proxy, OpenedSocket& opened,
+                           bool& proxy_failed);
+    void AddWhitelistPermissionFlags(NetPermissionFlags& flags, const CNetAddr& address,
+                                     const std::vector<WhitelistPermissions>& ranges) const;
+    uint64_t CalculateKeyedNetGroup(const CNetAddr& address) const;
+    uint64_t MakeLocalNonce(NodeId id) const;
+    uint16_t DefaultPortFor(std::string_view name) const;
+    bool FindNodeByName(std::string_view name) const;
+    bool FindNodeByAddress(const CNetAddr& address) const;
+    bool FindNodeByService(const CService& service) const;
+    bool AlreadyConnectedToAddress(const CAddress& address) const;
+
+    // [socket_thread.cpp]
+    void ThreadSocketHandler();
+    void DisconnectNodes();
+    void NotifyConnectionCount();
+    void SocketHandler();
+    void BuildWaitSet(const std::vector<CNode*>& nodes);
+    Sock::Event EventsOf(const std::shared_ptr<const Sock>& sock) const;
+    void SocketHandlerConnected(const std::vector<CNode*>& nodes);
+    void ReadFromSocket(CNode& node);
+    void AcceptOnListeningSockets();
+    // Bytes sent, and whether some are left. With the node's m_send_mutex held.
+    std::pair<size_t, bool> SocketSendData(CNode& node) const;
+    bool InactivityCheck(const CNode& node) const;
+    void CountBytesSent(uint64_t count);
+
+    // [outbound_choice.cpp]
+    void ThreadOpenConnections(const std::vector<std::string>& connect,
+                               const std::vector<std::string>& seed_nodes);
+    void OpenSpecifiedConnections(const std::vector<std::string>& connect);
+    void QueueSeedNode(OutboundState& state);
+    void AddFixedSeedsIfNeeded(OutboundState& state);
+    OutboundCensus TakeOutboundCensus() const;
+    std::optional<OutboundPlan> ChooseConnectionType(OutboundState& state, const OutboundCensus& census);
+    // These give an invalid address when there is none to connect to.
+    CAddress ChooseAddress(const OutboundPlan& plan, const OutboundCensus& census);
+    CAddress TakeAnchor(const OutboundCensus& census);
+    std::pair<CAddress, std::chrono::seconds> SelectForFeeler();
+    bool IsWorthConnecting(const CAddress& address, ConnectionType conn_type) const;
+    // A network that we could have peers on, but have none.
+    std::optional<Network> PickUnderservedNetwork() const;
+    std::set<Network> ReachableNetworksWithoutAddresses() const;
+    void QueueAddrFetch(const std::string& destination);
+    void RunNextAddrFetch();
+    void RetryQueuedReconnections();
+
+    // [dns_seeds.cpp]
+    void ThreadDNSAddressSeed();
+    // Whether they brought enough peers; none when interrupted.
+    std::optional<bool> AwaitSeedNodes();
+    // True when there is nothing left to do.
+    bool AwaitPeersInsteadOfSeeds(std::chrono::seconds time, int found);
+    int QueryDnsSeed(const std::string& seed, FastRandomGenerator& random);
+    int CountFullOutboundConnected() const;
+
+    // [added_nodes.cpp]
+    bool IsAddedNodeAddress(const CAddress& address) const;
+    void ThreadOpenAddedConnections();
+
+    // [message_threads.cpp]
+    void ThreadMessageHandler();
+    void ThreadI2PAccept();
+    // False when interrupted.
+    bool AwaitI2PConnection(I2PConnection& connection, bool& advertising);
+
+    // [connection_reports.cpp]
+    std::chrono::seconds TimeLeftInCycle() const; // with m_bytes_sent_mutex held
+
+    bool HasLocalService(ServiceFlags service) const { return (m_local_services & service) != 0; }
 
     AddrMan& m_addrman;
     const NetGroupManager& m_netgroupman;
@@ -237,9 +345,106 @@ private:
     const uint64_t m_seed0;
     const uint64_t m_seed1;
 
-    std::atomic<uint64_t> m_total_bytes_recv{0};
+    // Set by Start().
+    ClientUISignals* m_ui{nullptr};
+    NetEventsInterface* m_msgproc{nullptr};
+    BanMan* m_banman{nullptr};
+    std::chrono::seconds m_peer_connect_timeout{DEFAULT_PEER_CONNECT_TIMEOUT};
+    std::vector<WhitelistPermissions> m_whitelisted_incoming;
+    std::vector<WhitelistPermissions> m_whitelisted_outgoing;
+    bool m_whitelist_forcerelay{false};
+    bool m_whitelist_relay{true};
+    std::vector<CService> m_onion_binds;
+    uint32_t m_send_buffer_max{0};
+    uint32_t m_receive_flood_size{0};
+    bool m_capture_messages{false};
+    bool m_use_addrman_outgoing{true};
+    int m_max_automatic_connections{0};
+    int m_max_outbound_full_relay{0};
+    int m_max_outbound_block_relay{0};
+    int m_max_automatic_outbound{0};
+    int m_max_inbound{0};
+    std::vector<ListeningSocket> m_listen_sockets;
+    bool m_addresses_initialized{false};
+    std::vector<CAddress> m_anchors; // for the thread that opens connections; taken from the back
+
     std::atomic<uint64_t> m_local_services{NODE_NONE};
     std::atomic<bool> m_network_active{true};
     std::atomic<bool> m_try_another_outbound_peer{false};
-    bool m_use_addrman_outgoing{true};
+    std::atomic<bool> m_start_extra_block_relay_peers{false};
+    std::atomic<NodeId> m_next_node_id{0};
+
+    std::atomic<uint64_t> m_total_bytes_recv{0};
+    mutable Mutex m_bytes_sent_mutex; // guards the four below
+    uint64_t m_total_bytes_sent{0};
+    uint64_t m_cycle_bytes_sent{0};
+    std::chrono::seconds m_cycle_start{0}; // 0: nothing sent yet
+    uint64_t m_max_outbound_limit{0};
+
+    // A slot belongs to a node until it is deleted.
+    std::unique_ptr<CountingSemaphore> m_outbound_slots;
+    std::unique_ptr<CountingSemaphore> m_manual_slots;
+
+    mutable RecursiveMutex m_nodes_mutex; // guards the two below; taken before the locks of a node
+    std::vector<CNode*> m_nodes;
+    std::array<uint32_t, NET_MAX> m_network_conn_counts{}; // full-relay and manual connections
+
+    mutable Mutex m_added_nodes_mutex;
+    std::vector<AddedNodeEntry> m_added_nodes;
+
+    Mutex m_addr_fetches_mutex;
+    std::deque<std::string> m_addr_fetches;
+
+    Mutex m_reconnections_mutex;
+    std::list<ReconnectionEntry> m_reconnections;
+
+    Mutex m_unused_i2p_sessions_mutex;
+    std::queue<std::unique_ptr<I2PSession>> m_unused_i2p_sessions;
+
+    std::map<uint64_t, CachedAddrResponse> m_addr_response_caches; // for the thread that processes messages
+
+    // For the thread that serves the sockets.
+    std::vector<CNode*> m_nodes_disconnected; // to be deleted once nobody holds a reference
+    size_t m_prev_node_count{0};
+    Sock::EventsPerSock m_wait_set;
+    std::vector<unsigned char> m_read_buffer;
+    std::chrono::steady_clock::time_point m_accept_again{}; // descriptors ran out
+
+    Mutex m_msgproc_mutex; // guards the flag below
+    std::condition_variable m_msgproc_cond;
+    bool m_msgproc_wake{false};
+    std::atomic<bool> m_msgproc_interrupt{false};
+
+    InterruptFlag m_interrupt_net;             // for all threads but the one that processes messages
+    std::unique_ptr<I2PSession> m_i2p_session; // accepts connections
+
+    std::thread m_thread_dnsseed;
+    std::thread m_thread_net;
+    std::thread m_thread_addcon;
+    std::thread m_thread_opencon;
+    std::thread m_thread_msghand;
+    std::thread m_thread_i2paccept;
+};
+
+// The nodes of one moment, none of which is deleted while this lives.
+class NodeListSnapshot
+{
+public:
+    explicit NodeListSnapshot(const CConnman& connman)
+    {
+        const UniqueLock lock{connman.m_nodes_mutex};
+        m_nodes = connman.m_nodes;
+        for (CNode* node : m_nodes) node->AddReference();
+    }
+    ~NodeListSnapshot()
+    {
+        for (CNode* node : m_nodes) node->ReleaseReference();
+    }
+    NodeListSnapshot(const NodeListSnapshot&) = delete;
+    NodeListSnapshot& operator=(const NodeListSnapshot&) = delete;
+
+    std::vector<CNode*>& Nodes() { return m_nodes; }
+
+private:
+    std::vector<CNode*> m_nodes;
 };

@@ -41,6 +41,10 @@ struct CSerializedNetMsg {
 // Bytes of memory that the message takes, its own object included.
 size_t SendMemoryOf(const CSerializedNetMsg& message);
 
+// How much room to have for a message of which this much has come: never more than twice what the peer has
+// sent, but for a small first step.
+size_t ReceiveBufferSize(size_t received, size_t expected);
+
 struct TransportInfo {
     TransportProtocolType m_type{TransportProtocolType::DETECTING};
     std::optional<uint256> m_session_id; // of an encrypted session, the same on both sides
@@ -119,6 +123,7 @@ private:
     DataStream m_payload;
     uint32_t m_header_position{0};
     uint32_t m_payload_position{0};
+    size_t m_payload_room{0}; // reserved so far
 
     mutable Mutex m_send_mutex; // guards what is sent
     std::vector<unsigned char> m_header_to_send;

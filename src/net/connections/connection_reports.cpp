@@ -1,0 +1,197 @@
+// Questions about the connections, and simple orders to them.
+#include "net/connections/connection_manager.h"
+
+#include "logging/logger.h"
+#include "util/clock.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint64_t RANDOMIZER_ADDRESS_CACHE = 0x1cf2e4ddd306dda9;
+
+// While old blocks are served, room stays for a full block every ten minutes.
+constexpr uint64_t RESERVED_BYTES_PER_INTERVAL = 32'000'000;
+constexpr std::chrono::minutes RESERVED_INTERVAL{10};
+
+constexpr std::chrono::hours ADDRESS_CACHE_LIFETIME{21};
+constexpr std::chrono::microseconds ADDRESS_CACHE_LIFETIME_SPREAD{std::chrono::hours{6}};
+
+std::string DisconnectText(const CNode& node) { return node.DisconnectLogText(g_log_ip_addresses); }
+
+std::string LoggedAddress(const std::string& address) { return g_log_ip_addresses ? "=" + address : ""; }
+
+} // namespace
+
+// ---- Nodes ----
+
+void CConnman::ForEachNode(const std::function<void(CNode&)>& callback)
+{
+    const UniqueLock lock{m_nodes_mutex};
+    for (CNode* node : m_nodes) {
+        if (IsNodeFullyConnected(node)) callback(*node);
+    }
+}
+
+bool CConnman::ForNode(NodeId id, const std::function<bool(CNode&)>& callback)
+{
+    const UniqueLock lock{m_nodes_mutex};
+    const auto node{std::ranges::find(m_nodes, id, &CNode::m_id)};
+    return node != m_nodes.end() && IsNodeFullyConnected(*node) && callback(**node);
+}
+
+void CConnman::GetNodeStats(std::vector<CNodeStats>& stats) const
+{
+    stats.clear();
+    const UniqueLock lock{m_nodes_mutex};
+    stats.reserve(m_nodes.size());
+    for (const CNode* node : m_nodes) {
+        node->FillStats(stats.emplace_back());
+        stats.back().m_mapped_as = GetMappedAS(node->m_addr);
+    }
+}
+
+size_t CConnman::GetNodeCount(ConnectionDirection direction) const
+{
+    const UniqueLock lock{m_nodes_mutex};
+    if (direction == ConnectionDirection::Both) return m_nodes.size();
+    return std::ranges::count_if(m_nodes, [&](const CNode* node) {
+        return direction & (node->IsInbound() ? ConnectionDirection::In : ConnectionDirection::Out);
+    });
+}
+
+bool CConnman::MultipleManualOrFullOutboundConns(Network network) const
+{
+    const UniqueLock lock{m_nodes_mutex};
+    return m_network_conn_counts[network] > 1;
+}
+
+bool CConnman::IncomingNonceIsUnique(uint64_t nonce) const
+{
+    const UniqueLock lock{m_nodes_mutex};
+    return std::ranges::none_of(m_nodes, [&](const CNode* node) {
+        return !node->m_successfully_connected && !node->IsInbound() && node->m_local_nonce == nonce;
+    });
+}
+
+bool CConnman::DisconnectNode(NodeId id)
+{
+    const UniqueLock lock{m_nodes_mutex};
+    const auto node{std::ranges::find(m_nodes, id, &CNode::m_id)};
+    if (node == m_nodes.end()) return false;
+    LOG_DEBUG(LogCategory::NET, "disconnect by id, %s\n", DisconnectText(**node));
+    (*node)->m_disconnect = true;
+    return true;
+}
+
+bool CConnman::DisconnectNode(const std::string& name)
+{
+    const UniqueLock lock{m_nodes_mutex};
+    const auto node{std::ranges::find(m_nodes, name, &CNode::m_addr_name)};
+    if (node == m_nodes.end()) return false;
+    LOG_DEBUG(LogCategory::NET, "disconnect by address%s match, %s\n", LoggedAddress(name),
+              DisconnectText(**node));
+    (*node)->m_disconnect = true;
+    return true;
+}
+
+bool CConnman::DisconnectNode(const CSubNet& subnet)
+{
+    bool disconnected{false};
+    const UniqueLock lock{m_nodes_mutex};
+    for (CNode* node : m_nodes) {
+        if (!subnet.Match(node->m_addr)) continue;
+        LOG_DEBUG(LogCategory::NET, "disconnect by subnet%s match, %s\n", LoggedAddress(subnet.ToString()),
+                  DisconnectText(*node));
+        node->m_disconnect = true;
+        disconnected = true;
+    }
+    return disconnected;
+}
+
+bool CConnman::DisconnectNode(const CNetAddr& address) { return DisconnectNode(CSubNet{address}); }
+
+// ---- Addresses ----
+
+SipHasher CConnman::GetDeterministicRandomizer(uint64_t purpose) const
+{
+    return SipHasher{m_seed0, m_seed1}.WriteWord(purpose);
+}
+
+std::vector<CAddress> CConnman::GetAddresses(size_t max_addresses, size_t max_percent,
+                                             std::optional<Network> network, bool filtered) const
+{
+    std::vector<CAddress> addresses{m_addrman.GetAddr(max_addresses, max_percent, network, filtered)};
+    if (m_banman) {
+        std::erase_if(addresses, [this](const CAddress& address) {
+            return m_banman->IsDiscouraged(address) || m_banman->IsBanned(address);
+        });
+    }
+    return addresses;
+}
+
+std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max_addresses,
+                                                    size_t max_percent)
+{
+    SipHasher hasher{GetDeterministicRandomizer(RANDOMIZER_ADDRESS_CACHE)};
+    hasher.WriteWord(requestor.ConnectedThroughNetwork()).Write(requestor.m_addr_bind.GetAddrBytes());
+    // The port of an outbound connection is new each time.
+    hasher.WriteWord(requestor.IsInbound() ? requestor.m_addr_bind.GetPort() : 0);
+
+    const auto now{
+        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch())};
+    CachedAddrResponse& response{m_addr_response_caches[hasher.Finalize()]};
+    if (response.m_expiry < now) {
+        response.m_addresses = GetAddresses(max_addresses, max_percent, std::nullopt);
+        const std::chrono::microseconds spread(
+            FastRandomGenerator{}.UniformBelow(ADDRESS_CACHE_LIFETIME_SPREAD.count()));
+        response.m_expiry = now + ADDRESS_CACHE_LIFETIME + spread;
+    }
+    return response.m_addresses;
+}
+
+// ---- Traffic ----
+
+uint64_t CConnman::GetTotalBytesSent() const
+{
+    const UniqueLock lock{m_bytes_sent_mutex};
+    return m_total_bytes_sent;
+}
+
+uint64_t CConnman::GetMaxOutboundTarget() const
+{
+    const UniqueLock lock{m_bytes_sent_mutex};
+    return m_max_outbound_limit;
+}
+
+std::chrono::seconds CConnman::TimeLeftInCycle() const
+{
+    using std::chrono::seconds;
+    if (m_max_outbound_limit == 0) return seconds{0};
+    if (m_cycle_start == seconds{0}) return UPLOAD_CYCLE;
+    return std::max(seconds{0}, m_cycle_start + UPLOAD_CYCLE - seconds{GetMockableTimeSeconds()});
+}
+
+std::chrono::seconds CConnman::GetMaxOutboundTimeLeftInCycle() const
+{
+    const UniqueLock lock{m_bytes_sent_mutex};
+    return TimeLeftInCycle();
+}
+
+uint64_t CConnman::GetOutboundTargetBytesLeft() const
+{
+    const UniqueLock lock{m_bytes_sent_mutex};
+    return m_max_outbound_limit - std::min(m_max_outbound_limit, m_cycle_bytes_sent);
+}
+
+bool CConnman::IsUploadTargetReached(bool historical_block_serving) const
+{
+    const UniqueLock lock{m_bytes_sent_mutex};
+    if (m_max_outbound_limit == 0) return false;
+    uint64_t reserved{0};
+    if (historical_block_serving) {
+        reserved = TimeLeftInCycle() / RESERVED_INTERVAL * RESERVED_BYTES_PER_INTERVAL;
+        if (reserved >= m_max_outbound_limit) return true;
+    }
+    return m_cycle_bytes_sent >= m_max_outbound_limit - reserved;
+}

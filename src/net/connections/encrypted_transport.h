@@ -1,0 +1,137 @@
+// The encrypted transport (BIP324), which also understands peers that speak the plain one.
+#pragma once
+
+#include "net/connections/message_fragments.h"
+#include "net/connections/packet_cipher.h"
+#include "net/connections/transport.h"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Frequent message types, each sent as the one byte that is its place here. The last ones are kept free.
+inline constexpr std::array<std::string_view, 33> V2_SHORT_IDS{"", // the type follows in full
+                                                               "addr",
+                                                               "block",
+                                                               "blocktxn",
+                                                               "cmpctblock",
+                                                               "feefilter",
+                                                               "filteradd",
+                                                               "filterclear",
+                                                               "filterload",
+                                                               "getblocks",
+                                                               "getblocktxn",
+                                                               "getdata",
+                                                               "getheaders",
+                                                               "headers",
+                                                               "inv",
+                                                               "mempool",
+                                                               "merkleblock",
+                                                               "notfound",
+                                                               "ping",
+                                                               "pong",
+                                                               "sendcmpct",
+                                                               "tx",
+                                                               "getcfilters",
+                                                               "cfilter",
+                                                               "getcfheaders",
+                                                               "cfheaders",
+                                                               "getcfcheckpt",
+                                                               "cfcheckpt",
+                                                               "addrv2",
+                                                               "",
+                                                               "",
+                                                               "",
+                                                               ""};
+
+// A zero byte and the type, padded with zeros.
+inline constexpr size_t LONG_TYPE_SIZE = 1 + CMessageHeader::MESSAGE_TYPE_SIZE;
+// What stands before the payload of a type that has no short id.
+std::array<unsigned char, LONG_TYPE_SIZE> EncodeLongContents(std::string_view message_type);
+
+class V2Transport final : public Transport
+{
+public:
+    static constexpr size_t MAX_GARBAGE_LEN = 4095;
+
+    V2Transport(NodeId node_id, bool initiating);
+    // With chosen secrets, instead of random ones.
+    V2Transport(NodeId node_id, bool initiating, const CKey& key, std::span<const unsigned char> entropy,
+                std::vector<unsigned char> garbage);
+
+    TransportInfo GetTransportInfo() const noexcept override;
+    bool HasCompleteMessage() const noexcept override;
+    bool ReceiveBytes(std::span<const unsigned char>& bytes) noexcept override;
+    CNetMessage GetReceivedMessage(std::chrono::microseconds time, bool& reject) noexcept override;
+    bool SetMessageToSend(CSerializedNetMsg& message) noexcept override;
+    Outgoing PeekBytesToSend(bool have_next_message) const noexcept override;
+    void MarkBytesSent(size_t count) noexcept override;
+    size_t SendMemoryUsage() const noexcept override;
+    bool WantsV1Reconnect() const noexcept override;
+
+private:
+    enum class V2ReceiveState : uint8_t {
+        MAYBE_V1, // an inbound peer may turn out to speak the plain transport
+        KEY,
+        GARBAGE,
+        VERSION, // the first packet, which says nothing yet
+        APP,
+        APP_READY, // a message waits to be taken
+        FALLBACK_V1,
+    };
+    enum class V2SendState : uint8_t {
+        MAYBE_V1,
+        AWAITING_KEY,
+        READY,
+        FALLBACK_V1,
+    };
+    struct DecodedType {
+        std::string type;
+        size_t size; // of its encoding
+    };
+
+    // Receiving; each step gives false when the peer must be disconnected.
+    size_t MaxBytesToAccept() const;
+    void AppendReceived(std::span<const unsigned char> bytes);
+    bool ProcessReceived();
+    void ProbeV1Prefix();
+    bool ProcessReceivedKeyBytes();
+    bool ProcessReceivedGarbageBytes();
+    bool ProcessReceivedPacketBytes();
+    bool ProcessContents();
+    std::span<const unsigned char> Contents() const;
+    static std::optional<DecodedType> DecodeMessageType(std::span<const unsigned char> contents);
+
+    // Sending, with m_send_mutex held.
+    void QueueHandshakeKey();
+    void AppendPacket(std::span<const unsigned char> start, std::span<const unsigned char> rest,
+                      std::span<const unsigned char> aad = {});
+    bool SendInFragments(const CSerializedNetMsg& message);
+
+    BIP324Cipher m_cipher;
+    const bool m_initiating;
+    const NodeId m_node_id;
+    V1Transport m_v1_fallback;
+
+    mutable Mutex m_recv_mutex; // guards what is received; taken before the other
+    V2ReceiveState m_recv_state;
+    uint32_t m_packet_length{0};
+    DataStream::Storage m_recv_buffer;     // packets are decrypted where they stand
+    size_t m_contents_start{0};            // in the buffer, of a message that is ready
+    std::vector<unsigned char> m_recv_aad; // the peer's garbage, until the first packet vouches for it
+    FragmentReassembly m_reassembly;
+
+    mutable Mutex m_send_mutex; // guards what is sent
+    V2SendState m_send_state;
+    std::vector<unsigned char> m_send_buffer;
+    size_t m_send_position{0};
+    std::vector<unsigned char> m_send_garbage;
+    std::string m_send_type; // of the message in the buffer
+    bool m_sent_v1_header_worth{false};
+    uint64_t m_next_fragment_id{0};
+};

@@ -1,0 +1,329 @@
+// The thread that reads and writes all sockets, and the queues at both ends of it.
+#include "net/connections/connection_manager.h"
+
+#include "interfaces/ui_signals.h"
+#include "logging/logger.h"
+#include "net/connections/message_capture.h"
+#include "util/checks.h"
+#include "util/clock.h"
+
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+
+constexpr std::chrono::milliseconds MAX_SOCKET_WAIT{50};
+constexpr size_t READ_BUFFER_SIZE = 65'536;
+// A connection that is silent for longer, in either direction, is dead.
+constexpr std::chrono::minutes INACTIVITY_LIMIT{20};
+
+bool IsIgnoredSocketError(int error)
+{
+    return error == EWOULDBLOCK || error == EMSGSIZE || error == EINTR || error == EINPROGRESS;
+}
+
+std::string DisconnectText(const CNode& node) { return node.DisconnectLogText(g_log_ip_addresses); }
+
+// Whether the transport would take another message now: then one that it did not take, it never will.
+bool IsIdle(const Transport& transport)
+{
+    const Transport::Outgoing outgoing{transport.PeekBytesToSend(/*have_next_message=*/true)};
+    return outgoing.bytes.empty() && outgoing.more;
+}
+
+} // namespace
+
+void CConnman::ThreadSocketHandler()
+{
+    m_read_buffer.resize(READ_BUFFER_SIZE);
+    while (!m_interrupt_net) {
+        DisconnectNodes();
+        NotifyConnectionCount();
+        SocketHandler();
+    }
+}
+
+void CConnman::DisconnectNodes()
+{
+    std::list<ReconnectionEntry> reconnections;
+    {
+        const UniqueLock lock{m_nodes_mutex};
+        if (!m_network_active) {
+            for (CNode* node : m_nodes) {
+                if (node->m_disconnect) continue;
+                LOG_DEBUG(LogCategory::NET, "Network not active, %s\n", DisconnectText(*node));
+                node->m_disconnect = true;
+            }
+        }
+        const auto leaving{std::stable_partition(m_nodes.begin(), m_nodes.end(),
+                                                 [](const CNode* node) { return !node->m_disconnect; })};
+        for (auto position{leaving}; position != m_nodes.end(); ++position) {
+            CNode& node{**position};
+            if (node.m_transport->WantsV1Reconnect()) {
+                // The new connection takes over the slot.
+                reconnections.push_back({.m_address = node.m_addr,
+                                         .m_grant = std::move(node.m_outbound_grant),
+                                         .m_destination = node.m_dest,
+                                         .m_conn_type = node.m_conn_type,
+                                         .m_use_v2 = false});
+                LOG_DEBUG(LogCategory::NET, "retrying with v1 transport protocol for peer=%d\n", node.m_id);
+            }
+            node.CloseSocketDisconnect();
+            if (node.IsManualOrFullOutbound()) --m_network_conn_counts[node.m_addr.GetNetwork()];
+            node.ReleaseReference();
+            m_nodes_disconnected.push_back(&node);
+        }
+        m_nodes.erase(leaving, m_nodes.end());
+    }
+    std::erase_if(m_nodes_disconnected, [this](CNode* node) {
+        if (node->GetRefCount() > 0) return false;
+        DestroyNode(node);
+        return true;
+    });
+
+    const UniqueLock lock{m_reconnections_mutex};
+    m_reconnections.splice(m_reconnections.end(), reconnections);
+}
+
+void CConnman::NotifyConnectionCount()
+{
+    const size_t count{GetNodeCount(ConnectionDirection::Both)};
+    if (count == m_prev_node_count) return;
+    m_prev_node_count = count;
+    if (m_ui) m_ui->NotifyNumConnectionsChanged(static_cast<int>(count));
+}
+
+void CConnman::SocketHandler()
+{
+    {
+        NodeListSnapshot snapshot{*this};
+        BuildWaitSet(snapshot.Nodes());
+        if (m_wait_set.empty() || !m_wait_set.begin()->first->WaitMany(MAX_SOCKET_WAIT, m_wait_set)) {
+            m_interrupt_net.SleepFor(MAX_SOCKET_WAIT);
+        }
+        SocketHandlerConnected(snapshot.Nodes());
+    }
+    AcceptOnListeningSockets();
+    m_wait_set.clear(); // closed sockets must not live on in it
+}
+
+void CConnman::BuildWaitSet(const std::vector<CNode*>& nodes)
+{
+    if (std::chrono::steady_clock::now() >= m_accept_again) {
+        for (const ListeningSocket& listening : m_listen_sockets) {
+            m_wait_set.emplace(listening.m_socket, Sock::Events{Sock::RECV});
+        }
+    }
+    for (const CNode* node : nodes) {
+        Sock::Event wanted{0};
+        if (!node->m_pause_recv) wanted |= Sock::RECV;
+        {
+            const UniqueLock lock{node->m_send_mutex};
+            const Transport::Outgoing outgoing{
+                node->m_transport->PeekBytesToSend(!node->m_send_queue.empty())};
+            if (!outgoing.bytes.empty() || outgoing.more) wanted |= Sock::SEND;
+        }
+        if (wanted == 0) continue;
+        const UniqueLock lock{node->m_sock_mutex};
+        if (node->m_sock) m_wait_set.emplace(node->m_sock, Sock::Events{wanted});
+    }
+}
+
+Sock::Event CConnman::EventsOf(const std::shared_ptr<const Sock>& sock) const
+{
+    const auto entry{m_wait_set.find(sock)};
+    return entry == m_wait_set.end() ? 0 : entry->second.occurred;
+}
+
+void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
+{
+    for (CNode* node : nodes) {
+        if (m_interrupt_net) return;
+        Sock::Event events{0};
+        {
+            const UniqueLock lock{node->m_sock_mutex};
+            if (!node->m_sock) continue;
+            events = EventsOf(node->m_sock);
+        }
+        if (events & Sock::SEND) {
+            UniqueLock lock{node->m_send_mutex};
+            const auto [sent, data_left]{SocketSendData(*node)};
+            lock.unlock();
+            if (sent > 0) {
+                CountBytesSent(sent);
+                // A peer that does not keep up with our answers gets no new questions answered.
+                if (data_left) events &= ~Sock::RECV;
+            }
+        }
+        if (events & (Sock::RECV | Sock::ERR)) ReadFromSocket(*node);
+        if (InactivityCheck(*node)) node->m_disconnect = true;
+    }
+}
+
+void CConnman::ReadFromSocket(CNode& node)
+{
+    ssize_t count{0};
+    int error{0};
+    {
+        const UniqueLock lock{node.m_sock_mutex};
+        if (!node.m_sock) return;
+        count = node.m_sock->Recv(m_read_buffer.data(), m_read_buffer.size(), 0);
+        error = errno;
+    }
+    if (count > 0) {
+        bool complete{false};
+        if (!node.AbsorbReceivedBytes(std::span{m_read_buffer}.first(count), complete)) {
+            LOG_DEBUG(LogCategory::NET, "receiving message bytes failed, %s\n", DisconnectText(node));
+            node.CloseSocketDisconnect();
+        }
+        m_total_bytes_recv += count;
+        if (complete) {
+            node.MoveReceivedToProcessQueue();
+            WakeMessageHandler();
+        }
+    } else if (count == 0) {
+        if (!node.m_disconnect) LOG_DEBUG(LogCategory::NET, "socket closed, %s\n", DisconnectText(node));
+        node.CloseSocketDisconnect();
+    } else if (!IsIgnoredSocketError(error)) {
+        if (!node.m_disconnect) {
+            LOG_DEBUG(LogCategory::NET, "socket recv error, %s: %s\n", DisconnectText(node),
+                      SocketErrorText(error));
+        }
+        node.CloseSocketDisconnect();
+    }
+}
+
+void CConnman::AcceptOnListeningSockets()
+{
+    for (const ListeningSocket& listening : m_listen_sockets) {
+        if (m_interrupt_net) return;
+        if (EventsOf(listening.m_socket) & Sock::RECV) AcceptConnection(listening);
+    }
+}
+
+std::pair<size_t, bool> CConnman::SocketSendData(CNode& node) const
+{
+    auto next{node.m_send_queue.begin()};
+    size_t sent{0};
+    bool data_left{false};
+    while (true) {
+        if (next != node.m_send_queue.end()) {
+            // The transport takes the payload out of the message.
+            const size_t memory_usage{SendMemoryOf(*next)};
+            const bool is_taken{node.m_transport->SetMessageToSend(*next)};
+            const bool is_refused{!is_taken && IsIdle(*node.m_transport)};
+            if (is_taken || is_refused) {
+                node.m_send_memusage -= memory_usage;
+                ++next;
+            }
+            if (is_refused) continue;
+        }
+        const Transport::Outgoing outgoing{
+            node.m_transport->PeekBytesToSend(next != node.m_send_queue.end())};
+        data_left = !outgoing.bytes.empty();
+        if (!data_left) break;
+
+        ssize_t written{0};
+        int error{0};
+        {
+            const UniqueLock lock{node.m_sock_mutex};
+            if (!node.m_sock) break;
+            written = node.m_sock->Send(outgoing.bytes.data(), outgoing.bytes.size(), 0);
+            error = errno;
+        }
+        if (written <= 0) {
+            if (written < 0 && !IsIgnoredSocketError(error)) {
+                LOG_DEBUG(LogCategory::NET, "socket send error, %s: %s\n", DisconnectText(node),
+                          SocketErrorText(error));
+                node.CloseSocketDisconnect();
+            }
+            break;
+        }
+        const bool is_partial{static_cast<size_t>(written) < outgoing.bytes.size()};
+        node.m_last_send = std::chrono::seconds{GetMockableTimeSeconds()};
+        node.m_send_bytes += written;
+        // The bytes of a handshake belong to no message.
+        if (!outgoing.message_type.empty()) node.mapSendBytesPerMsgType[outgoing.message_type] += written;
+        node.m_transport->MarkBytesSent(written);
+        sent += written;
+        if (is_partial) break;
+    }
+
+    node.m_pause_send = node.m_send_memusage + node.m_transport->SendMemoryUsage() > m_send_buffer_max;
+    if (next == node.m_send_queue.end()) FATAL_CHECK(node.m_send_memusage == 0);
+    node.m_send_queue.erase(node.m_send_queue.begin(), next);
+    return {sent, data_left};
+}
+
+void CConnman::PushMessage(CNode& node, CSerializedNetMsg&& message)
+{
+    LOG_DEBUG(LogCategory::NET, "sending %s (%d bytes) peer=%d\n", message.m_type, message.m_payload.size(),
+              node.m_id);
+    if (m_capture_messages) MessageCaptureHook(node.m_addr, message.m_type, message.m_payload, false);
+
+    size_t sent{0};
+    {
+        const UniqueLock lock{node.m_send_mutex};
+        const Transport::Outgoing outgoing{node.m_transport->PeekBytesToSend(/*have_next_message=*/true)};
+        const bool nothing_waits{outgoing.bytes.empty() && node.m_send_queue.empty()};
+        const bool is_ready{outgoing.more};
+        node.m_send_memusage += SendMemoryOf(message);
+        if (node.m_send_memusage + node.m_transport->SendMemoryUsage() > m_send_buffer_max) {
+            node.m_pause_send = true;
+        }
+        node.m_send_queue.push_back(std::move(message));
+        if (nothing_waits && is_ready) sent = SocketSendData(node).first;
+    }
+    if (sent > 0) CountBytesSent(sent);
+}
+
+void CConnman::CountBytesSent(uint64_t count)
+{
+    const std::chrono::seconds now{GetMockableTimeSeconds()};
+    const UniqueLock lock{m_bytes_sent_mutex};
+    m_total_bytes_sent += count;
+    if (m_cycle_start + UPLOAD_CYCLE < now) {
+        m_cycle_start = now;
+        m_cycle_bytes_sent = 0;
+    }
+    m_cycle_bytes_sent += count;
+}
+
+bool CConnman::InactivityChecksDue(const CNode& node, std::chrono::seconds now) const
+{
+    return now > node.m_connected + m_peer_connect_timeout;
+}
+
+bool CConnman::InactivityCheck(const CNode& node) const
+{
+    const std::chrono::seconds now{GetMockableTimeSeconds()};
+    if (!InactivityChecksDue(node, now)) return false;
+
+    const std::chrono::seconds last_send{node.m_last_send};
+    const std::chrono::seconds last_recv{node.m_last_recv};
+    constexpr std::chrono::seconds NEVER{0};
+    if (last_send == NEVER || last_recv == NEVER) {
+        LOG_DEBUG(LogCategory::NET, "socket no message in first %i seconds%s%s, %s\n",
+                  m_peer_connect_timeout.count(), last_recv == NEVER ? ", never received from peer" : "",
+                  last_send == NEVER ? ", never sent to peer" : "", DisconnectText(node));
+        return true;
+    }
+    if (now > last_send + INACTIVITY_LIMIT) {
+        LOG_DEBUG(LogCategory::NET, "socket sending timeout: %is, %s\n", (now - last_send).count(),
+                  DisconnectText(node));
+        return true;
+    }
+    if (now > last_recv + INACTIVITY_LIMIT) {
+        LOG_DEBUG(LogCategory::NET, "socket receive timeout: %is, %s\n", (now - last_recv).count(),
+                  DisconnectText(node));
+        return true;
+    }
+    if (!node.m_successfully_connected) {
+        const bool is_detecting{node.m_transport->GetTransportInfo().m_type ==
+                                TransportProtocolType::DETECTING};
+        LOG_DEBUG(LogCategory::NET, "%s handshake timeout, %s\n", is_detecting ? "V2" : "version",
+                  DisconnectText(node));
+        return true;
+    }
+    return false;
+}
