@@ -32,8 +32,8 @@ public:
     std::string ToString() const;
 
 private:
-    void AddResultList(const RPCResult& result, size_t indentation, ParentKind parent, const std::string& key,
-                       const char* separator);
+    void AddResultList(const RPCResult& result, size_t indentation, const std::string& key,
+                       const std::string& separator);
 
     std::vector<HelpSection> m_rows;
     size_t m_widest_left{0};
