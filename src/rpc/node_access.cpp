@@ -119,7 +119,7 @@ void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusPar
     CBlockHeader header;
     header.hashPrevBlock = tip.GetBlockHash();
     UpdateBlockTime(header, params, tip);
-    header.nBits = ComputeNextWork(&tip, header, params);
+    header.nBits = ComputeNextWork(&tip, &header, params);
 
     next.pprev = const_cast<CBlockIndex*>(&tip);
     next.nTime = header.nTime;
