@@ -71,7 +71,7 @@ private:
     void ProcessRedownload(std::span<const CBlockHeader> headers, bool full_message,
                            ProcessingResult& result);
     bool ValidateAndStoreHeadersCommitments(std::span<const CBlockHeader> headers);
-    bool ValidateAndProcessSingleHeader(const CBlockHeader& header, const uint256& hash);
+    bool ValidateAndProcessSingleHeader(const CBlockHeader& header);
     void StartRedownload();
     bool ValidateAndStoreRedownloadedHeader(const CBlockHeader& header);
     bool MatchesCommitment(const uint256& hash, int64_t height);
@@ -93,7 +93,6 @@ private:
 
     arith_uint256 m_presync_work;
     CPureHeader m_last_header;
-    uint256 m_last_hash;
     int32_t m_presync_height;
 
     std::deque<BufferedHeader> m_redownload_buffer;
