@@ -12,16 +12,6 @@ FeerateScore ScoreOf(CAmount fee, int64_t size)
 
 } // namespace
 
-FeerateScore LowerFeerate(const FeerateScore& own, const FeerateScore& with_relatives)
-{
-    return own.IsHigherThan(with_relatives) ? with_relatives : own;
-}
-
-FeerateScore HigherFeerate(const FeerateScore& own, const FeerateScore& with_relatives)
-{
-    return with_relatives.IsHigherThan(own) ? with_relatives : own;
-}
-
 CTxMemPoolEntry::CTxMemPoolEntry(const MempoolCandidate& candidate, uint64_t arrival)
     : m_tx{candidate.tx}, m_fee{candidate.fee},
       m_sigop_cost{candidate.sigop_cost}, m_weight{static_cast<int32_t>(TransactionWeight(*m_tx))},
@@ -80,13 +70,6 @@ bool DescendantScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPool
     if (a.DescendantScore().IsHigherThan(b.DescendantScore())) return false;
     if (a.GetTime() != b.GetTime()) return a.GetTime() > b.GetTime();
     return a.GetArrival() > b.GetArrival();
-}
-
-bool AncestorScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
-{
-    if (a.AncestorScore().IsHigherThan(b.AncestorScore())) return true;
-    if (b.AncestorScore().IsHigherThan(a.AncestorScore())) return false;
-    return a.GetTxid() < b.GetTxid();
 }
 
 bool DepthAndScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const

@@ -38,11 +38,18 @@ struct FeerateScore {
     double size;
 
     bool IsHigherThan(const FeerateScore& other) const { return fee * other.size > other.fee * size; }
+    bool operator==(const FeerateScore&) const = default;
 };
 
 // The lower rate of the two, or the higher one; the first when they are equal.
-FeerateScore LowerFeerate(const FeerateScore& own, const FeerateScore& with_relatives);
-FeerateScore HigherFeerate(const FeerateScore& own, const FeerateScore& with_relatives);
+inline FeerateScore LowerFeerate(const FeerateScore& own, const FeerateScore& with_relatives)
+{
+    return own.IsHigherThan(with_relatives) ? with_relatives : own;
+}
+inline FeerateScore HigherFeerate(const FeerateScore& own, const FeerateScore& with_relatives)
+{
+    return with_relatives.IsHigherThan(own) ? with_relatives : own;
+}
 
 // A transaction in the mempool, with running totals over its unconfirmed relatives.
 //
@@ -74,6 +81,8 @@ public:
     uint64_t GetArrival() const { return m_arrival; }
     bool GetSpendsCoinbase() const { return m_spends_coinbase; }
     size_t DynamicMemoryUsage() const { return m_memory_usage; }
+    // Of the transaction in the mempool's list of all.
+    size_t GetRandomizedPosition() const { return m_randomized_position; }
 
     const LockPoints& GetLockPoints() const { return m_lock_points; }
     void UpdateLockPoints(const LockPoints& lock_points) const { m_lock_points = lock_points; }
@@ -148,7 +157,18 @@ struct DescendantScoreOrder {
 };
 // The best to mine first, with its ancestors.
 struct AncestorScoreOrder {
-    bool operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const;
+    bool operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+    {
+        return (*this)(a, a.AncestorScore(), b, b.AncestorScore());
+    }
+    // For entries whose scores have changed since.
+    bool operator()(const CTxMemPoolEntry& a, const FeerateScore& score_a, const CTxMemPoolEntry& b,
+                    const FeerateScore& score_b) const
+    {
+        if (score_a.IsHigherThan(score_b)) return true;
+        if (score_b.IsHigherThan(score_a)) return false;
+        return a.GetTxid() < b.GetTxid();
+    }
 };
 // Parents before their children, then the higher base fee rate first.
 struct DepthAndScoreOrder {
