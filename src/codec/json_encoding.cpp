@@ -6,6 +6,7 @@
 #include "codec/sighash_names.h"
 #include "primitives/block.h"
 #include "primitives/script_number.h"
+#include "script/descriptor/descriptor.h"
 #include "script/signature_encoding.h"
 #include "script/signing/provider.h"
 #include "script/templates.h"
@@ -162,9 +163,12 @@ std::string ScriptToParseableText(const CScript& script)
 }
 
 void ScriptPubKeyToJson(const CScript& script, UniValue& object, bool include_hex, bool include_address,
-                        const SigningProvider*)
+                        const SigningProvider* provider)
 {
     object.Add("asm", ScriptToAsmText(script));
+    if (include_address)
+        object.Add("desc",
+                   DescriptorFromScript(script, provider ? *provider : NULL_SIGNING_PROVIDER)->PublicText());
     if (include_hex) object.Add("hex", ScriptHex(script));
     const ScriptTemplateType type = MatchScriptTemplate(script);
     TxDestination destination;

@@ -3,6 +3,7 @@
 #include "chain/undo.h"
 #include "codec/hex_decoding.h"
 #include "kernel/chain_selection.h"
+#include "script/signing/provider.h"
 #include "util/checks.h"
 #include "util/hex.h"
 
@@ -106,6 +107,7 @@ TEST_F(JsonEncoding, OutputScriptsShowTheirAddress)
     EXPECT_EQ(object["address"].get_str(), "zeqr1xhsv3k2a9r42e6yu6zem8esej8dwvr25hesjdsdgre3yk07zkcjstdql8x");
     EXPECT_EQ(object["type"].get_str(), "quorvane_p2qr");
     EXPECT_EQ(object["hex"].get_str(), "5020" + PROGRAM);
+    EXPECT_EQ(Names(object), "asm desc hex address type ");
 
     object = UniValue::Object();
     ScriptPubKeyToJson(Script("2102" + PROGRAM + "ac"), object, true, true);
@@ -115,6 +117,24 @@ TEST_F(JsonEncoding, OutputScriptsShowTheirAddress)
     object = UniValue::Object();
     ScriptPubKeyToJson(Script("5020" + PROGRAM), object, false);
     EXPECT_EQ(Names(object), "asm type ");
+}
+
+TEST_F(JsonEncoding, OutputScriptsShowTheirDescriptor)
+{
+    UniValue object = UniValue::Object();
+    ScriptPubKeyToJson(Script("6a04deadbeef"), object, false, true);
+    EXPECT_TRUE(object["desc"].get_str().starts_with("raw(6a04deadbeef)#"));
+
+    const CScript inner = Script("2102" + PROGRAM + "ac");
+    const CScript script = ScriptForDestination(ScriptHash{inner});
+    FlatSigningProvider provider;
+    provider.script_map[ScriptId{inner}] = inner;
+    object = UniValue::Object();
+    ScriptPubKeyToJson(script, object, false, true, &provider);
+    EXPECT_TRUE(object["desc"].get_str().starts_with("sh(pk(02" + PROGRAM + "))#"));
+    object = UniValue::Object();
+    ScriptPubKeyToJson(script, object, false, true);
+    EXPECT_TRUE(object["desc"].get_str().starts_with("addr(" + object["address"].get_str() + ")#"));
 }
 
 TEST_F(JsonEncoding, CoinbasesAreShownWithTheirSizes)
