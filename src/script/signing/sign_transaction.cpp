@@ -1,0 +1,204 @@
+#include "script/signing/sign_transaction.h"
+
+#include "script/input_verification.h"
+#include "script/interpreter.h"
+#include "script/sighash.h"
+#include "script/signing/provider.h"
+#include "script/signing/sign_script.h"
+#include "script/signing/signature_creator.h"
+#include "script/templates.h"
+#include "util/checks.h"
+
+#include <cstddef>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+// The innermost script that an input answers to, and what the input gives it.
+struct InputAnswer {
+    CScript script;
+    std::vector<std::vector<unsigned char>> solutions;
+    ScriptTemplateType type;
+    SigVersion version{SigVersion::BASE};
+    ScriptStack stack;
+
+    explicit InputAnswer(const CScript& output_script) { Enter(output_script); }
+
+    void Enter(const CScript& inner)
+    {
+        script = inner;
+        type = MatchScriptTemplate(script, solutions);
+    }
+    // Goes on with the script that the stack ends with, if it has one.
+    bool EnterLastItem()
+    {
+        if (stack.empty() || stack.back().empty()) return false;
+        const std::vector<unsigned char> bytes = std::move(stack.back());
+        stack.pop_back();
+        Enter(CScript(bytes.begin(), bytes.end()));
+        return true;
+    }
+};
+
+// Finds out which keys of a multisig signed: the checker records those that fit. Signatures stand in the
+// order of the keys.
+void ExtractMultisigSignatures(const InputAnswer& answer, const InputSigningData& data,
+                               const SignatureExtractorChecker& extractor)
+{
+    FATAL_CHECK(answer.solutions.size() > 1);
+    const std::span keys = std::span{answer.solutions}.subspan(1, answer.solutions.size() - 2);
+    size_t next = 0;
+    for (const auto& signature : answer.stack) {
+        for (size_t i = next; i < keys.size(); ++i) {
+            if (data.ecdsa_sigs.contains(CPubKey{keys[i]}.ComputeKeyId()) ||
+                extractor.CheckEcdsaSignature(signature, keys[i], answer.script, answer.version)) {
+                next = i + 1;
+                break;
+            }
+        }
+    }
+}
+
+const UnspentCoin* FindCoin(const std::map<COutPoint, UnspentCoin>& coins, const COutPoint& outpoint)
+{
+    const auto found = coins.find(outpoint);
+    return found == coins.end() || found->second.IsSpent() ? nullptr : &found->second;
+}
+
+PrecomputedTxData PrecomputeWithCoins(const CTransaction& tx, const std::map<COutPoint, UnspentCoin>& coins)
+{
+    std::vector<CTxOut> spent_outputs;
+    spent_outputs.reserve(tx.vin.size());
+    for (const CTxIn& input : tx.vin) {
+        const UnspentCoin* coin = FindCoin(coins, input.prevout);
+        if (!coin) {
+            spent_outputs.clear();
+            break;
+        }
+        spent_outputs.push_back(coin->out);
+    }
+    PrecomputedTxData precomputed;
+    precomputed.Init(tx, std::move(spent_outputs), true);
+    return precomputed;
+}
+
+std::string SigningErrorText(ScriptError_t error)
+{
+    switch (error) {
+    case SCRIPT_ERROR_STACK_UNDERFLOW:
+        return "Unable to sign input, invalid stack size (possibly missing key)";
+    case SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY:
+        return "CHECK(MULTI)SIG failing with non-zero signature (possibly need more signatures)";
+    default: return ScriptErrorText(error);
+    }
+}
+
+// Signs the inputs of one transaction.
+struct InputSigner {
+    CMutableTransaction& tx;
+    const SigningProvider& provider;
+    const int hash_type;
+    const PrecomputedTxData& precomputed;
+
+    // Empty when the input verifies.
+    bilingual_str Sign(uint32_t input_index, const CTxOut& spent) const
+    {
+        CTxIn& input = tx.vin[input_index];
+        InputSigningData data = SignatureDataFromInput(tx, input_index, spent);
+        const bool single = (hash_type & ~SIGHASH_ANYONECANPAY) == SIGHASH_SINGLE;
+        if (!single || input_index < tx.vout.size()) {
+            const MutableTransactionSignatureCreator creator{tx, input_index, spent.nValue, &precomputed,
+                                                             hash_type};
+            ProduceScriptSignature(provider, creator, spent.scriptPubKey, data);
+        }
+        ApplySignatureToInput(input, data);
+
+        if (spent.nValue == MAX_MONEY_AMOUNT && !input.scriptWitness.IsNull())
+            return TranslatedLiteralToBilingual(Tr("Missing amount"));
+        if (data.is_complete) return {};
+        const MutableTransactionSignatureChecker checker{&tx, input_index, spent.nValue, precomputed,
+                                                         MissingDataBehavior::FAIL};
+        ScriptError_t error = SCRIPT_ERROR_NONE;
+        if (VerifyInputScript(input.scriptSig, spent.scriptPubKey, &input.scriptWitness,
+                              STANDARD_SCRIPT_VERIFY_FLAGS, checker, &error)) {
+            return {};
+        }
+        return UntranslatedString(SigningErrorText(error));
+    }
+};
+
+} // namespace
+
+InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t input_index,
+                                        const CTxOut& spent_output)
+{
+    FATAL_CHECK(tx.vin.size() > input_index);
+    const CTxIn& input = tx.vin[input_index];
+    InputSigningData data;
+    data.input_script = input.scriptSig;
+    data.input_witness = input.scriptWitness;
+
+    const MutableTransactionSignatureChecker checker{&tx, input_index, spent_output.nValue,
+                                                     MissingDataBehavior::FAIL};
+    const SignatureExtractorChecker extractor{checker, data};
+    if (VerifyInputScript(data.input_script, spent_output.scriptPubKey, &data.input_witness,
+                          STANDARD_SCRIPT_VERIFY_FLAGS, extractor)) {
+        data.is_complete = true;
+        return data;
+    }
+
+    InputAnswer answer{spent_output.scriptPubKey};
+    EvaluateScript(answer.stack, data.input_script, SCRIPT_VERIFY_STRICT_ENCODING, BaseSignatureChecker{},
+                   SigVersion::BASE);
+    if (answer.type == ScriptTemplateType::SCRIPTHASH && answer.EnterLastItem())
+        data.p2sh_script = answer.script;
+    if (answer.type == ScriptTemplateType::WITNESS_V0_SCRIPTHASH && !data.input_witness.IsNull() &&
+        !data.input_witness.stack.back().empty()) {
+        answer.stack = data.input_witness.stack;
+        answer.version = SigVersion::WITNESS_V0;
+        answer.EnterLastItem();
+        data.p2wsh_script = answer.script;
+    }
+    if (answer.type == ScriptTemplateType::MULTISIG) ExtractMultisigSignatures(answer, data, extractor);
+    return data;
+}
+
+void ApplySignatureToInput(CTxIn& input, const InputSigningData& data)
+{
+    input.scriptSig = data.input_script;
+    input.scriptWitness = data.input_witness;
+}
+
+bool SignTransactionInputs(CMutableTransaction& tx, const SigningProvider& provider,
+                           const std::map<COutPoint, UnspentCoin>& coins, int hash_type,
+                           std::map<int, bilingual_str>& errors)
+{
+    const PrecomputedTxData precomputed = PrecomputeWithCoins(CTransaction{tx}, coins);
+    const InputSigner signer{tx, provider, hash_type, precomputed};
+    for (uint32_t i = 0; i < tx.vin.size(); ++i) {
+        const UnspentCoin* coin = FindCoin(coins, tx.vin[i].prevout);
+        bilingual_str error = coin ? signer.Sign(i, coin->out)
+                                   : TranslatedLiteralToBilingual(Tr("Input not found or already spent"));
+        if (error.untranslated.empty()) {
+            errors.erase(static_cast<int>(i));
+        } else {
+            errors[static_cast<int>(i)] = std::move(error);
+        }
+    }
+    return errors.empty();
+}
+
+bool IsWitnessOutputScript(const SigningProvider& provider, const CScript& script)
+{
+    int version;
+    std::vector<unsigned char> program;
+    if (script.MatchWitnessProgram(version, program)) return true;
+    std::vector<std::vector<unsigned char>> solutions;
+    if (MatchScriptTemplate(script, solutions) != ScriptTemplateType::SCRIPTHASH) return false;
+    CScript redeem_script;
+    return provider.LookupScript(ScriptId{Blob160{solutions[0]}}, redeem_script) &&
+           redeem_script.MatchWitnessProgram(version, program);
+}
