@@ -39,4 +39,5 @@ private:
 };
 
 // Always throws std::runtime_error.
-UniValue RunCommandParseJsonUnsupported(std::string_view command_line, std::string_view standard_input = {});
+[[noreturn]] UniValue RunCommandParseJsonUnsupported(std::string_view command_line,
+                                                     std::string_view standard_input = {});

@@ -1,0 +1,156 @@
+#include "psbt/psbt_signing.h"
+
+#include "consensus/p2qr_spend.h"
+#include "script/input_verification.h"
+#include "script/p2qr_scripts.h"
+#include "script/signing/provider.h"
+#include "script/signing/sign_script.h"
+#include "script/signing/signature_creator.h"
+#include "script/templates.h"
+#include "util/checks.h"
+
+#include <utility>
+#include <vector>
+
+namespace {
+
+// Whether PsbtVerifyInputSignature can tell if the final scripts are sound. P2QR spends are not its business,
+// and taproot signatures cover all spent outputs.
+bool FinalScriptsCanBeJudged(const PsbtInput& input, const CScript& spent_script,
+                             const PrecomputedTxData* txdata)
+{
+    switch (MatchScriptTemplate(spent_script)) {
+    case ScriptTemplateType::QUORVANE_P2QR:
+    case ScriptTemplateType::QUORVANE_P2QR_TIMELOCK: return false;
+    case ScriptTemplateType::SCRIPTHASH:
+        return !IsP2SHCarriedP2QRSpend(spent_script, input.final_scriptSig, /*extended_limit=*/true);
+    case ScriptTemplateType::WITNESS_V1_TAPROOT: return txdata && txdata->m_spent_outputs_ready;
+    default: return true;
+    }
+}
+
+bool ProduceInputSignature(const SigningProvider& provider, const Psbt& psbt, size_t input_index,
+                           const CTxOut& spent, const PrecomputedTxData* txdata, int hash_type,
+                           InputSigningData& data)
+{
+    if (!txdata) return ProduceScriptSignature(provider, g_placeholder_creator, spent.scriptPubKey, data);
+    const MutableTransactionSignatureCreator creator{*psbt.tx, static_cast<uint32_t>(input_index),
+                                                     spent.nValue, txdata, hash_type};
+    return ProduceScriptSignature(provider, creator, spent.scriptPubKey, data);
+}
+
+void CopyMissing(const InputSigningData& data, InputSigningData& missing)
+{
+    missing.absent_pubkeys = data.absent_pubkeys;
+    missing.absent_sigs = data.absent_sigs;
+    missing.absent_redeem_script = data.absent_redeem_script;
+    missing.absent_witness_script = data.absent_witness_script;
+}
+
+} // namespace
+
+PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt)
+{
+    std::vector<CTxOut> spent_outputs(psbt.inputs.size());
+    bool all_known = true;
+    for (size_t i = 0; i < spent_outputs.size(); ++i) {
+        if (!psbt.GetInputUtxo(spent_outputs[i], i)) all_known = false;
+    }
+    if (!all_known) spent_outputs.clear();
+    PrecomputedTxData txdata;
+    txdata.Init(*psbt.tx, std::move(spent_outputs), true);
+    return txdata;
+}
+
+bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const PrecomputedTxData* txdata)
+{
+    FATAL_CHECK(input_index < psbt.inputs.size());
+    CTxOut spent;
+    if (!psbt.GetInputUtxo(spent, input_index)) return false;
+    const PsbtInput& input = psbt.inputs[input_index];
+    const auto verifies = [&](const BaseSignatureChecker& checker) {
+        return VerifyInputScript(input.final_scriptSig, spent.scriptPubKey, &input.final_scriptwitness,
+                                 STANDARD_SCRIPT_VERIFY_FLAGS, checker);
+    };
+    const auto index = static_cast<uint32_t>(input_index);
+    constexpr auto MISSING = MissingDataBehavior::FAIL;
+    if (!txdata) return verifies(MutableTransactionSignatureChecker{&*psbt.tx, index, spent.nValue, MISSING});
+    return verifies(MutableTransactionSignatureChecker{&*psbt.tx, index, spent.nValue, *txdata, MISSING});
+}
+
+bool PsbtSignInput(const SigningProvider& provider, Psbt& psbt, size_t input_index,
+                   const PrecomputedTxData* txdata, int hash_type, InputSigningData* missing, bool finalize)
+{
+    PsbtInput& input = psbt.inputs.at(input_index);
+    if (PsbtVerifyInputSignature(psbt, input_index, txdata)) return true;
+    CTxOut spent;
+    if (!psbt.GetInputUtxo(spent, input_index)) return false;
+    if (input.HasFinalScripts() && FinalScriptsCanBeJudged(input, spent.scriptPubKey, txdata)) return false;
+
+    InputSigningData data;
+    input.FillSigningData(data);
+    const bool complete = ProduceInputSignature(provider, psbt, input_index, spent, txdata, hash_type, data);
+    // A witness UTXO is no proof of the amount; only witness signatures commit to it.
+    if (!input.non_witness_utxo && !data.is_witness) return false;
+
+    if (!finalize) data.is_complete = false;
+    input.FromSigningData(data);
+    if (data.is_witness) input.witness_utxo = std::move(spent);
+    if (missing) CopyMissing(data, *missing);
+    return complete;
+}
+
+void UpdatePSBTOutput(const SigningProvider& provider, Psbt& psbt, size_t output_index)
+{
+    FATAL_CHECK(psbt.tx.has_value());
+    const CTxOut& tx_output = psbt.tx->vout.at(output_index);
+    PsbtOutput& output = psbt.outputs.at(output_index);
+    InputSigningData data;
+    output.FillSigningData(data);
+
+    // Signing a spend of the output finds all that is known of it. It takes an input, whichever it is.
+    CMutableTransaction with_input;
+    if (psbt.tx->vin.empty()) {
+        with_input = *psbt.tx;
+        with_input.vin.emplace_back();
+    }
+    const CMutableTransaction& spending = psbt.tx->vin.empty() ? with_input : *psbt.tx;
+    const MutableTransactionSignatureCreator creator{spending, 0, tx_output.nValue, SIGHASH_ALL};
+    ProduceScriptSignature(provider, creator, tx_output.scriptPubKey, data);
+    output.FromSigningData(data);
+}
+
+bool PsbtFinalize(Psbt& psbt)
+{
+    const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
+    bool complete = true;
+    for (size_t i = 0; i < psbt.inputs.size(); ++i) {
+        if (!PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, i, &txdata)) complete = false;
+    }
+    return complete;
+}
+
+bool FinalizeAndExtractPSBT(Psbt& psbt, CMutableTransaction& result)
+{
+    if (!PsbtFinalize(psbt)) return false;
+    result = *psbt.tx;
+    for (size_t i = 0; i < result.vin.size(); ++i) {
+        result.vin[i].scriptSig = psbt.inputs[i].final_scriptSig;
+        result.vin[i].scriptWitness = psbt.inputs[i].final_scriptwitness;
+    }
+    return true;
+}
+
+void PsbtDropNonWitnessUtxos(Psbt& psbt, int hash_type)
+{
+    if ((hash_type & SIGHASH_ANYONECANPAY) != 0) return;
+    for (const PsbtInput& input : psbt.inputs) {
+        int version = 0;
+        std::vector<unsigned char> program;
+        if (input.witness_utxo.IsNull() ||
+            !input.witness_utxo.scriptPubKey.MatchWitnessProgram(version, program) || version == 0) {
+            return;
+        }
+    }
+    for (PsbtInput& input : psbt.inputs) input.non_witness_utxo.reset();
+}
