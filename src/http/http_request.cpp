@@ -1,0 +1,154 @@
+#include "http/http_server.h"
+
+#include "logging/logger.h"
+#include "net/name_lookup.h"
+#include "util/checks.h"
+#include "util/interrupts.h"
+
+#include <memory>
+#include <stdexcept>
+
+#include <event2/buffer.h>
+#include <event2/bufferevent.h>
+#include <event2/http.h>
+#include <event2/keyvalq_struct.h>
+#include <sys/socket.h>
+
+namespace {
+
+// Below this size copying a body is cheaper than keeping it.
+constexpr size_t MIN_REFERENCED_BODY = 4096;
+
+HTTPMethod MethodOf(evhttp_request* request)
+{
+    switch (evhttp_request_get_command(request)) {
+    case EVHTTP_REQ_GET: return HTTPMethod::Get;
+    case EVHTTP_REQ_POST: return HTTPMethod::Post;
+    case EVHTTP_REQ_HEAD: return HTTPMethod::Head;
+    case EVHTTP_REQ_PUT: return HTTPMethod::Put;
+    default: return HTTPMethod::Unknown;
+    }
+}
+
+CService PeerOf(evhttp_request* request)
+{
+    evhttp_connection* const connection = evhttp_request_get_connection(request);
+    if (!connection) return {};
+    sockaddr_storage address;
+    socklen_t length = sizeof(address);
+    auto* const generic_address = reinterpret_cast<sockaddr*>(&address);
+    CService service;
+    if (getpeername(bufferevent_getfd(evhttp_connection_get_bufferevent(connection)), generic_address,
+                    &length) == 0) {
+        service.SetSockAddr(generic_address, length);
+    }
+    return ToCJDNSIfReachable(service);
+}
+
+template <typename Bytes>
+void AppendBody(evbuffer* buffer, Bytes body)
+{
+    if (body.size() < MIN_REFERENCED_BODY) {
+        evbuffer_add(buffer, body.data(), body.size());
+        return;
+    }
+    auto* const kept = new Bytes{std::move(body)};
+    evbuffer_add_reference(
+        buffer, kept->data(), kept->size(),
+        [](const void*, size_t, void* bytes) { delete static_cast<Bytes*>(bytes); }, kept);
+}
+
+} // namespace
+
+std::string_view HTTPMethodName(HTTPMethod method)
+{
+    switch (method) {
+    case HTTPMethod::Unknown: return "unknown";
+    case HTTPMethod::Get: return "GET";
+    case HTTPMethod::Post: return "POST";
+    case HTTPMethod::Head: return "HEAD";
+    case HTTPMethod::Put: return "PUT";
+    }
+    FATAL_CHECK(false);
+    return {};
+}
+
+// The library may free the connection at any time after this.
+HTTPRequest::HTTPRequest(evhttp_request* request, const ShutdownSignal& interrupt)
+    : m_request{request}, m_interrupt{interrupt}, m_uri{evhttp_request_get_uri(request)},
+      m_method{MethodOf(request)}, m_peer{PeerOf(request)}
+{
+}
+
+HTTPRequest::~HTTPRequest()
+{
+    if (!m_request) return;
+    LOG_INFO("%s: Unhandled request\n", __func__);
+    WriteReply(500, "Unhandled request");
+}
+
+std::pair<bool, std::string> HTTPRequest::FindHeader(const char* name) const
+{
+    const evkeyvalq* const headers = evhttp_request_get_input_headers(m_request);
+    FATAL_CHECK(headers);
+    const char* const value = evhttp_find_header(headers, name);
+    return {value != nullptr, value ? value : ""};
+}
+
+std::string HTTPRequest::TakeBody()
+{
+    evbuffer* const buffer = evhttp_request_get_input_buffer(m_request);
+    if (!buffer) return {};
+    std::string body(evbuffer_get_length(buffer), '\0');
+    evbuffer_remove(buffer, body.data(), body.size());
+    return body;
+}
+
+std::optional<std::string> HTTPRequest::QueryParameter(const std::string& key) const
+{
+    return QueryParameterFromUri(m_uri, key);
+}
+
+void HTTPRequest::AddReplyHeader(const char* name, const char* value)
+{
+    evkeyvalq* const headers = evhttp_request_get_output_headers(m_request);
+    FATAL_CHECK(headers);
+    evhttp_add_header(headers, name, value);
+}
+
+template <typename Bytes>
+void HTTPRequest::Reply(int status, Bytes body)
+{
+    FATAL_CHECK(m_request);
+    if (m_interrupt.IsSet()) AddReplyHeader("Connection", "close");
+    evbuffer* const buffer = evhttp_request_get_output_buffer(m_request);
+    FATAL_CHECK(buffer);
+    AppendBody(buffer, std::move(body));
+
+    const auto send = [request = m_request, status] { evhttp_send_reply(request, status, nullptr, nullptr); };
+    (new LoopEvent{HTTPEventBase(), /*delete_after_firing=*/true, send})->Trigger();
+    m_request = nullptr;
+}
+
+template void HTTPRequest::Reply(int status, std::string body);
+template void HTTPRequest::Reply(int status, std::vector<unsigned char> body);
+
+std::optional<std::string> QueryParameterFromUri(const std::string& uri, const std::string& key)
+{
+    const std::unique_ptr<evhttp_uri, void (*)(evhttp_uri*)> parsed{evhttp_uri_parse(uri.c_str()),
+                                                                    evhttp_uri_free};
+    if (!parsed) {
+        throw std::runtime_error{"URI parsing failed, it likely contained RFC 3986 invalid characters"};
+    }
+    const char* const query = evhttp_uri_get_query(parsed.get());
+    if (!query) return std::nullopt;
+
+    evkeyvalq pairs;
+    if (evhttp_parse_query_str(query, &pairs) != 0) return std::nullopt;
+    std::optional<std::string> value;
+    for (const evkeyval* pair = pairs.tqh_first; pair && !value; pair = pair->next.tqe_next) {
+        if (key == pair->key) value = pair->value;
+    }
+    evhttp_clear_headers(&pairs);
+    return value;
+}

@@ -1,0 +1,245 @@
+#include "http/rpc_endpoint.h"
+
+#include "http/http_server.h"
+#include "http/rpc_users.h"
+#include "logging/logger.h"
+#include "rpc/framework/command_table.h"
+#include "rpc/framework/server_state.h"
+#include "rpc/protocol/request.h"
+#include "util/base64.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "util/number_parsing.h"
+#include "json/univalue.h"
+
+#include <chrono>
+#include <exception>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+constexpr const char* CHALLENGE = "Basic realm=\"jsonrpc\"";
+// Slows down whoever guesses passwords.
+constexpr std::chrono::milliseconds WRONG_PASSWORD_DELAY{250};
+
+// A call of a method that the user may not use.
+struct ForbiddenCall {
+};
+
+// Sets the user's name even when the password is wrong.
+bool CheckRPCAuthorization(std::string_view header, std::string& user)
+{
+    constexpr std::string_view SCHEME = "Basic ";
+    if (!header.starts_with(SCHEME)) return false;
+    const auto decoded = Base64Decode(TrimWhitespace(header.substr(SCHEME.size())));
+    if (!decoded) return false;
+    const std::string_view credentials{reinterpret_cast<const char*>(decoded->data()), decoded->size()};
+    if (const size_t colon = credentials.find(':'); colon != credentials.npos) {
+        user = credentials.substr(0, colon);
+    }
+    return CheckRPCCredentials(credentials);
+}
+
+bool Challenge(HTTPRequest& request)
+{
+    request.AddReplyHeader("WWW-Authenticate", CHALLENGE);
+    request.WriteReply(401);
+    return false;
+}
+
+void WriteJson(HTTPRequest& request, int status, const UniValue& reply)
+{
+    std::string text;
+    reply.WriteTo(text);
+    text += '\n';
+    request.AddReplyHeader("Content-Type", "application/json");
+    request.WriteReply(status, std::move(text));
+}
+
+void WriteJSONErrorReply(HTTPRequest& request, UniValue error, const JSONRPCRequest& call)
+{
+    const int code = error["code"].get_int<int>();
+    const int status = code == RPC_INVALID_REQUEST ? 400 : code == RPC_METHOD_NOT_FOUND ? 404 : 500;
+    WriteJson(request, status, BuildJSONRPCReply({}, std::move(error), call.id, call.dialect));
+}
+
+void RequireAllowed(const std::string& user, const std::string& method)
+{
+    if (MayCallMethod(user, method)) return;
+    LOG_INFO("RPC User %s not allowed to call method %s\n", user, method);
+    throw ForbiddenCall{};
+}
+
+// Nothing for a notification.
+std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call)
+{
+    call.parse(std::move(body));
+    RequireAllowed(call.auth_user, call.method);
+    UniValue reply = ExecuteJSONRPC(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
+    if (call.IsNotification()) return std::nullopt;
+    return reply;
+}
+
+UniValue RunBatchElement(UniValue element, JSONRPCRequest& call)
+{
+    try {
+        call.parse(std::move(element));
+        return ExecuteJSONRPC(call, /*catch_errors=*/true);
+    } catch (UniValue& error) {
+        return BuildJSONRPCReply({}, std::move(error), call.id, call.dialect);
+    } catch (const std::exception& error) {
+        return BuildJSONRPCReply({}, JSONRPCErrorObject(RPC_PARSE_ERROR, error.what()), call.id,
+                                 call.dialect);
+    }
+}
+
+// Nothing when all were notifications.
+std::optional<UniValue> RunBatch(UniValue body, const JSONRPCRequest& template_call)
+{
+    // All of them or none.
+    if (HasMethodWhitelist(template_call.auth_user)) {
+        for (const UniValue& element : body.get_array()) {
+            if (!element.IsObject()) throw JSONRPCErrorObject(RPC_INVALID_REQUEST, "Invalid Request object");
+            RequireAllowed(template_call.auth_user, element["method"].get_str());
+        }
+    }
+    UniValue replies = UniValue::Array();
+    for (UniValue& element : body.get_array()) {
+        JSONRPCRequest call = template_call;
+        UniValue reply = RunBatchElement(std::move(element), call);
+        if (!call.IsNotification()) replies.Append(std::move(reply));
+    }
+    if (replies.empty() && !body.empty()) return std::nullopt;
+    return replies;
+}
+
+std::optional<UniValue> RunBody(std::optional<UniValue> body, JSONRPCRequest& call)
+{
+    if (!body) throw JSONRPCErrorObject(RPC_PARSE_ERROR, "Parse error");
+    if (!MayCallMethods(call.auth_user)) {
+        LOG_INFO("RPC User %s not allowed to call any methods\n", call.auth_user);
+        throw ForbiddenCall{};
+    }
+    if (body->IsObject()) return RunSingleCall(std::move(*body), call);
+    if (body->IsArray()) return RunBatch(std::move(*body), call);
+    throw JSONRPCErrorObject(RPC_PARSE_ERROR, "Top-level object parse error");
+}
+
+// Runs functions later on the server's event thread.
+class HTTPRPCTimer : public RPCTimerBase
+{
+public:
+    HTTPRPCTimer(event_base* base, std::function<void()> function, std::chrono::milliseconds delay)
+        : m_event{base, /*delete_after_firing=*/false, Guarded(std::move(function))}
+    {
+        m_event.Trigger(delay);
+    }
+
+private:
+    // An exception must not reach the server's thread.
+    static std::function<void()> Guarded(std::function<void()> function)
+    {
+        return [function = std::move(function)] {
+            try {
+                function();
+            } catch (const std::exception& error) {
+                LOG_ERROR("RPC timer failed: %s\n", error.what());
+            } catch (const UniValue& error) {
+                LOG_ERROR("RPC timer failed: %s\n", error.Write());
+            }
+        };
+    }
+
+    LoopEvent m_event;
+};
+
+class HTTPRPCTimerInterface : public RPCTimerInterface
+{
+public:
+    explicit HTTPRPCTimerInterface(event_base* base) : m_base{base} {}
+    const char* Name() override { return "HTTP"; }
+    std::unique_ptr<RPCTimerBase> NewTimer(std::function<void()> function, int64_t milliseconds) override
+    {
+        return std::make_unique<HTTPRPCTimer>(m_base, std::move(function),
+                                              std::chrono::milliseconds{milliseconds});
+    }
+
+private:
+    event_base* const m_base;
+};
+
+std::unique_ptr<HTTPRPCTimerInterface> g_http_rpc_timer_interface;
+
+} // namespace
+
+bool HTTPReq_JSONRPC(const std::any& context, HTTPRequest& request)
+{
+    if (request.Method() != HTTPMethod::Post) {
+        request.WriteReply(405, "JSONRPC server handles only POST requests");
+        return false;
+    }
+    const auto [has_authorization, authorization] = request.FindHeader("authorization");
+    if (!has_authorization) return Challenge(request);
+
+    JSONRPCRequest call;
+    call.context = context;
+    call.peer_addr = request.PeerService().ToAddrPortString();
+    if (!CheckRPCAuthorization(authorization, call.auth_user)) {
+        LOG_INFO("ThreadRPCServer incorrect password attempt from %s\n", call.peer_addr);
+        SleepMicroseconds(WRONG_PASSWORD_DELAY);
+        return Challenge(request);
+    }
+
+    try {
+        std::optional<UniValue> body = UniValue::Parse(request.TakeBody());
+        call.uri = request.RequestUri();
+        const std::optional<UniValue> reply = RunBody(std::move(body), call);
+        if (reply) {
+            WriteJson(request, 200, *reply);
+        } else {
+            request.WriteReply(204);
+        }
+        return true;
+    } catch (const ForbiddenCall&) {
+        request.WriteReply(403);
+    } catch (UniValue& error) {
+        WriteJSONErrorReply(request, std::move(error), call);
+    } catch (const std::exception& error) {
+        WriteJSONErrorReply(request, JSONRPCErrorObject(RPC_PARSE_ERROR, error.what()), call);
+    }
+    return false;
+}
+
+bool StartHTTPRPC(const std::any& context, bool has_wallets)
+{
+    LOG_DEBUG(LogCategory::RPC, "Starting HTTP RPC server\n");
+    if (!InitRPCAuthentication()) return false;
+
+    const auto handler = [context](HTTPRequest* request, const std::string&) {
+        return HTTPReq_JSONRPC(context, *request);
+    };
+    RegisterHTTPHandler("/", /*exact=*/true, handler);
+    if (has_wallets) RegisterHTTPHandler("/wallet/", /*exact=*/false, handler);
+
+    FATAL_CHECK(HTTPEventBase());
+    g_http_rpc_timer_interface = std::make_unique<HTTPRPCTimerInterface>(HTTPEventBase());
+    SetRPCTimerInterface(g_http_rpc_timer_interface.get());
+    return true;
+}
+
+void InterruptHTTPRPC() { LOG_DEBUG(LogCategory::RPC, "Interrupting HTTP RPC server\n"); }
+
+void StopHTTPRPC()
+{
+    LOG_DEBUG(LogCategory::RPC, "Stopping HTTP RPC server\n");
+    UnregisterHTTPHandler("/", /*exact=*/true);
+    UnregisterHTTPHandler("/wallet/", /*exact=*/false);
+    if (!g_http_rpc_timer_interface) return;
+    ClearRPCTimerInterface(g_http_rpc_timer_interface.get());
+    g_http_rpc_timer_interface.reset();
+}
