@@ -159,7 +159,7 @@ TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
 
     // Heavy, with a discount that makes it light.
     for (const int64_t excess : {0, 1}) {
-        constexpr CAmount FEE{60'000'000};
+        constexpr CAmount FEE{5 * COIN}; // goes first
         CMutableTransaction draft{RegtestChain::Spend(*coins[1], FEE)};
         draft.vin[0].scriptSig.resize(30'000'000);
         const int64_t missing{31'999'999 - 1'000 + excess - TransactionWeight(CTransaction{draft}) / 4};
