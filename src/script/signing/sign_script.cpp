@@ -251,7 +251,7 @@ bool ProduceScriptSignature(const SigningProvider& provider, const BaseSignature
     const bool p2sh = solved && type == ScriptTemplateType::SCRIPTHASH;
     if (p2sh) {
         data.p2sh_script = ScriptOf(solution.front());
-        solved = signer.SignStep(CScript{data.p2sh_script}, solution, type, SigVersion::BASE) &&
+        solved = signer.SignStep(data.p2sh_script, solution, type, SigVersion::BASE) &&
                  type != ScriptTemplateType::SCRIPTHASH;
     }
 
