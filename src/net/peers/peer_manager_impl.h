@@ -110,6 +110,8 @@ private:
     static bool ServesOnlyRecentBlocks(const Peer& peer);
     static bool ServesBlocks(const Peer& peer);
     static bool ServesWitnesses(const Peer& peer);
+    // How to ask the peer for a full block.
+    static uint32_t BlockRequestType(const Peer& peer);
     bool RejectsIncomingTxs(const CNode& node) const;
     int64_t ApproximateBestBlockDepth() const;
 

@@ -1,0 +1,24 @@
+// What becomes the payload of a message. Received payloads are read with the stream operators.
+#pragma once
+
+#include "net/connections/transport.h"
+#include "serialize/serialize.h"
+#include "serialize/streams.h"
+
+#include <cstdint>
+#include <string_view>
+
+// The one version of compact blocks that is spoken: short ids cover the witnesses.
+inline constexpr uint64_t COMPACT_BLOCK_ENCODING = 2;
+
+// A message of the fields in their order: MakeNetMessage(NetMsgType::TX, WithParams(WITH_WITNESS, tx)).
+template <typename... Fields>
+CSerializedNetMsg MakeNetMessage(std::string_view type, const Fields&... fields)
+{
+    CSerializedNetMsg message;
+    message.m_type = type;
+    message.m_payload.reserve((uint64_t{0} + ... + GetSerializedSize(fields)));
+    ByteVectorWriter writer{message.m_payload, 0};
+    (Serialize(writer, fields), ...);
+    return message;
+}
