@@ -1,20 +1,17 @@
-// Views of a running node. It must outlive them.
+// The node as others see it. The objects must not outlive the context.
 #pragma once
-
-#include "interfaces/chain_interface.h"
-#include "node/mining_interface.h"
-#include "node/node_interface.h"
 
 #include <memory>
 
+namespace interfaces {
+class Chain;
+class Mining;
+class Node;
+} // namespace interfaces
 namespace node {
 struct NodeContext;
 } // namespace node
 
-namespace interfaces {
-
-std::unique_ptr<Node> MakeNode(node::NodeContext& node);
-std::unique_ptr<Chain> MakeChain(node::NodeContext& node);
-std::unique_ptr<Mining> MakeMining(node::NodeContext& node);
-
-} // namespace interfaces
+std::unique_ptr<interfaces::Node> MakeNode(node::NodeContext& context);
+std::unique_ptr<interfaces::Chain> MakeChain(node::NodeContext& context);
+std::unique_ptr<interfaces::Mining> MakeMining(node::NodeContext& context);
