@@ -209,7 +209,7 @@ void CConnman::StopNodes()
         m_network_conn_counts = {};
     }
     for (CNode* node : nodes) {
-        LOG_DEBUG(LogCategory::NET, "Stopping node, %s\n", node->DisconnectLogText(g_log_ip_addresses));
+        LOG_DEBUG(LogCategory::NET, "Stopping node, %s\n", node->DisconnectLogText());
         node->CloseSocketDisconnect();
         DestroyNode(node);
     }

@@ -17,8 +17,6 @@ constexpr std::chrono::minutes RESERVED_INTERVAL{10};
 constexpr std::chrono::hours ADDRESS_CACHE_LIFETIME{21};
 constexpr std::chrono::microseconds ADDRESS_CACHE_LIFETIME_SPREAD{std::chrono::hours{6}};
 
-std::string DisconnectText(const CNode& node) { return node.DisconnectLogText(g_log_ip_addresses); }
-
 std::string LoggedAddress(const std::string& address) { return g_log_ip_addresses ? "=" + address : ""; }
 
 } // namespace
@@ -79,7 +77,7 @@ bool CConnman::DisconnectNode(NodeId id)
     const UniqueLock lock{m_nodes_mutex};
     const auto node{std::ranges::find(m_nodes, id, &CNode::m_id)};
     if (node == m_nodes.end()) return false;
-    LOG_DEBUG(LogCategory::NET, "disconnect by id, %s\n", DisconnectText(**node));
+    LOG_DEBUG(LogCategory::NET, "disconnect by id, %s\n", (*node)->DisconnectLogText());
     (*node)->m_disconnect = true;
     return true;
 }
@@ -90,7 +88,7 @@ bool CConnman::DisconnectNode(const std::string& name)
     const auto node{std::ranges::find(m_nodes, name, &CNode::m_addr_name)};
     if (node == m_nodes.end()) return false;
     LOG_DEBUG(LogCategory::NET, "disconnect by address%s match, %s\n", LoggedAddress(name),
-              DisconnectText(**node));
+              (*node)->DisconnectLogText());
     (*node)->m_disconnect = true;
     return true;
 }
@@ -102,7 +100,7 @@ bool CConnman::DisconnectNode(const CSubNet& subnet)
     for (CNode* node : m_nodes) {
         if (!subnet.Match(node->m_addr)) continue;
         LOG_DEBUG(LogCategory::NET, "disconnect by subnet%s match, %s\n", LoggedAddress(subnet.ToString()),
-                  DisconnectText(*node));
+                  node->DisconnectLogText());
         node->m_disconnect = true;
         disconnected = true;
     }

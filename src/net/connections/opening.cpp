@@ -166,7 +166,7 @@ bool CConnman::AttemptToEvictConnection()
     const auto node{std::ranges::find(m_nodes, *chosen, &CNode::m_id)};
     if (node == m_nodes.end()) return false;
     LOG_DEBUG(LogCategory::NET, "selected %s connection for eviction, %s\n",
-              ConnectionTypeName((*node)->m_conn_type), (*node)->DisconnectLogText(g_log_ip_addresses));
+              ConnectionTypeName((*node)->m_conn_type), (*node)->DisconnectLogText());
     (*node)->m_disconnect = true;
     return true;
 }

@@ -73,8 +73,7 @@ void CNode::CloseSocketDisconnect()
     m_disconnect = true;
     const UniqueLock lock{m_sock_mutex};
     if (m_sock) {
-        LOG_DEBUG(LogCategory::NET, "Resetting socket for peer=%d%s\n", m_id,
-                  PeerAddrLogSuffix(g_log_ip_addresses));
+        LOG_DEBUG(LogCategory::NET, "Resetting socket for peer=%d%s\n", m_id, PeerAddrLogSuffix());
         m_sock.reset();
     }
     m_i2p_sam_session.reset();

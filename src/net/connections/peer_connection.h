@@ -1,6 +1,7 @@
 // One connection to a peer: socket, transport, queues and what is known of the peer.
 #pragma once
 
+#include "logging/logger.h"
 #include "net/connections/connection_types.h"
 #include "net/connections/transport.h"
 #include "net/i2p_session.h"
@@ -104,10 +105,10 @@ public:
     Network ConnectedThroughNetwork() const;
     bool UsesPrivacyNetwork() const;
 
-    // " peeraddr=1.2.3.4:5", or nothing; callers pass g_log_ip_addresses.
-    std::string PeerAddrLogSuffix(bool log_ip) const;
+    // " peeraddr=1.2.3.4:5", or nothing.
+    std::string PeerAddrLogSuffix(bool log_ip = g_log_ip_addresses) const;
     // "disconnecting peer=7", with the suffix.
-    std::string DisconnectLogText(bool log_ip) const;
+    std::string DisconnectLogText(bool log_ip = g_log_ip_addresses) const;
 
     // The node leaves the list with the next sweep.
     void CloseSocketDisconnect();

@@ -22,8 +22,6 @@ bool IsIgnoredSocketError(int error)
     return error == EWOULDBLOCK || error == EMSGSIZE || error == EINTR || error == EINPROGRESS;
 }
 
-std::string DisconnectText(const CNode& node) { return node.DisconnectLogText(g_log_ip_addresses); }
-
 // Whether the transport would take another message now: then one that it did not take, it never will.
 bool IsIdle(const Transport& transport)
 {
@@ -51,7 +49,7 @@ void CConnman::DisconnectNodes()
         if (!m_network_active) {
             for (CNode* node : m_nodes) {
                 if (node->m_disconnect) continue;
-                LOG_DEBUG(LogCategory::NET, "Network not active, %s\n", DisconnectText(*node));
+                LOG_DEBUG(LogCategory::NET, "Network not active, %s\n", node->DisconnectLogText());
                 node->m_disconnect = true;
             }
         }
@@ -173,7 +171,7 @@ void CConnman::ReadFromSocket(CNode& node)
     if (count > 0) {
         bool complete{false};
         if (!node.AbsorbReceivedBytes(std::span{m_read_buffer}.first(count), complete)) {
-            LOG_DEBUG(LogCategory::NET, "receiving message bytes failed, %s\n", DisconnectText(node));
+            LOG_DEBUG(LogCategory::NET, "receiving message bytes failed, %s\n", node.DisconnectLogText());
             node.CloseSocketDisconnect();
         }
         m_total_bytes_recv += count;
@@ -182,11 +180,11 @@ void CConnman::ReadFromSocket(CNode& node)
             WakeMessageHandler();
         }
     } else if (count == 0) {
-        if (!node.m_disconnect) LOG_DEBUG(LogCategory::NET, "socket closed, %s\n", DisconnectText(node));
+        if (!node.m_disconnect) LOG_DEBUG(LogCategory::NET, "socket closed, %s\n", node.DisconnectLogText());
         node.CloseSocketDisconnect();
     } else if (!IsIgnoredSocketError(error)) {
         if (!node.m_disconnect) {
-            LOG_DEBUG(LogCategory::NET, "socket recv error, %s: %s\n", DisconnectText(node),
+            LOG_DEBUG(LogCategory::NET, "socket recv error, %s: %s\n", node.DisconnectLogText(),
                       SocketErrorText(error));
         }
         node.CloseSocketDisconnect();
@@ -233,7 +231,7 @@ std::pair<size_t, bool> CConnman::SocketSendData(CNode& node) const
         }
         if (written <= 0) {
             if (written < 0 && !IsIgnoredSocketError(error)) {
-                LOG_DEBUG(LogCategory::NET, "socket send error, %s: %s\n", DisconnectText(node),
+                LOG_DEBUG(LogCategory::NET, "socket send error, %s: %s\n", node.DisconnectLogText(),
                           SocketErrorText(error));
                 node.CloseSocketDisconnect();
             }
@@ -305,24 +303,24 @@ bool CConnman::InactivityCheck(const CNode& node) const
     if (last_send == NEVER || last_recv == NEVER) {
         LOG_DEBUG(LogCategory::NET, "socket no message in first %i seconds%s%s, %s\n",
                   m_peer_connect_timeout.count(), last_recv == NEVER ? ", never received from peer" : "",
-                  last_send == NEVER ? ", never sent to peer" : "", DisconnectText(node));
+                  last_send == NEVER ? ", never sent to peer" : "", node.DisconnectLogText());
         return true;
     }
     if (now > last_send + INACTIVITY_LIMIT) {
         LOG_DEBUG(LogCategory::NET, "socket sending timeout: %is, %s\n", (now - last_send).count(),
-                  DisconnectText(node));
+                  node.DisconnectLogText());
         return true;
     }
     if (now > last_recv + INACTIVITY_LIMIT) {
         LOG_DEBUG(LogCategory::NET, "socket receive timeout: %is, %s\n", (now - last_recv).count(),
-                  DisconnectText(node));
+                  node.DisconnectLogText());
         return true;
     }
     if (!node.m_successfully_connected) {
         const bool is_detecting{node.m_transport->GetTransportInfo().m_type ==
                                 TransportProtocolType::DETECTING};
         LOG_DEBUG(LogCategory::NET, "%s handshake timeout, %s\n", is_detecting ? "V2" : "version",
-                  DisconnectText(node));
+                  node.DisconnectLogText());
         return true;
     }
     return false;
