@@ -210,7 +210,8 @@ void TxToUniv(const CTransaction& transaction, const uint256& block_hash, UniVal
         object.Add("fee", AmountToUniv(fee));
     }
     if (!block_hash.IsNull()) object.Add("blockhash", block_hash.GetHex());
-    if (include_hex) object.Add("hex", TransactionToHex(transaction));
+    // Callers may have reserved another place for it.
+    if (include_hex) object.Set("hex", TransactionToHex(transaction));
 }
 
 std::string TransactionToHex(const CTransaction& transaction)
