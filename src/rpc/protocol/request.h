@@ -30,16 +30,16 @@ struct JSONRPCRequest {
 
     // Absent when the request had none, which is not the same as null.
     std::optional<UniValue> id{UniValue{}};
-    std::string method;
-    UniValue params;
+    std::string method{};
+    UniValue params{};
     Mode mode{EXECUTE};
     // "/wallet/NAME" chooses a wallet.
-    std::string uri;
-    std::string auth_user;
-    std::string peer_addr;
+    std::string uri{};
+    std::string auth_user{};
+    std::string peer_addr{};
     // Holds a node::NodeContext*, or what a wallet method needs; the node context is in the second one then.
-    std::any context;
-    std::any context2;
+    std::any context{};
+    std::any context2{};
     JSONRPCDialect dialect{JSONRPCDialect::Legacy};
 
     // Takes id, dialect, method and params from a request object, in this order. Throws an error object when
