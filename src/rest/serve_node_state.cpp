@@ -6,7 +6,7 @@
 #include "rest/chain_run.h"
 #include "rest/endpoints.h"
 #include "rest/rest_server.h"
-#include "rpc/blockchain.h"
+#include "rpc/blockchain_methods.h"
 #include "rpc/framework/method_description.h"
 #include "rpc/mempool_methods.h"
 #include "serialize/streams.h"

@@ -17,11 +17,6 @@
 
 namespace {
 
-RPCExampleText ExamplesWithoutArguments(const char* method)
-{
-    return RPCExampleText{FormatCliExample(method, "") + FormatRpcCurlExample(method, "")};
-}
-
 RPCHelpMan getrpcinfo()
 {
     return {
@@ -46,7 +41,7 @@ RPCHelpMan getrpcinfo()
                        }},
                       {RPCResult::Type::STR, "logpath", "The complete file path to the debug log"},
                   }},
-        ExamplesWithoutArguments("getrpcinfo"),
+        BothExamples("getrpcinfo"),
         [](const RPCHelpMan&, const JSONRPCRequest&) -> UniValue {
             const std::vector<ActiveRPCCommand> commands = GetActiveRPCCommands();
             const auto now = std::chrono::steady_clock::now();
@@ -121,7 +116,7 @@ RPCHelpMan uptime()
         "\nReturns the total uptime of the server.\n",
         {},
         RPCResult{RPCResult::Type::NUM, "", "The number of seconds that the server has been running"},
-        ExamplesWithoutArguments("uptime"),
+        BothExamples("uptime"),
         [](const RPCHelpMan&, const JSONRPCRequest&) -> UniValue {
             return GetMockableTimeSeconds() - ProcessStartTime();
         },

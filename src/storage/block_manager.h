@@ -29,6 +29,7 @@
 #include <unordered_map>
 #include <vector>
 
+class CBlockIndexChain;
 class ShutdownSignal;
 namespace kernel {
 class Notifications;
@@ -246,5 +247,9 @@ private:
     void MarkBlockFilePruned(int file);
     void CleanupBlockRevFiles() const;
 };
+
+// The highest block of the chain that lacks data or undo data; none when all after the genesis block have
+// both. With cs_main held.
+std::optional<int> GetPruneHeight(const BlockManager& blockman, const CBlockIndexChain& chain);
 
 } // namespace node

@@ -1,3 +1,4 @@
+#include "chain/active_chain.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "storage/block_manager.h"
@@ -146,6 +147,18 @@ void BlockManager::CleanupBlockRevFiles() const
             std::filesystem::remove(path);
         }
     }
+}
+
+std::optional<int> GetPruneHeight(const BlockManager& blockman, const CBlockIndexChain& chain)
+{
+    // The genesis block never has undo data.
+    const CBlockIndex* const first = chain[1];
+    if (!first) return std::nullopt;
+    const CBlockIndex& tip = *chain.Tip();
+    if ((tip.nStatus & BLOCK_HAVE_MASK) != BLOCK_HAVE_MASK) return tip.nHeight;
+    const CBlockIndex& lowest = blockman.GetFirstBlock(tip, BLOCK_HAVE_MASK, first);
+    if (&lowest == first) return std::nullopt;
+    return lowest.nHeight - 1;
 }
 
 } // namespace node

@@ -351,6 +351,11 @@ std::string FormatRpcCurlExample(std::string_view method, std::string_view args)
     return CurlExample(method, "[" + std::string{args} + "]");
 }
 
+RPCExampleText BothExamples(std::string_view method, std::string_view args)
+{
+    return RPCExampleText{FormatCliExample(method, args) + FormatRpcCurlExample(method, args)};
+}
+
 std::string FormatCliExampleNamed(std::string_view method, const RPCNamedArgList& args)
 {
     std::string text = "> quorvane-cli -named " + std::string{method};

@@ -43,6 +43,8 @@ private:
 // end of the line, or between the brackets of "params".
 std::string FormatCliExample(std::string_view method, std::string_view args);
 std::string FormatRpcCurlExample(std::string_view method, std::string_view args);
+// Both lines, for arguments that look the same in both.
+RPCExampleText BothExamples(std::string_view method, std::string_view args = {});
 
 using RPCNamedArgList = std::vector<std::pair<std::string, UniValue>>;
 std::string FormatCliExampleNamed(std::string_view method, const RPCNamedArgList& args);
