@@ -20,6 +20,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <map>
 #include <memory>
@@ -116,6 +117,8 @@ public:
     const CBlockIndex* FindLastKnownCheckpoint(const CheckpointData& checkpoints) const;
     // The entry will be written to the block-tree database with the next flush.
     void MarkDirty(CBlockIndex* entry) { m_dirty_blockindex.insert(entry); }
+    // Whether the disk holds the entry as it stands.
+    bool IsWritten(const CBlockIndex& entry) const { return !m_dirty_blockindex.contains(&entry); }
 
     // Fills the tree from the disk. The hash names the base block of the snapshot in use.
     bool LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash);
@@ -203,7 +206,7 @@ private:
     const FlatFileSequence m_block_files;
     const FlatFileSequence m_undo_files;
 
-    std::set<CBlockIndex*> m_dirty_blockindex; // guarded by cs_main
+    std::set<CBlockIndex*, std::less<>> m_dirty_blockindex; // guarded by cs_main
 
     // Guarded by cs_LastBlockFile.
     std::vector<CBlockFileInfo> m_blockfile_info;
