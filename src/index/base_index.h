@@ -4,6 +4,7 @@
 #include "kernel/validation_signals.h"
 #include "primitives/block.h"
 #include "storage/key_value_database.h"
+#include "util/format.h"
 #include "util/interrupts.h"
 #include "util/uint256.h"
 
@@ -17,7 +18,6 @@
 #include <string>
 #include <thread>
 
-class CBlockIndexChain;
 class Chainstate;
 class ChainstateManager;
 
@@ -27,6 +27,9 @@ struct IndexServices {
     ValidationSignals& signals;
     std::function<void(const std::string& message)> fatal_error; // reports it and stops the node
 };
+
+// Where the index of that name keeps its files.
+std::filesystem::path IndexDirectory(const IndexServices& services, const std::filesystem::path& name);
 
 struct IndexDatabaseOptions {
     size_t cache_size{0}; // bytes
@@ -115,16 +118,22 @@ protected:
 
 private:
     void Sync();
-    // Puts the best block on the disk, with everything up to it.
+    // Indexes block after block and moves the position along. False when it was interrupted or failed.
+    bool CatchUp(const CBlockIndex*& position);
+    // Whether the position is the tip, so that events bring all that comes.
+    bool MarkSyncedAtTip(const CBlockIndex* position);
+    bool AppendFromDisk(const CBlockIndex& next);
+    bool Append(const IndexBlockInfo& block);
+    bool Rewind(const CBlockIndex& current, const CBlockIndex& new_tip);
+
+    // Makes the block the place from which the index goes on after a restart, as soon as that can be.
+    void StoreProgress(const CBlockIndex* block);
+    void UpdateBestBlock(const CBlockIndex* block);
     bool Commit();
     bool WriteBestBlock(const CBlockIndex& best);
-    bool Rewind(const CBlockIndex& current, const CBlockIndex& new_tip);
-    bool Append(const IndexBlockInfo& block);
-    void UpdateBestBlock(const CBlockIndex* block);
-    // False when the index has to be told of more blocks first.
-    bool MarkSyncedUnlessBlocksCame(const CBlockIndex* position);
-    bool ReadAndAppend(const CBlockIndex& next);
-    void FailWithFatalError(const std::string& message);
+
+    template <typename... Args>
+    void FailWithFatalError(tinyformat::FormatLiteral<sizeof...(Args)> format, const Args&... args);
     bool Follows(ChainstateRole role) const;
 
     const std::string m_name;

@@ -59,15 +59,17 @@ private:
     bool StoreFilter(const BlockFilter& filter, int32_t height, const uint256& header);
     // Gives the bytes written, 0 after a failure. May move the position to the next file first.
     size_t WriteFilterToDisk(FlatFilePos& position, const BlockFilter& filter) const;
-    bool FinishFile(const FlatFilePos& position) const;
+    // Brings the position's file to the disk, first cut off there if that is asked. Gives the step that
+    // failed, or null.
+    const char* SyncFilterFile(const FlatFilePos& position, bool cut_off) const;
     std::optional<BlockFilter> ReadFilterFromDisk(const FilterIndexEntry& entry) const;
-    std::optional<FilterIndexEntry> FindFilterEntry(const IndexBlockRef& block) const;
+    std::optional<FilterIndexEntry> FindFilterEntry(const CBlockIndex& block) const;
     std::optional<std::vector<FilterIndexEntry>> LookupRange(int32_t start_height,
                                                              const CBlockIndex& stop) const;
 
     const BlockFilterType m_filter_type;
-    std::unique_ptr<IndexDB> m_db;
-    std::unique_ptr<FlatFileSequence> m_filter_files;
+    const std::unique_ptr<IndexDB> m_db;
+    const FlatFileSequence m_filter_files;
     FlatFilePos m_append_pos;
     uint256 m_tip_header; // of the last filter
 

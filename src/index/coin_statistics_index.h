@@ -66,14 +66,13 @@ private:
     void ApplySpentCoin(const COutPoint& outpoint, const UnspentCoin& coin, int direction);
     void ApplyToSet(const COutPoint& outpoint, const UnspentCoin& coin, int direction);
     bool ReverseBlock(const CBlock& block, const CBlockIndex& entry);
-    void CheckTotals(const CoinStatsIndexEntry& expected);
+    void CheckTotals(const CoinStatsIndexEntry& expected) const;
     uint256 FinalizedMuHash();
-    std::optional<CoinStatsIndexEntry> ReadEntryForBlock(const IndexBlockRef& block) const;
     std::optional<CoinStatsIndexEntry> ReadParentEntry(const IndexBlockRef& parent, const char* caller) const;
 
     std::unique_ptr<IndexDB> m_db;
     MultisetHash3072 m_muhash;
-    CoinStatsIndexEntry m_totals; // without the hash
+    CoinStatsIndexEntry m_totals; // as of the last block
 };
 
 // Null when the option is off.

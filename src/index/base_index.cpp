@@ -1,0 +1,352 @@
+#include "index/base_index.h"
+
+#include "chain/active_chain.h"
+#include "chain/block_index.h"
+#include "interfaces/ui_signals.h"
+#include "kernel/cs_main.h"
+#include "logging/logger.h"
+#include "system/thread.h"
+#include "util/checks.h"
+#include "util/translation.h"
+#include "validation/chainstate_manager.h"
+
+#include <chrono>
+#include <exception>
+#include <stdexcept>
+#include <utility>
+
+namespace {
+
+constexpr unsigned char BEST_BLOCK_KEY = 'B';
+// How often an index that catches up reports and stores where it stands.
+constexpr std::chrono::seconds PROGRESS_INTERVAL{30};
+
+IndexBlockRef RefOf(const CBlockIndex& block) { return {block.GetBlockHash(), block.nHeight}; }
+
+// Takes an exception for a failure: on the threads that drive an index it would end the process, and nothing
+// would be saved.
+template <typename Step>
+bool Attempt(const std::string& index_name, Step&& step)
+{
+    try {
+        return step();
+    } catch (const std::exception& error) {
+        LOG_ERROR("%s: %s\n", index_name, error.what());
+        return false;
+    }
+}
+
+// Where the chain goes on after the block, or after the last ancestor of it that is on the chain. With
+// cs_main held.
+const CBlockIndex* NextBlockToIndex(const CBlockIndex* previous, const CBlockIndexChain& chain)
+{
+    const CBlockIndex* const fork = chain.FindFork(previous);
+    return fork ? chain.Next(*fork) : chain.Genesis();
+}
+
+} // namespace
+
+std::filesystem::path IndexDirectory(const IndexServices& services, const std::filesystem::path& name)
+{
+    return services.chainman.m_options.datadir / "indexes" / name;
+}
+
+BaseIndex::IndexDB::IndexDB(const IndexServices& services, const std::filesystem::path& directory,
+                            const IndexDatabaseOptions& options)
+    : CDBWrapper{{.directory = directory,
+                  .cache_size = options.cache_size,
+                  .in_memory = options.in_memory,
+                  .wipe_existing = options.wipe,
+                  .tuning = services.chainman.m_options.coins_db_tuning}}
+{
+}
+
+CBlockLocator BaseIndex::IndexDB::ReadBestLocator() const
+{
+    CBlockLocator locator;
+    if (!Read(BEST_BLOCK_KEY, locator)) locator.SetNull();
+    return locator;
+}
+
+void BaseIndex::IndexDB::WriteBestLocator(CDBWriteBatch& batch, const CBlockLocator& locator)
+{
+    batch.Write(BEST_BLOCK_KEY, locator);
+}
+
+BaseIndex::BaseIndex(IndexServices services, std::string name)
+    : m_services{std::move(services)}, m_name{std::move(name)}
+{
+}
+
+BaseIndex::~BaseIndex() { FATAL_CHECK(!m_sync_thread.joinable()); }
+
+void BaseIndex::InterruptAndStop()
+{
+    Interrupt();
+    StopSync();
+}
+
+bool BaseIndex::Initialize()
+{
+    m_interrupt.Reset();
+    m_synced = false;
+    {
+        const UniqueLock lock{cs_main};
+        m_chainstate = &m_services.chainman.IndexingChainstate();
+    }
+    // From here on, so that no event is missed between the last block of the thread and the first event.
+    m_services.signals.RegisterValidationInterface(this);
+
+    const CBlockIndex* best = nullptr;
+    if (const CBlockLocator locator = GetIndexDB().ReadBestLocator(); !locator.IsNull()) {
+        {
+            const UniqueLock lock{cs_main};
+            best = m_services.chainman.m_blockman.LookupBlockIndex(locator.vHave.front());
+        }
+        if (!best) {
+            return InitError(tinyformat::formatBilingual(
+                Tr("%s: best block of the index not found. Please rebuild the index."), m_name));
+        }
+    }
+    UpdateBestBlock(best);
+    if (!Attempt(m_name, [&] { return CustomInit(best ? std::optional{RefOf(*best)} : std::nullopt); })) {
+        return false;
+    }
+    const UniqueLock lock{cs_main};
+    m_synced = best == m_chainstate->m_chain.Tip();
+    m_initialized = true;
+    return true;
+}
+
+bool BaseIndex::StartBackgroundSync()
+{
+    if (!m_initialized) throw std::logic_error("Error: Cannot start a non-initialized index");
+    m_sync_thread = std::thread{TraceThread, m_name, [this] { Sync(); }};
+    return true;
+}
+
+void BaseIndex::StopSync()
+{
+    m_services.signals.UnregisterValidationInterface(this);
+    if (m_sync_thread.joinable()) m_sync_thread.join();
+}
+
+IndexSyncSummary BaseIndex::Summarize() const
+{
+    IndexSyncSummary summary{
+        .name = m_name, .synced = m_synced, .best_block_height = 0, .best_block_hash = {}};
+    if (const CBlockIndex* const best = m_best_block_index) {
+        summary.best_block_height = best->nHeight;
+        summary.best_block_hash = best->GetBlockHash();
+    } else {
+        summary.best_block_hash = m_services.chainman.GetParams().genesis.GetHash();
+    }
+    return summary;
+}
+
+bool BaseIndex::BlockUntilSyncedToCurrentChain() const
+{
+    if (!m_synced) return false;
+    {
+        const UniqueLock lock{cs_main};
+        const CBlockIndex* const tip = m_chainstate->m_chain.Tip();
+        const CBlockIndex* const best = m_best_block_index;
+        if (!tip || (best && best->GetAncestor(tip->nHeight) == tip)) return true;
+    }
+    LOG_INFO("%s: %s is catching up on block notifications\n", __func__, m_name);
+    m_services.signals.SyncWithValidationInterfaceQueue();
+    return true;
+}
+
+void BaseIndex::Sync()
+{
+    const CBlockIndex* position = m_best_block_index;
+    if (!m_synced && !CatchUp(position)) return;
+    if (position) {
+        LOG_INFO("%s is enabled at height %d\n", m_name, position->nHeight);
+    } else {
+        LOG_INFO("%s is enabled\n", m_name);
+    }
+}
+
+bool BaseIndex::CatchUp(const CBlockIndex*& position)
+{
+    auto last_report = std::chrono::steady_clock::time_point::min();
+    while (!m_interrupt) {
+        const CBlockIndex* next;
+        {
+            const UniqueLock lock{cs_main};
+            next = NextBlockToIndex(position, m_chainstate->m_chain);
+        }
+        if (!next) {
+            StoreProgress(position);
+            if (MarkSyncedAtTip(position)) return true;
+            continue;
+        }
+        if (next->pprev != position) {
+            UpdateBestBlock(position);
+            if (!Rewind(*position, *next->pprev)) {
+                FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip", "Sync", m_name);
+                return false;
+            }
+        }
+        if (!AppendFromDisk(*next)) return false;
+        position = next;
+
+        const auto now = std::chrono::steady_clock::now();
+        if (last_report + PROGRESS_INTERVAL < now) {
+            LOG_INFO("Syncing %s with block chain from height %d\n", m_name, next->nHeight);
+            StoreProgress(position);
+            last_report = now;
+        }
+    }
+    LOG_INFO("%s: m_interrupt set; exiting ThreadSync\n", m_name);
+    StoreProgress(position);
+    return false;
+}
+
+bool BaseIndex::MarkSyncedAtTip(const CBlockIndex* position)
+{
+    // A block that is connected after the lock is released arrives as an event.
+    const UniqueLock lock{cs_main};
+    if (NextBlockToIndex(position, m_chainstate->m_chain)) return false;
+    m_synced = true;
+    return true;
+}
+
+bool BaseIndex::AppendFromDisk(const CBlockIndex& next)
+{
+    CBlock block;
+    if (!m_services.chainman.m_blockman.ReadBlock(block, next)) {
+        FailWithFatalError("%s: Failed to read block %s from disk", "Sync", next.GetBlockHash().GetHex());
+        return false;
+    }
+    if (!Append(BuildBlockInfo(&next, &block))) {
+        FailWithFatalError("%s: Failed to write block %s to index database", "Sync",
+                           next.GetBlockHash().GetHex());
+        return false;
+    }
+    return true;
+}
+
+bool BaseIndex::Append(const IndexBlockInfo& block)
+{
+    return Attempt(m_name, [&] { return CustomAppend(block); });
+}
+
+bool BaseIndex::Rewind(const CBlockIndex& current, const CBlockIndex& new_tip)
+{
+    FATAL_CHECK(m_best_block_index == &current);
+    FATAL_CHECK(current.GetAncestor(new_tip.nHeight) == &new_tip);
+    if (!Attempt(m_name, [&] { return CustomRewind(RefOf(current), RefOf(new_tip)); })) return false;
+    UpdateBestBlock(&new_tip);
+    if (Commit()) return true;
+    UpdateBestBlock(&current);
+    return false;
+}
+
+void BaseIndex::StoreProgress(const CBlockIndex* block)
+{
+    UpdateBestBlock(block);
+    Commit();
+}
+
+void BaseIndex::UpdateBestBlock(const CBlockIndex* block)
+{
+    node::BlockManager& blockman = m_services.chainman.m_blockman;
+    FATAL_CHECK(AllowPrune() || !blockman.IsPruneMode());
+    if (AllowPrune() && block) {
+        const UniqueLock lock{cs_main};
+        blockman.SetPruneLock(m_name, block->nHeight);
+    }
+    // Last, for those who wait for it.
+    m_best_block_index = block;
+}
+
+bool BaseIndex::Commit()
+{
+    const CBlockIndex* const best = m_best_block_index;
+    if (best) {
+        // After a crash the node knows only the blocks that its database holds, and the index could not go
+        // on from another one. A later commit catches up.
+        const UniqueLock lock{cs_main};
+        if (!m_services.chainman.m_blockman.IsWritten(*best)) return true;
+    }
+    if (best && Attempt(m_name, [&] { return WriteBestBlock(*best); })) return true;
+    LOG_ERROR("%s: Failed to commit latest %s state\n", __func__, m_name);
+    return false;
+}
+
+bool BaseIndex::WriteBestBlock(const CBlockIndex& best)
+{
+    CDBWriteBatch batch{GetIndexDB()};
+    if (!CustomCommit(batch)) return false;
+    IndexDB::WriteBestLocator(batch, MakeBlockLocator(&best));
+    return GetIndexDB().WriteBatch(batch);
+}
+
+template <typename... Args>
+void BaseIndex::FailWithFatalError(tinyformat::FormatLiteral<sizeof...(Args)> format, const Args&... args)
+{
+    m_failed = true;
+    m_services.fatal_error(tinyformat::formatString(format, args...));
+}
+
+bool BaseIndex::Follows(ChainstateRole role) const
+{
+    // The blocks above a snapshot come in their order once those below it are validated.
+    return role != ChainstateRole::ASSUMEDVALID && m_synced && !m_failed;
+}
+
+void BaseIndex::BlockConnected(ChainstateRole role, const std::shared_ptr<const CBlock>& block,
+                               const CBlockIndex* entry)
+{
+    if (!Follows(role)) return;
+    const CBlockIndex* const best = m_best_block_index;
+    const CBlockIndex* const parent = entry->pprev;
+    if (!best && parent) {
+        return FailWithFatalError("%s: First block connected is not the genesis block (height=%d)", __func__,
+                                  entry->nHeight);
+    }
+    if (best) {
+        if (!parent) return; // nothing comes before the genesis block, which is known already
+        if (best->GetAncestor(parent->nHeight) != parent) {
+            LOG_INFO("%s: WARNING: Block %s does not connect to an ancestor of known best chain (tip=%s); "
+                     "not updating index\n",
+                     __func__, entry->GetBlockHash().GetHex(), best->GetBlockHash().GetHex());
+            return;
+        }
+        if (best != parent && !Rewind(*best, *parent)) {
+            return FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip", __func__,
+                                      m_name);
+        }
+    }
+    if (!Append(BuildBlockInfo(entry, block.get()))) {
+        return FailWithFatalError("%s: Failed to write block %s to index", __func__,
+                                  entry->GetBlockHash().GetHex());
+    }
+    UpdateBestBlock(entry);
+}
+
+void BaseIndex::ChainStateFlushed(ChainstateRole role, const CBlockLocator& locator)
+{
+    if (!Follows(role)) return;
+    const uint256& flushed_hash = locator.vHave.at(0);
+    const CBlockIndex* flushed;
+    {
+        const UniqueLock lock{cs_main};
+        flushed = m_services.chainman.m_blockman.LookupBlockIndex(flushed_hash);
+    }
+    if (!flushed) {
+        return FailWithFatalError("%s: First block (hash=%s) in locator was not found", __func__,
+                                  flushed_hash.GetHex());
+    }
+    const CBlockIndex* const best = m_best_block_index;
+    if (best && best->GetAncestor(flushed->nHeight) != flushed) {
+        LOG_INFO("%s: WARNING: Locator contains block (hash=%s) not on known best chain (tip=%s); not "
+                 "writing index locator\n",
+                 __func__, flushed_hash.GetHex(), best->GetBlockHash().GetHex());
+        return;
+    }
+    Commit();
+}
