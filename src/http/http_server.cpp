@@ -33,9 +33,6 @@
 
 namespace {
 
-constexpr int DEFAULT_WORKER_THREADS = 16;
-constexpr int DEFAULT_WORK_QUEUE_DEPTH = 64;
-constexpr int DEFAULT_SERVER_TIMEOUT = 30;
 constexpr size_t MAX_HEADERS_SIZE = 8192;
 constexpr size_t MAX_BODY_SIZE = 0x8000000;
 constexpr size_t MAX_LOGGED_URI = 100;
@@ -369,7 +366,8 @@ bool InitHTTPServer(const ShutdownSignal& interrupt)
         LOG_INFO("couldn't create evhttp. Exiting.\n");
         return false;
     }
-    evhttp_set_timeout(server.get(), g_process_args.OptionInt("-rpcservertimeout", DEFAULT_SERVER_TIMEOUT));
+    evhttp_set_timeout(server.get(),
+                       g_process_args.OptionInt("-rpcservertimeout", DEFAULT_HTTP_SERVER_TIMEOUT));
     evhttp_set_max_headers_size(server.get(), MAX_HEADERS_SIZE);
     evhttp_set_max_body_size(server.get(), MAX_BODY_SIZE);
     evhttp_set_gencb(server.get(), http_request_cb, nullptr);
@@ -379,7 +377,7 @@ bool InitHTTPServer(const ShutdownSignal& interrupt)
     }
     LOG_DEBUG(LogCategory::HTTP, "Initialized HTTP server\n");
 
-    const int depth = OptionAtLeastOne("-rpcworkqueue", DEFAULT_WORK_QUEUE_DEPTH);
+    const int depth = OptionAtLeastOne("-rpcworkqueue", DEFAULT_HTTP_WORK_QUEUE_DEPTH);
     LOG_DEBUG(LogCategory::HTTP, "creating work queue of depth %d\n", depth);
     g_work_queue = std::make_unique<WorkQueue<HTTPClosure>>(depth);
     g_shutdown_signal = &interrupt;
@@ -391,7 +389,7 @@ bool InitHTTPServer(const ShutdownSignal& interrupt)
 
 void StartHTTPServer()
 {
-    const int workers = OptionAtLeastOne("-rpcthreads", DEFAULT_WORKER_THREADS);
+    const int workers = OptionAtLeastOne("-rpcthreads", DEFAULT_HTTP_WORKER_THREADS);
     LOG_INFO("Starting HTTP server with %d worker threads\n", workers);
     g_event_thread = std::thread{ThreadHTTP, g_event_base.get()};
     for (int i = 0; i < workers; ++i) g_worker_threads.emplace_back(HTTPWorkerMain, g_work_queue.get(), i);

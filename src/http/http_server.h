@@ -18,6 +18,10 @@ struct event;
 struct event_base;
 struct evhttp_request;
 
+inline constexpr int DEFAULT_HTTP_WORKER_THREADS = 16;
+inline constexpr int DEFAULT_HTTP_WORK_QUEUE_DEPTH = 64;
+inline constexpr int DEFAULT_HTTP_SERVER_TIMEOUT = 30; // seconds
+
 enum class HTTPMethod { Unknown, Get, Post, Head, Put };
 
 std::string_view HTTPMethodName(HTTPMethod method);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <string_view>
 
 class ArgsManager;
@@ -13,3 +14,6 @@ inline constexpr std::array<std::string_view, 2> TEST_OPTION_DOCS{
 
 // Registers all options of a node.
 void SetupServerArgs(ArgsManager& args, bool can_listen_ipc = false);
+
+// Where connections from Tor arrive: the next port that the RPC server leaves free.
+uint16_t DefaultOnionPort(uint16_t listen_port, uint16_t rpc_port);

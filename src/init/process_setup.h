@@ -23,6 +23,7 @@ bool AppInitSanityChecks(const KernelContext& kernel);
 // Keeps other processes out of the data and blocks directories as long as this one runs.
 bool AppInitLockDirectories();
 
+inline constexpr const char* DEFAULT_PID_FILE_NAME = "quorvaned.pid";
 std::filesystem::path GetPidFile(const ArgsManager& args);
 bool CreatePidFile(const ArgsManager& args);
 // Whether this process wrote the file, and has to remove it.

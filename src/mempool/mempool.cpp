@@ -10,8 +10,6 @@
 namespace {
 
 constexpr int32_t MAX_CHECK_RATIO{1'000'000};
-// The mempool must have room for so many of the largest families of transactions.
-constexpr int64_t FAMILIES_IN_SMALLEST_MEMPOOL{40};
 
 // What an element counts for, whatever it really takes.
 constexpr size_t ENTRY_USAGE{416};
@@ -36,11 +34,9 @@ MempoolTxInfo MakeTxInfo(const CTxMemPoolEntry* entry)
 CTxMemPool::CTxMemPool(MemPoolOptions options, bilingual_str& error)
     : m_opts{WithClampedRatio(options)}, m_last_rolling_fee_update{GetMockableTimeSeconds()}
 {
-    const int64_t smallest{
-        std::max<int64_t>(0, FAMILIES_IN_SMALLEST_MEMPOOL * m_opts.limits.descendant_size_vbytes)};
-    if (m_opts.max_size_bytes < smallest) {
-        error = tinyformat::formatBilingual(Tr("-maxmempool must be at least %d MB"),
-                                            (smallest + 999'999) / 1'000'000);
+    const int64_t smallest{SmallestMempoolMegabytes(m_opts.limits)};
+    if (m_opts.max_size_bytes < smallest * 1'000'000) {
+        error = tinyformat::formatBilingual(Tr("-maxmempool must be at least %d MB"), smallest);
     }
 }
 

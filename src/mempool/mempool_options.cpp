@@ -7,7 +7,11 @@
 #include "logging/logger.h"
 #include "primitives/amount.h"
 
+#include <algorithm>
+
 namespace {
+
+constexpr int64_t MEGABYTE{1'000'000};
 
 // False for a text that is no amount.
 bool ReadFeerate(const ArgsManager& args, const std::string& name, CFeeRatePerKvB& feerate,
@@ -24,25 +28,11 @@ bool ReadFeerate(const ArgsManager& args, const std::string& name, CFeeRatePerKv
     return true;
 }
 
-void ReadLimits(const ArgsManager& args, MemPoolLimits& limits)
-{
-    constexpr int64_t KILOBYTE{1'000};
-
-    limits.ancestor_count = args.OptionInt("-limitancestorcount", limits.ancestor_count);
-    if (const auto size{args.OptionInt("-limitancestorsize")}) limits.ancestor_size_vbytes = *size * KILOBYTE;
-    limits.descendant_count = args.OptionInt("-limitdescendantcount", limits.descendant_count);
-    if (const auto size{args.OptionInt("-limitdescendantsize")}) {
-        limits.descendant_size_vbytes = *size * KILOBYTE;
-    }
-}
-
 } // namespace
 
 util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainParams& chain_params,
                                         MemPoolOptions& options)
 {
-    constexpr int64_t MEGABYTE{1'000'000};
-
     options.check_ratio = static_cast<int32_t>(args.OptionInt("-checkmempool", options.check_ratio));
     if (const auto size{args.OptionInt("-maxmempool")}) options.max_size_bytes = *size * MEGABYTE;
     if (const auto hours{args.OptionInt("-mempoolexpiry")}) options.expiry = std::chrono::hours{*hours};
@@ -71,6 +61,25 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
                                      ChainTypeName(chain_params.chainType)));
     }
     options.persist_v1_dat = args.OptionBool("-persistmempoolv1", options.persist_v1_dat);
-    ReadLimits(args, options.limits);
+    ApplyArgsManOptions(args, options.limits);
     return {};
+}
+
+void ApplyArgsManOptions(const ArgsManager& args, MemPoolLimits& limits)
+{
+    constexpr int64_t KILOBYTE{1'000};
+
+    limits.ancestor_count = args.OptionInt("-limitancestorcount", limits.ancestor_count);
+    if (const auto size{args.OptionInt("-limitancestorsize")}) limits.ancestor_size_vbytes = *size * KILOBYTE;
+    limits.descendant_count = args.OptionInt("-limitdescendantcount", limits.descendant_count);
+    if (const auto size{args.OptionInt("-limitdescendantsize")}) {
+        limits.descendant_size_vbytes = *size * KILOBYTE;
+    }
+}
+
+int64_t SmallestMempoolMegabytes(const MemPoolLimits& limits)
+{
+    // There must be room for so many of the largest families of transactions.
+    constexpr int64_t FAMILIES{40};
+    return (std::max<int64_t>(0, FAMILIES * limits.descendant_size_vbytes) + MEGABYTE - 1) / MEGABYTE;
 }

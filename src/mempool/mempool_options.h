@@ -50,3 +50,7 @@ struct MemPoolOptions {
 // Leaves what no option names as it is; an error is a text for the user.
 util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainParams& chain_params,
                                         MemPoolOptions& options);
+void ApplyArgsManOptions(const ArgsManager& args, MemPoolLimits& limits);
+
+// The least -maxmempool that these limits allow.
+int64_t SmallestMempoolMegabytes(const MemPoolLimits& limits);
