@@ -101,6 +101,11 @@ private:
 
     PeerRef GetPeerRef(NodeId peer_id) const;
     PeerRef TakePeer(NodeId peer_id);
+    // All of this moment, by id; to be worked on without the lock.
+    std::vector<PeerRef> AllPeers() const;
+    // With the counters and requests that depend on it.
+    void ForgetNodeState(NodeId peer_id);
+    void CheckNothingIsLeft();
     CNodeState* State(NodeId peer_id);
     const CNodeState* State(NodeId peer_id) const;
     static TxRelayState* TxRelayOf(const Peer& peer);
@@ -149,6 +154,11 @@ private:
                         std::vector<const CBlockIndex*>& blocks);
     void MaybeSetPeerAsAnnouncingHeaderAndIDs(NodeId peer_id);
 
+    // [chain_reactions.cpp]
+
+    void RememberRecentBlock(const uint256& hash, const std::shared_ptr<const CBlock>& block,
+                             const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block);
+
     // [headers_messages.cpp]
 
     void ProcessHeadersMessage(CNode& node, Peer& peer, std::vector<CBlockHeader>&& headers,
@@ -159,10 +169,18 @@ private:
     bool TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBlockIndex& chain_start,
                                std::vector<CBlockHeader>& headers);
     bool CheckHeadersMessage(const CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
+    // Both with the peer's m_headers_sync_lock held.
+    void EndHeadersPresync(Peer& peer);
+    void NotePresyncProgress(const Peer& peer);
+    // Whether the best header or the tip follows the block.
+    bool IsOnBestChain(const CBlockIndex& block) const;
     void HandleUnconnectingHeaders(CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
     void UpdatePeerStateForReceivedHeaders(CNode& node, const CBlockIndex& last_header,
                                            bool received_new_header, size_t message_count);
     void HeadersDirectFetchBlocks(CNode& node, const Peer& peer, const CBlockIndex& last_header);
+    // The blocks that lead to the header from our chain, the newest first; none when they are too many.
+    std::vector<const CBlockIndex*> FindDirectFetchBlocks(const Peer& peer,
+                                                          const CBlockIndex& last_header) const;
     bool HeadersMessageIsFull(const CNode& node, const std::vector<CBlockHeader>& headers) const;
     // True when the message went out: there is one at a time.
     bool MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer);
@@ -230,6 +248,9 @@ private:
     void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result);
     static void MarkTxKnown(const Peer& peer, const uint256& id);
     void AddExtraTransaction(const TransactionRef& tx);
+    // In ten to fifteen minutes, and then again and again.
+    void ScheduleInitialBroadcast(CScheduler& scheduler);
+    // Announces what this node sent itself and no peer has fetched yet.
     void ReattemptInitialBroadcast(CScheduler& scheduler);
 
     // [address_messages.cpp]

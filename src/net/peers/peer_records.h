@@ -8,17 +8,22 @@
 #include "net/message_types.h"
 #include "net/peer_address.h"
 #include "primitives/amount.h"
+#include "util/clock.h"
 #include "util/locks.h"
 #include "util/uint256.h"
 
 #include <atomic>
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <list>
 #include <memory>
 #include <set>
 #include <vector>
+
+// How many blocks one peer is asked for at a time.
+inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
 
 class HeadersSyncState;
 class PartiallyDownloadedBlock;
@@ -104,6 +109,12 @@ struct Peer {
 };
 
 using PeerRef = std::shared_ptr<Peer>;
+
+// Since 1970, as the records keep it.
+inline std::chrono::microseconds MicrosecondsNow()
+{
+    return std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+}
 
 // A block that was asked for.
 struct InFlightBlock {

@@ -1,0 +1,22 @@
+#include "net/peers/peer_records.h"
+
+#include "net/relay/compact_blocks.h"
+#include "net/relay/headers_presync.h"
+
+#include <utility>
+
+Peer::Peer(NodeId id, ServiceFlags services_offered, bool is_inbound)
+    : m_id{id}, m_services_offered{services_offered}, m_is_inbound{is_inbound}, m_addr_token_time{
+                                                                                    MicrosecondsNow()}
+{
+}
+
+Peer::~Peer() = default;
+
+InFlightBlock::InFlightBlock(const CBlockIndex* index,
+                             std::unique_ptr<PartiallyDownloadedBlock> partial_block)
+    : m_index{index}, m_partial_block{std::move(partial_block)}
+{
+}
+
+InFlightBlock::~InFlightBlock() = default;

@@ -1,0 +1,126 @@
+#include "logging/logger.h"
+#include "mempool/mempool.h"
+#include "net/peers/peer_manager_impl.h"
+#include "net/relay/transaction_downloads.h"
+#include "system/fast_random.h"
+#include "system/scheduler.h"
+#include "validation/transaction_acceptance.h"
+
+#include <ranges>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds BROADCAST_INTERVAL = 10min;
+constexpr std::chrono::milliseconds BROADCAST_INTERVAL_SPREAD = 5min;
+// 100,000 bytes behind the transaction, and the transaction itself.
+constexpr size_t MAX_EXTRA_TX_USAGE = 100'192;
+
+} // namespace
+
+void PeerManagerImpl::AnnounceTransaction(const uint256& txid, const uint256& wtxid)
+{
+    for (const PeerRef& peer : AllPeers()) {
+        TxRelayState* tx_relay = TxRelayOf(*peer);
+        if (!tx_relay) continue;
+        const UniqueLock lock{tx_relay->m_inventory_lock};
+        // Nothing is announced before the first round: the peer could ask for anything that is in it.
+        if (tx_relay->m_next_inventory_time == 0us) continue;
+        const uint256& id = peer->m_wtxid_announce ? wtxid : txid;
+        if (!tx_relay->m_known_inventory.Contains(id)) tx_relay->m_inventory_queue.insert(id);
+    }
+}
+
+void PeerManagerImpl::MarkTxKnown(const Peer& peer, const uint256& id)
+{
+    TxRelayState* tx_relay = TxRelayOf(peer);
+    if (!tx_relay) return;
+    const UniqueLock lock{tx_relay->m_inventory_lock};
+    tx_relay->m_known_inventory.Insert(id);
+}
+
+// ---- Verdicts of the mempool ----
+
+void PeerManagerImpl::ProcessValidTx(NodeId peer_id, const TransactionRef& tx,
+                                     const std::list<TransactionRef>& replaced)
+{
+    m_tx_download->MempoolAcceptedTx(tx);
+    LOG_DEBUG(LogCategory::MEMPOOL,
+              "AcceptToMemoryPool: peer=%d: accepted %s (wtxid=%s) (poolsz %u txn, %u kB)\n", peer_id,
+              tx->GetHash().ToString(), tx->GetWitnessHash().ToString(), m_mempool.size(),
+              m_mempool.DynamicMemoryUsage() / 1000);
+    AnnounceTransaction(tx->GetHash(), tx->GetWitnessHash());
+    for (const TransactionRef& old : replaced) AddExtraTransaction(old);
+}
+
+std::optional<PackageToValidate> PeerManagerImpl::ProcessInvalidTx(NodeId peer_id, const TransactionRef& tx,
+                                                                   const TxValidationState& state,
+                                                                   bool first_time_failure)
+{
+    LOG_DEBUG(LogCategory::MEMPOOLREJ, "%s (wtxid=%s) from peer=%d was not accepted: %s\n",
+              tx->GetHash().ToString(), tx->GetWitnessHash().ToString(), peer_id, state.ToString());
+    RejectedTxOutcome outcome = m_tx_download->MempoolRejectedTx(tx, state, peer_id, first_time_failure);
+    if (outcome.m_add_extra_compact_tx && TransactionMemoryUsage(*tx) < MAX_EXTRA_TX_USAGE) {
+        AddExtraTransaction(tx);
+    }
+    if (const PeerRef peer = GetPeerRef(peer_id)) {
+        for (const uint256& parent : outcome.m_unique_parents) MarkTxKnown(*peer, parent);
+        if (state.GetResult() == TxValidationResult::TX_CONSENSUS) Misbehaving(*peer, "");
+    }
+    return std::move(outcome.m_package);
+}
+
+void PeerManagerImpl::HandlePackageOutcome(const PackageToValidate& package,
+                                           const PackageMempoolAcceptResult& result)
+{
+    if (result.m_state.IsInvalid()) m_tx_download->MempoolRejectedPackage(package.m_txns);
+    if (package.m_txns.size() != package.m_senders.size()) return;
+    // The child first: what becomes of it does not depend on what is remembered of its parent.
+    for (size_t i = package.m_txns.size(); i-- > 0;) {
+        const TransactionRef& tx = package.m_txns[i];
+        const auto found = result.m_tx_results.find(tx->GetWitnessHash());
+        if (found == result.m_tx_results.end()) continue;
+        const MempoolAcceptResult& tx_result = found->second;
+        switch (tx_result.m_result_type) {
+        case MempoolAcceptResult::ResultType::ACCEPTED:
+            ProcessValidTx(package.m_senders[i], tx, tx_result.m_replaced_txs);
+            break;
+        case MempoolAcceptResult::ResultType::REJECTED:
+        case MempoolAcceptResult::ResultType::OTHER_WITNESS_IN_MEMPOOL:
+            ProcessInvalidTx(package.m_senders[i], tx, tx_result.m_tx_state, /*first_time_failure=*/false);
+            break;
+        case MempoolAcceptResult::ResultType::MEMPOOL_ENTRY: break;
+        }
+    }
+}
+
+void PeerManagerImpl::AddExtraTransaction(const TransactionRef& tx)
+{
+    if (m_options.max_extra_txs == 0) return;
+    if (m_extra_txns.empty()) m_extra_txns.resize(m_options.max_extra_txs);
+    m_extra_txns[m_next_extra_txn] = tx;
+    m_next_extra_txn = (m_next_extra_txn + 1) % m_options.max_extra_txs;
+}
+
+// ---- Transactions of this node that nobody has fetched yet ----
+
+void PeerManagerImpl::ScheduleInitialBroadcast(CScheduler& scheduler)
+{
+    const std::chrono::milliseconds extra{
+        FastRandomGenerator{}.UniformBelow(BROADCAST_INTERVAL_SPREAD.count())};
+    scheduler.scheduleAt([this, &scheduler] { ReattemptInitialBroadcast(scheduler); },
+                         std::chrono::steady_clock::now() + BROADCAST_INTERVAL + extra);
+}
+
+void PeerManagerImpl::ReattemptInitialBroadcast(CScheduler& scheduler)
+{
+    for (const uint256& txid : m_mempool.GetUnbroadcastTxs()) {
+        if (const TransactionRef tx = m_mempool.get(txid)) {
+            AnnounceTransaction(txid, tx->GetWitnessHash());
+        } else {
+            m_mempool.RemoveUnbroadcastTx(txid, /*unchecked=*/true);
+        }
+    }
+    ScheduleInitialBroadcast(scheduler);
+}
