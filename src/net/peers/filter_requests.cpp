@@ -41,7 +41,7 @@ bool PeerManagerImpl::PrepareBlockFilterRequest(CNode& node, const Peer& peer, B
                                                 uint32_t max_height_diff, const CBlockIndex*& stop_index,
                                                 BlockFilterIndex*& filter_index)
 {
-    const std::string disconnecting = node.DisconnectLogText(g_log_ip_addresses);
+    const std::string disconnecting = node.DisconnectLogText();
     if (filter_type != BlockFilterType::BASIC || (peer.m_services_offered & NODE_COMPACT_FILTERS) == 0) {
         LOG_DEBUG(LogCategory::NET, "peer requested unsupported block filter type: %d, %s\n",
                   static_cast<uint8_t>(filter_type), disconnecting);

@@ -253,8 +253,7 @@ void PeerManagerImpl::UpdatePeerStateForReceivedHeaders(CNode& node, const CBloc
     if (message_count != m_options.max_headers_result && best &&
         best->nChainWork < m_chainman.MinimumChainWork() && node.IsOutboundOrBlockRelay() &&
         m_chainman.IsInitialBlockDownload()) {
-        LOG_INFO("outbound peer headers chain has insufficient work, %s\n",
-                 node.DisconnectLogText(g_log_ip_addresses));
+        LOG_INFO("outbound peer headers chain has insufficient work, %s\n", node.DisconnectLogText());
         node.m_disconnect = true;
     }
 

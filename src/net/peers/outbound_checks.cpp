@@ -150,7 +150,7 @@ void PeerManagerImpl::ConsiderEviction(CNode& node, Peer& peer, std::chrono::sec
     const std::string best_hash = best ? best->GetBlockHash().ToString() : "<none>";
     if (sync.m_sent_getheaders) {
         LOG_INFO("Outbound peer has old chain, best known block = %s, %s\n", best_hash,
-                 node.DisconnectLogText(g_log_ip_addresses));
+                 node.DisconnectLogText());
         node.m_disconnect = true;
         return;
     }
