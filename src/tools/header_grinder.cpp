@@ -1,11 +1,8 @@
 #include "tools/header_grinder.h"
 
-#include "crypto/sha256.h"
-#include "serialize/streams.h"
+#include "primitives/nonce_hasher.h"
 #include "util/arith_uint256.h"
-#include "util/byte_order.h"
 
-#include <algorithm>
 #include <limits>
 #include <thread>
 #include <vector>
@@ -13,36 +10,6 @@
 namespace {
 
 constexpr uint32_t BATCH_TRIES{5'000};
-
-// Hashes one header under many nonces. The nonce lies in the second block of the hashed bytes, so the first
-// one is hashed once.
-class NonceHasher
-{
-public:
-    explicit NonceHasher(const CPureHeader& header)
-    {
-        std::vector<unsigned char> bytes;
-        ByteVectorWriter{bytes, 0} << header;
-        m_first_block.Write(bytes.data(), FIRST_BLOCK);
-        std::copy(bytes.begin() + FIRST_BLOCK, bytes.end(), m_rest);
-    }
-
-    arith_uint256 HashWith(uint32_t nonce)
-    {
-        WriteLittleEndian32(m_rest + NONCE_POSITION, nonce);
-        uint256 hash;
-        Sha256Hasher{m_first_block}.Write(m_rest, sizeof(m_rest)).Finalize(hash.data());
-        Sha256Hasher{}.Write(hash.data(), hash.size()).Finalize(hash.data());
-        return ToArith256(hash);
-    }
-
-private:
-    static constexpr size_t FIRST_BLOCK{64};
-    static constexpr size_t NONCE_POSITION{12};
-
-    Sha256Hasher m_first_block;
-    unsigned char m_rest[16];
-};
 
 } // namespace
 
