@@ -1,0 +1,6 @@
+#pragma once
+
+class RPCCommandTable;
+
+// estimatesmartfee and estimaterawfee.
+void RegisterFeeRPCs(RPCCommandTable& table);
