@@ -8,6 +8,7 @@
 #include "script/p2qr_scripts.h"
 
 #include <algorithm>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -81,6 +82,16 @@ bool IsCarriedSingleKeySpend(const CScript& script_sig, const CScript& script_pu
            ScriptId{redeem_script} == script_hash;
 }
 
+bool HasSingleKeyForm(const CScript& script_sig)
+{
+    Bytes signature, public_key;
+    CScript redeem_script;
+    uint256 program;
+    std::string error;
+    return ParseP2QRScriptSig(script_sig, signature, public_key, error) ||
+           ParseP2SHCarriedP2QRScriptSig(script_sig, signature, public_key, redeem_script, program, error);
+}
+
 } // namespace
 
 int64_t GetTransactionMLDSAVerificationCount(const CTransaction& tx, const CCoinsViewCache& coins,
@@ -129,4 +140,13 @@ int64_t GetP2QRFeeSize(const CTransaction& tx, const CCoinsViewCache& coins, int
     if (spends == 0) return virtual_size;
     const int64_t rest{virtual_size - spends * static_cast<int64_t>(SINGLE_KEY_PUSHES)};
     return std::max<int64_t>(rest, 1) + FEE_SIZE_OF_SPEND * spends;
+}
+
+uint32_t FeeFilterSize(const CTransaction& tx, int64_t virtual_size)
+{
+    for (const CTxIn& input : tx.vin) {
+        if (input.scriptSig.size() < SINGLE_KEY_PUSHES || !HasSingleKeyForm(input.scriptSig)) continue;
+        virtual_size += FEE_SIZE_OF_SPEND - static_cast<int64_t>(input.scriptSig.size());
+    }
+    return static_cast<uint32_t>(std::clamp<int64_t>(virtual_size, 1, std::numeric_limits<int32_t>::max()));
 }

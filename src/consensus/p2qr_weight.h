@@ -18,3 +18,5 @@ int64_t GetP2QRAdjustedVirtualSize(const CTransaction& tx, const CCoinsViewCache
 
 // The size on which minimum fees are charged, for a transaction of the given virtual size.
 int64_t GetP2QRFeeSize(const CTransaction& tx, const CCoinsViewCache& coins, int64_t virtual_size);
+// The size on which the fee rates are charged that peers ask for. Goes by the form of the inputs alone.
+uint32_t FeeFilterSize(const CTransaction& tx, int64_t virtual_size);

@@ -2,11 +2,13 @@
 #pragma once
 
 #include "net/connections/transport.h"
+#include "primitives/block.h"
 #include "serialize/serialize.h"
 #include "serialize/streams.h"
 
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 // The one version of compact blocks that is spoken: short ids cover the witnesses.
 inline constexpr uint64_t COMPACT_BLOCK_ENCODING = 2;
@@ -21,4 +23,20 @@ CSerializedNetMsg MakeNetMessage(std::string_view type, const Fields&... fields)
     ByteVectorWriter writer{message.m_payload, 0};
     (Serialize(writer, fields), ...);
     return message;
+}
+
+struct HeaderListFormatter {
+    static void Write(auto& sink, const std::vector<CBlockHeader>& headers)
+    {
+        WriteCompactSize(sink, headers.size());
+        for (const CBlockHeader& header : headers) {
+            constexpr uint8_t TRANSACTION_COUNT = 0; // none ever follow
+            sink << header << TRANSACTION_COUNT;
+        }
+    }
+};
+
+inline CSerializedNetMsg MakeHeadersMessage(const std::vector<CBlockHeader>& headers)
+{
+    return MakeNetMessage(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
 }

@@ -3,6 +3,7 @@
 
 #include "chain/block_index.h"
 #include "net/connections/connection_types.h"
+#include "net/connections/transport.h"
 #include "net/message_types.h"
 #include "net/network_address.h"
 #include "net/peer_address.h"
@@ -38,7 +39,9 @@ class FeeFilterQuantizer;
 class TimeOffsets;
 class TxDownloadManager;
 class TxReconciliationTracker;
+class PartiallyDownloadedBlock;
 enum class BlockFilterType : uint8_t;
+enum class ReadStatus;
 struct BlockTxnRequest;
 struct BlockTxns;
 struct ChainParams;
@@ -206,10 +209,28 @@ private:
 
     // True when an orphan was looked at.
     bool ProcessOrphanTx(Peer& peer);
+    // Lets no exception out: the message is dropped then.
+    void ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt);
+    // Before the handshake is complete these are all that is understood. False for any other message.
+    bool HandleNegotiation(CNode& node, Peer& peer, const std::string& type, DataStream& payload);
+    void HandleRelayMessage(CNode& node, Peer& peer, const std::string& type, DataStream& payload,
+                            const std::atomic<bool>& interrupt);
 
     // [handshake.cpp]
 
     void PushNodeVersion(CNode& node, const Peer& peer);
+
+    // [handshake_handlers.cpp]
+
+    struct VersionMessage;
+    bool IsUsefulPeer(const CNode& node, const VersionMessage& message) const;
+    void RecordVersion(CNode& node, Peer& peer, const VersionMessage& message);
+    void OfferFeatures(CNode& node, Peer& peer, const VersionMessage& message);
+    void ChooseDownloadPreference(const CNode& node, const Peer& peer);
+    void LearnAddresses(CNode& node, Peer& peer);
+    void CompareClocks(const CNode& node, Peer& peer, std::chrono::seconds their_time);
+    std::string MappedAsLogSuffix(const CNode& node) const;
+    static bool WantsTransactions(const Peer& peer);
     void HandleVersion(CNode& node, Peer& peer, DataStream& payload);
     void HandleVerack(CNode& node, Peer& peer);
     void HandleSendHeaders(Peer& peer);
@@ -224,23 +245,59 @@ private:
     void HandleHeaders(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlocks(CNode& node, Peer& peer, DataStream& payload);
     void HandleBlock(CNode& node, Peer& peer, DataStream& payload);
+    // On the active chain, behind what the peer has; null when it has all. Needs cs_main.
+    const CBlockIndex* FirstBlockAfter(const CBlockLocator& locator) const;
+    // From this block on, if there is one. Needs cs_main.
+    void SendHeaders(CNode& node, const CBlockIndex* block, const uint256& stop_hash);
+    void ReportHeadersPresync();
+    // Peers may know of a block before it is the tip, and then ask for it. Without cs_main.
+    void ActivateRecentBlock();
 
-    // [compact_block_messages.cpp]
+    // [compact_block_handlers.cpp]
 
     void HandleCompactBlock(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload);
     void HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload);
+    struct AnnouncedHeader;
+    // None when the block is of no use.
+    std::optional<AnnouncedHeader> AcceptCompactBlockHeader(CNode& node, Peer& peer,
+                                                            const CBlockHeader& header);
+    enum class CompactBlockUse {
+        NONE,          // or the rest was asked for
+        COMPLETE,      // the request for it can be finished
+        HEADER_ONLY,   // the block is too far ahead
+        RECONSTRUCTED, // without a request
+    };
+    // `block` is filled when it is reconstructed.
+    CompactBlockUse UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader& header,
+                                    const CBlockHeaderAndShortTxIDs& compact_block, CBlock& block);
+    // Needs cs_main. `is_first`: no other peer was asked for the block before.
+    CompactBlockUse DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
+                                         const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
+                                         bool is_first);
+    ReadStatus FindTransactions(PartiallyDownloadedBlock& partial_block,
+                                const CBlockHeaderAndShortTxIDs& compact_block);
+    void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
+
+    // [compact_block_messages.cpp]
+
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
     void SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block, const BlockTxnRequest& request);
     // The one way in for blocks from peers.
     void ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block, bool force_processing,
                       bool min_pow_checked);
 
-    // [transaction_messages.cpp] Where an outcome is handled, m_tx_download_lock is held.
+    // [transaction_handlers.cpp]
 
     void HandleTx(CNode& node, Peer& peer, DataStream& payload);
     void HandleNotFound(Peer& peer, DataStream& payload);
+    // If the transaction is in the mempool.
+    void RelayAgain(NodeId peer_id, const CTransaction& tx);
+    // Needs cs_main and m_tx_download_lock.
     void EvaluatePackage(const PackageToValidate& package);
+
+    // [transaction_messages.cpp] Where an outcome is handled, m_tx_download_lock is held.
+
     void ProcessValidTx(NodeId peer_id, const TransactionRef& tx, const std::list<TransactionRef>& replaced);
     std::optional<PackageToValidate> ProcessInvalidTx(NodeId peer_id, const TransactionRef& tx,
                                                       const TxValidationState& state,
@@ -255,11 +312,16 @@ private:
 
     // [address_messages.cpp]
 
+    void PushAddress(Peer& peer, const CAddress& address);
+    void RelayAddress(NodeId originator, const CAddress& address, bool reachable);
+
+    // [address_handlers.cpp]
+
     void HandleAddresses(CNode& node, Peer& peer, const std::string& message_type, DataStream& payload,
                          const std::atomic<bool>& interrupt);
     void HandleGetAddr(CNode& node, Peer& peer);
-    void PushAddress(Peer& peer, const CAddress& address);
-    void RelayAddress(NodeId originator, const CAddress& address, bool reachable);
+    // Corrects the address and notes that the peer knows it. False for one that is of no use to anybody.
+    bool TakeAddress(Peer& peer, CAddress& address, std::chrono::seconds now) const;
     void MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::microseconds now);
 
     // [inventory_messages.cpp]
@@ -267,6 +329,10 @@ private:
     void HandleInv(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
     void HandleGetData(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
     void HandleMempool(CNode& node, Peer& peer);
+    // These need cs_main, the second m_tx_download_lock too. The first tells whether the block is wanted.
+    bool NoteBlockItem(const Peer& peer, const CInv& item);
+    void NoteTransactionItem(const Peer& peer, const CInv& item, std::chrono::microseconds now);
+    void AskForHeadersOf(CNode& node, Peer& peer, const uint256& block_hash);
 
     // [ping_and_filters.cpp]
 
@@ -284,17 +350,45 @@ private:
     // True when the node was disconnected.
     bool MaybeDiscourageAndDisconnect(CNode& node, Peer& peer);
     void MaybeSendHeadersPreference(CNode& node, Peer& peer);
+    // False when the node was disconnected.
+    bool ExchangeBlocksAndTransactions(CNode& node, Peer& peer, std::chrono::microseconds now);
 
     // [data_serving.cpp] With the peer's m_getdata_lock held.
 
     void ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt);
-    void ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
+    // False when there is no such transaction for the peer.
+    bool SendRequestedTransaction(CNode& node, const TxRelayState& tx_relay, const CInv& item);
     TransactionRef FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id);
+    void ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
+    bool AwaitsActivation(const uint256& block_hash) const;
+    struct ServableBlock;
+    // None when the peer does not get the block; it may have been disconnected for asking.
+    std::optional<ServableBlock> FindServableBlock(CNode& node, const Peer& peer, const CInv& item) const;
+    // False when the block cannot be read.
+    bool SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found);
+    void SendFilteredBlock(CNode& node, const Peer& peer, const CBlock& block);
 
-    // [announcements.cpp] Both need cs_main.
+    // [announcements.cpp] All need cs_main.
 
     void AnnounceBlocks(CNode& node, Peer& peer, CNodeState& state);
+    // False when that is not possible, or not what the peer wants.
+    bool AnnounceByHeaders(CNode& node, const Peer& peer, CNodeState& state,
+                           const std::vector<uint256>& hashes);
+    // Those that the peer lacks; none when their headers would not connect to what it has.
+    std::optional<std::vector<const CBlockIndex*>>
+    FindBlocksToAnnounce(const CNodeState& state, const std::vector<uint256>& hashes) const;
+    // Both are false when a block cannot be read.
+    bool SendCompactBlock(CNode& node, const CBlockIndex& block);
+    bool SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks);
+    // Null when the block cannot be read.
+    const CSerializedNetMsg* CompactBlockMessageOf(const CBlockIndex& block);
+    void AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash);
     void SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now);
+    bool IsTimeToTrickle(const CNode& node, TxRelayState& tx_relay, std::chrono::microseconds now);
+    // Both with the mempool and the relay state locked.
+    class InventorySender;
+    void AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender);
+    void AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender);
 
     // [download_requests.cpp] All need cs_main.
 
@@ -302,9 +396,11 @@ private:
                           std::chrono::microseconds now);
     // True when the node was disconnected.
     bool CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state, std::chrono::microseconds now);
-    void RequestBlocks(CNode& node, Peer& peer, CNodeState& state, bool sync_from_peer,
+    bool CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& state, std::chrono::microseconds now);
+    // Adds to the items, which go out with those for transactions.
+    void RequestBlocks(const Peer& peer, CNodeState& state, bool sync_from_peer,
                        std::chrono::microseconds now, std::vector<CInv>& items);
-    void RequestTransactions(CNode& node, Peer& peer, std::chrono::microseconds now,
+    void RequestTransactions(CNode& node, const Peer& peer, std::chrono::microseconds now,
                              std::vector<CInv>& items);
 
     // ---- Data ----
@@ -358,6 +454,9 @@ private:
     std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_recent_compact_block;
     uint256 m_recent_block_hash;
     std::shared_ptr<const std::map<uint256, TransactionRef>> m_recent_block_txs; // by txid and by wtxid
+
+    // Of the block announced last, for all peers; only for the thread that processes messages.
+    std::pair<uint256, CSerializedNetMsg> m_compact_block_message;
 
     // Transactions outside the mempool that a compact block may need, in a ring; with m_tx_download_lock.
     std::vector<TransactionRef> m_extra_txns;

@@ -1,0 +1,269 @@
+// Tells peers of new blocks, and now and then of new transactions.
+#include "net/peers/peer_manager_impl.h"
+
+#include "consensus/p2qr_weight.h"
+#include "logging/logger.h"
+#include "mempool/mempool.h"
+#include "net/connections/connection_manager.h"
+#include "net/peers/message_payloads.h"
+#include "net/relay/compact_blocks.h"
+#include "policy/fee_rate.h"
+#include "util/checks.h"
+#include "validation/chainstate_manager.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr size_t MAX_BLOCKS_BY_HEADER{8};
+constexpr size_t MAX_INVENTORY_ITEMS{50'000}; // of one message
+constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
+// How many transactions go out at a time: a few, and more when many wait.
+constexpr size_t BASE_TRICKLE_SIZE{7};
+constexpr size_t EXTRA_PER_THOUSAND_WAITING{5};
+constexpr size_t MAX_TRICKLE_SIZE{1'000};
+
+// Whether a peer wants to hear of a transaction. The filter may be null and must be locked.
+struct TransactionFilter {
+    CFeeRatePerKvB min_fee_rate;
+    BloomFilter* bloom_filter;
+
+    bool Wants(const CTxMemPoolEntry& entry) const
+    {
+        const CTransaction& tx = entry.GetTx();
+        return entry.GetFee() >= min_fee_rate.FeeFor(FeeFilterSize(tx, entry.GetTxSize())) &&
+               (!bloom_filter || bloom_filter->IsRelevantAndUpdate(tx));
+    }
+};
+
+} // namespace
+
+// Sends "inv" messages that are as long as they may be. What is left goes out at the end.
+class PeerManagerImpl::InventorySender
+{
+public:
+    InventorySender(CConnman& connman, CNode& node) : m_connman{connman}, m_node{node} {}
+    ~InventorySender()
+    {
+        if (!m_items.empty()) Send();
+    }
+    InventorySender(const InventorySender&) = delete;
+    InventorySender& operator=(const InventorySender&) = delete;
+
+    void Add(uint32_t type, const uint256& hash)
+    {
+        m_items.emplace_back(type, hash);
+        if (m_items.size() == MAX_INVENTORY_ITEMS) Send();
+    }
+
+private:
+    void Send()
+    {
+        m_connman.PushMessage(m_node, MakeNetMessage(NetMsgType::INV, m_items));
+        m_items.clear();
+    }
+
+    CConnman& m_connman;
+    CNode& m_node;
+    std::vector<CInv> m_items;
+};
+
+void PeerManagerImpl::AnnounceBlocks(CNode& node, Peer& peer, CNodeState& state)
+{
+    ResolveAnnouncedBlock(peer.m_id);
+    const UniqueLock lock{peer.m_block_inv_lock};
+    if (peer.m_block_header_queue.empty()) return;
+    if (!AnnounceByHeaders(node, peer, state, peer.m_block_header_queue)) {
+        AnnounceByInventory(peer, state, peer.m_block_header_queue.back());
+    }
+    peer.m_block_header_queue.clear();
+}
+
+bool PeerManagerImpl::AnnounceByHeaders(CNode& node, const Peer& peer, CNodeState& state,
+                                        const std::vector<uint256>& hashes)
+{
+    const bool wants_compact_block = state.m_high_bandwidth_compact && hashes.size() == 1;
+    if (hashes.size() > MAX_BLOCKS_BY_HEADER) return false;
+    if (!peer.m_wants_header_announcements && !wants_compact_block) return false;
+    const std::optional<std::vector<const CBlockIndex*>> blocks = FindBlocksToAnnounce(state, hashes);
+    if (!blocks) return false;
+    if (blocks->empty()) return true;
+
+    const bool sent = blocks->size() == 1 && state.m_high_bandwidth_compact
+                          ? SendCompactBlock(node, *blocks->front())
+                          : peer.m_wants_header_announcements && SendHeaderAnnouncement(node, *blocks);
+    if (sent) state.m_best_header_sent = blocks->back();
+    return sent;
+}
+
+std::optional<std::vector<const CBlockIndex*>>
+PeerManagerImpl::FindBlocksToAnnounce(const CNodeState& state, const std::vector<uint256>& hashes) const
+{
+    std::vector<const CBlockIndex*> blocks;
+    const CBlockIndex* previous = nullptr;
+    for (const uint256& hash : hashes) {
+        const CBlockIndex* const block = m_chainman.m_blockman.LookupBlockIndex(hash);
+        FATAL_CHECK(block != nullptr);
+        if (!m_chainman.ActiveChain().Contains(*block)) return std::nullopt;
+        if (previous && block->pprev != previous) return std::nullopt;
+        previous = block;
+        if (blocks.empty()) {
+            if (PeerKnowsBlock(state, *block)) continue;
+            // The headers must connect to what the peer has.
+            if (block->pprev && !PeerKnowsBlock(state, *block->pprev)) return std::nullopt;
+        }
+        blocks.push_back(block);
+    }
+    return blocks;
+}
+
+bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
+{
+    const CSerializedNetMsg* const message = CompactBlockMessageOf(block);
+    if (!message) return false;
+    LOG_DEBUG(LogCategory::NET, "%s sending header-and-ids %s to peer=%d\n", "SendMessages",
+              block.GetBlockHash().ToString(), node.m_id);
+    m_connman.PushMessage(node, CSerializedNetMsg{*message});
+    return true;
+}
+
+const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const CBlockIndex& block)
+{
+    const uint256 hash = block.GetBlockHash();
+    if (m_compact_block_message.first == hash) return &m_compact_block_message.second;
+
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block;
+    {
+        const UniqueLock lock{m_recent_block_lock};
+        if (m_recent_block_hash == hash) compact_block = m_recent_compact_block;
+    }
+    if (!compact_block) {
+        CBlock stored_block;
+        if (!m_chainman.m_blockman.ReadBlock(stored_block, block)) return nullptr;
+        compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(stored_block, m_rng.Rand64());
+    }
+    m_compact_block_message = {hash, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block)};
+    return &m_compact_block_message.second;
+}
+
+bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks)
+{
+    std::vector<CBlockHeader> headers;
+    for (const CBlockIndex* const block : blocks) {
+        std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
+        if (!header) return false;
+        headers.push_back(std::move(*header));
+    }
+    if (blocks.size() > 1) {
+        LOG_DEBUG(LogCategory::NET, "%s: %u headers, range (%s, %s), to peer=%d\n", "SendMessages",
+                  blocks.size(), blocks.front()->GetBlockHash().ToString(),
+                  blocks.back()->GetBlockHash().ToString(), node.m_id);
+    } else {
+        LOG_DEBUG(LogCategory::NET, "%s: sending header %s to peer=%d\n", "SendMessages",
+                  blocks.front()->GetBlockHash().ToString(), node.m_id);
+    }
+    m_connman.PushMessage(node, MakeHeadersMessage(headers));
+    return true;
+}
+
+void PeerManagerImpl::AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash)
+{
+    const CBlockIndex* const block = m_chainman.m_blockman.LookupBlockIndex(hash);
+    FATAL_CHECK(block != nullptr);
+    if (!m_chainman.ActiveChain().Contains(*block)) {
+        LOG_DEBUG(LogCategory::NET, "Announcing block %s not on main chain (tip=%s)\n", hash.ToString(),
+                  m_chainman.ActiveTip()->GetBlockHash().ToString());
+    }
+    if (PeerKnowsBlock(state, *block)) return;
+    peer.m_block_inv_queue.push_back(hash);
+    LOG_DEBUG(LogCategory::NET, "%s: sending inv peer=%d hash=%s\n", "SendMessages", peer.m_id,
+              hash.ToString());
+}
+
+void PeerManagerImpl::SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now)
+{
+    InventorySender sender{m_connman, node};
+    {
+        const UniqueLock lock{peer.m_block_inv_lock};
+        for (const uint256& hash : peer.m_block_inv_queue) sender.Add(MSG_BLOCK, hash);
+        peer.m_block_inv_queue.clear();
+    }
+    TxRelayState* const tx_relay = TxRelayOf(peer);
+    if (!tx_relay || !IsTimeToTrickle(node, *tx_relay, now)) return;
+
+    const UniqueLock mempool_lock{m_mempool.cs_mempool};
+    const UniqueLock inventory_lock{tx_relay->m_inventory_lock};
+    const UniqueLock filter_lock{tx_relay->m_filter_lock};
+    if (!tx_relay->m_relay_requested) tx_relay->m_inventory_queue.clear();
+    if (std::exchange(tx_relay->m_mempool_requested, false)) {
+        AnnounceMempool(*tx_relay, peer.m_wtxid_announce, sender);
+    }
+    AnnounceTransactions(*tx_relay, peer.m_wtxid_announce, sender);
+    // From now on the peer may ask for everything that is here.
+    tx_relay->m_last_inv_mempool_sequence = m_mempool.GetSequence();
+}
+
+bool PeerManagerImpl::IsTimeToTrickle(const CNode& node, TxRelayState& tx_relay,
+                                      std::chrono::microseconds now)
+{
+    const UniqueLock lock{tx_relay.m_inventory_lock};
+    if (tx_relay.m_next_inventory_time >= now) return node.HasPermission(NetPermissionFlags::NoBan);
+    if (!node.IsInbound()) {
+        tx_relay.m_next_inventory_time = now + m_rng.RandExponentialDuration(TRICKLE_INTERVAL);
+        return true;
+    }
+    // Who connects to us many times learns no more by it: all of them are told at the same time.
+    if (m_next_inbound_inventory_time.load() < now) {
+        m_next_inbound_inventory_time = now + m_rng.RandExponentialDuration(TRICKLE_INTERVAL);
+    }
+    tx_relay.m_next_inventory_time = m_next_inbound_inventory_time;
+    return true;
+}
+
+void PeerManagerImpl::AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender)
+{
+    const TransactionFilter filter{CFeeRatePerKvB{tx_relay.m_peer_fee_filter},
+                                   tx_relay.m_connection_filter.get()};
+    for (const CTxMemPoolEntry* const entry : m_mempool.GetSortedEntries()) {
+        const uint256& id = by_wtxid ? entry->GetWtxid() : entry->GetTxid();
+        tx_relay.m_inventory_queue.erase(id);
+        if (!filter.Wants(*entry)) continue;
+        tx_relay.m_known_inventory.Insert(id);
+        sender.Add(by_wtxid ? MSG_WTX : MSG_TX, id);
+    }
+}
+
+void PeerManagerImpl::AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender)
+{
+    std::set<uint256>& queue = tx_relay.m_inventory_queue;
+    const size_t limit =
+        std::min(BASE_TRICKLE_SIZE + EXTRA_PER_THOUSAND_WAITING * (queue.size() / 1'000), MAX_TRICKLE_SIZE);
+    std::vector<const CTxMemPoolEntry*> heap; // the first to be announced on top
+    heap.reserve(queue.size());
+    std::erase_if(queue, [&](const uint256& id) {
+        const CTxMemPoolEntry* const entry =
+            m_mempool.GetEntry(by_wtxid ? GenTxid::Wtxid(id) : GenTxid::Txid(id));
+        if (entry) heap.push_back(entry);
+        return !entry;
+    });
+    const auto comes_later = [](const CTxMemPoolEntry* a, const CTxMemPoolEntry* b) {
+        return DepthAndScoreOrder{}(*b, *a);
+    };
+    std::ranges::make_heap(heap, comes_later);
+
+    const TransactionFilter filter{CFeeRatePerKvB{tx_relay.m_peer_fee_filter},
+                                   tx_relay.m_connection_filter.get()};
+    for (size_t sent = 0; !heap.empty() && sent < limit;) {
+        std::ranges::pop_heap(heap, comes_later);
+        const CTxMemPoolEntry& entry = *heap.back();
+        heap.pop_back();
+        const uint256& id = by_wtxid ? entry.GetWtxid() : entry.GetTxid();
+        queue.erase(id);
+        if (tx_relay.m_known_inventory.Contains(id) || !filter.Wants(entry)) continue;
+        sender.Add(by_wtxid ? MSG_WTX : MSG_TX, id);
+        tx_relay.m_known_inventory.Insert(id);
+        ++sent;
+    }
+}

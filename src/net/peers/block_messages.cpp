@@ -1,0 +1,239 @@
+// Headers and blocks, asked for and sent.
+#include "net/peers/peer_manager_impl.h"
+
+#include "consensus/block_checks.h"
+#include "kernel/deployment_names.h"
+#include "logging/logger.h"
+#include "net/connections/connection_manager.h"
+#include "net/peers/message_payloads.h"
+#include "net/protocol_versions.h"
+#include "util/format.h"
+#include "validation/chainstate_manager.h"
+
+namespace {
+
+constexpr size_t MAX_LOCATOR_HASHES{101};
+constexpr int MAX_BLOCKS_ANNOUNCED_AT_ONCE{500};
+
+// Asks for what follows the newest block that both sides have.
+struct LocatorRequest {
+    CBlockLocator locator;
+    uint256 stop_hash; // all zero: go on to the end
+
+    static void VisitFields(auto& self, auto& fields) { fields(self.locator, self.stop_hash); }
+
+    std::string StopText() const { return stop_hash.IsNull() ? "end" : stop_hash.ToString(); }
+};
+
+bool HasTooManyHashes(CNode& node, const LocatorRequest& request, std::string_view message_type)
+{
+    const size_t count = request.locator.vHave.size();
+    if (count <= MAX_LOCATOR_HASHES) return false;
+    LOG_DEBUG(LogCategory::NET, "%s locator size %lld > %d, %s\n", message_type, count, MAX_LOCATOR_HASHES,
+              node.DisconnectLogText());
+    node.m_disconnect = true;
+    return true;
+}
+
+int HeightOf(const CBlockIndex* block) { return block ? block->nHeight : -1; }
+
+} // namespace
+
+void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& payload)
+{
+    LocatorRequest request;
+    payload >> request;
+    if (HasTooManyHashes(node, request, NetMsgType::GETHEADERS)) return;
+    if (m_chainman.m_blockman.IsImportingOrIndexing()) {
+        LOG_DEBUG(LogCategory::NET, "Ignoring getheaders from peer=%d while importing/reindexing\n",
+                  node.m_id);
+        return;
+    }
+
+    const UniqueLock lock{cs_main};
+    const CBlockIndex* const tip = m_chainman.ActiveTip();
+    if (!tip || (tip->nChainWork < m_chainman.MinimumChainWork() &&
+                 !node.HasPermission(NetPermissionFlags::Download))) {
+        LOG_DEBUG(LogCategory::NET,
+                  "Ignoring getheaders from peer=%d because active chain has too little work; sending empty "
+                  "response\n",
+                  node.m_id);
+        m_connman.PushMessage(node, MakeHeadersMessage({}));
+        return;
+    }
+
+    const CBlockIndex* start;
+    if (request.locator.IsNull()) {
+        start = m_chainman.m_blockman.LookupBlockIndex(request.stop_hash);
+        if (!start) return;
+        if (!MayServeBlock(*start)) {
+            LOG_DEBUG(LogCategory::NET,
+                      "%s: ignoring request from peer=%i for old block header that isn't in the main chain\n",
+                      "ProcessMessage", node.m_id);
+            return;
+        }
+    } else {
+        start = FirstBlockAfter(request.locator);
+    }
+    LOG_DEBUG(LogCategory::NET, "getheaders %d to %s from peer=%d\n", HeightOf(start), request.StopText(),
+              node.m_id);
+    SendHeaders(node, start, request.stop_hash);
+}
+
+const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator) const
+{
+    const Chainstate& chainstate = m_chainman.GetActiveChainstate();
+    const CBlockIndex* const fork = chainstate.FindLocatorFork(locator);
+    return fork ? chainstate.m_chain.Next(*fork) : nullptr;
+}
+
+void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const uint256& stop_hash)
+{
+    const bool limits_bytes = node.m_version >= HEADERS_BYTE_LIMIT_VERSION;
+    const CBlockIndexChain& chain = m_chainman.ActiveChain();
+    std::vector<CBlockHeader> headers;
+    uint64_t bytes = 0;
+    for (; block; block = chain.Next(*block)) {
+        std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
+        if (!header) {
+            LOG_DEBUG(LogCategory::NET, "%s: ignoring getheaders request that we do not have on disk yet\n",
+                      "ProcessMessage");
+            return;
+        }
+        bytes += GetSerializedSize(*header);
+        headers.push_back(std::move(*header));
+        if (headers.size() == m_options.max_headers_result || block->GetBlockHash() == stop_hash) break;
+        if (limits_bytes && bytes >= m_options.headers_bytes_soft_limit) break;
+    }
+    if (limits_bytes && bytes > m_options.max_headers_bytes) {
+        LOG_INFO("ERROR: not pushing 'headers', too large\n");
+        return;
+    }
+    // A peer that has them all knows our tip, even if there was nothing to send.
+    State(node.m_id)->m_best_header_sent = block ? block : chain.Tip();
+    m_connman.PushMessage(node, MakeHeadersMessage(headers));
+}
+
+void PeerManagerImpl::HandleHeaders(CNode& node, Peer& peer, DataStream& payload)
+{
+    if (m_chainman.m_blockman.IsImportingOrIndexing()) {
+        LOG_DEBUG(LogCategory::NET, "Unexpected headers message received from peer %d\n", node.m_id);
+        return;
+    }
+    const uint64_t count = ReadCompactSize(payload);
+    if (count > m_options.max_headers_result) {
+        Misbehaving(peer, tinyformat::formatString("headers message size = %u", count));
+        return;
+    }
+    std::vector<CBlockHeader> headers(count);
+    for (CBlockHeader& header : headers) {
+        payload >> header;
+        ReadCompactSize(payload); // the number of transactions that follow: none
+    }
+    ProcessHeadersMessage(node, peer, std::move(headers), /*via_compact_block=*/false);
+    if (m_presync_should_signal.exchange(false)) ReportHeadersPresync();
+}
+
+void PeerManagerImpl::ReportHeadersPresync()
+{
+    HeadersPresyncStats best;
+    {
+        const UniqueLock lock{m_presync_lock};
+        const auto found = m_presync_stats.find(m_presync_best_peer);
+        if (found != m_presync_stats.end()) best = found->second;
+    }
+    if (const auto& last_header = best.second) {
+        m_chainman.ReportHeadersPresync(best.first, last_header->first, last_header->second);
+    }
+}
+
+void PeerManagerImpl::ActivateRecentBlock()
+{
+    std::shared_ptr<const CBlock> recent_block;
+    {
+        const UniqueLock lock{m_recent_block_lock};
+        recent_block = m_recent_block;
+    }
+    BlockValidationState state;
+    if (!m_chainman.GetActiveChainstate().ActivateBestChain(state, recent_block)) {
+        LOG_DEBUG(LogCategory::NET, "failed to activate chain (%s)\n", state.ToString());
+    }
+}
+
+void PeerManagerImpl::HandleGetBlocks(CNode& node, Peer& peer, DataStream& payload)
+{
+    LocatorRequest request;
+    payload >> request;
+    if (HasTooManyHashes(node, request, NetMsgType::GETBLOCKS)) return;
+    // A block may have been announced before it was the tip.
+    ActivateRecentBlock();
+
+    const UniqueLock lock{cs_main};
+    const CBlockIndexChain& chain = m_chainman.ActiveChain();
+    const CBlockIndex* block = FirstBlockAfter(request.locator);
+    LOG_DEBUG(LogCategory::NET, "getblocks %d to %s limit %d from peer=%d\n", HeightOf(block),
+              request.StopText(), MAX_BLOCKS_ANNOUNCED_AT_ONCE, node.m_id);
+
+    // Blocks that may be pruned within an hour are not worth an announcement.
+    const int64_t hour_of_blocks = 3600 / m_chainman.GetConsensus().targetSpacing;
+    const int64_t pruned_height = chain.Height() - (MIN_BLOCKS_TO_KEEP - hour_of_blocks);
+    const UniqueLock inv_lock{peer.m_block_inv_lock};
+    for (int count = 1; block; block = chain.Next(*block), ++count) {
+        const uint256 hash = block->GetBlockHash();
+        if (hash == request.stop_hash) {
+            LOG_DEBUG(LogCategory::NET, "  getblocks stopping at %d %s\n", block->nHeight, hash.ToString());
+            return;
+        }
+        if (m_chainman.m_blockman.IsPruneMode() &&
+            (!(block->nStatus & BLOCK_HAVE_DATA) || block->nHeight <= pruned_height)) {
+            LOG_DEBUG(LogCategory::NET, " getblocks stopping, pruned or too old block at %d %s\n",
+                      block->nHeight, hash.ToString());
+            return;
+        }
+        peer.m_block_inv_queue.push_back(hash);
+        if (count == MAX_BLOCKS_ANNOUNCED_AT_ONCE) {
+            LOG_DEBUG(LogCategory::NET, "  getblocks stopping at limit %d %s\n", block->nHeight,
+                      hash.ToString());
+            peer.m_getblocks_continuation = hash;
+            return;
+        }
+    }
+}
+
+void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, DataStream& payload)
+{
+    if (m_chainman.m_blockman.IsImportingOrIndexing()) {
+        LOG_DEBUG(LogCategory::NET, "Unexpected block message received from peer %d\n", node.m_id);
+        return;
+    }
+    const auto block = std::make_shared<CBlock>();
+    payload >> WithParams(WITH_WITNESS, *block);
+    const uint256 hash = block->GetHash();
+    LOG_DEBUG(LogCategory::NET, "received block %s peer=%d\n", hash.ToString(), node.m_id);
+
+    const CBlockIndex* parent;
+    {
+        const UniqueLock lock{cs_main};
+        parent = m_chainman.m_blockman.LookupBlockIndex(block->hashPrevBlock);
+    }
+    if (parent && IsBlockMutated(*block, DeploymentActiveAfter(parent, m_chainman.GetConsensus(),
+                                                               Consensus::BuriedDeployment::SEGWIT))) {
+        LOG_DEBUG(LogCategory::NET, "Received mutated block from peer=%d\n", peer.m_id);
+        Misbehaving(peer, "mutated block");
+        const UniqueLock lock{cs_main};
+        RemoveBlockRequest(hash, peer.m_id);
+        return;
+    }
+
+    bool was_requested;
+    bool min_pow_checked;
+    {
+        const UniqueLock lock{cs_main};
+        was_requested = IsBlockInFlight(hash);
+        RemoveBlockRequest(hash, peer.m_id);
+        m_block_sources.emplace(hash, std::pair{peer.m_id, true});
+        min_pow_checked =
+            parent && parent->nChainWork + GetBlockWork(block->nBits) >= GetAntiDoSWorkThreshold();
+    }
+    ProcessBlock(node, block, was_requested, min_pow_checked);
+}

@@ -1,0 +1,214 @@
+// Answers to "getdata".
+#include "net/peers/peer_manager_impl.h"
+
+#include "filters/merkle_block.h"
+#include "logging/logger.h"
+#include "mempool/mempool.h"
+#include "net/connections/connection_manager.h"
+#include "net/peers/message_payloads.h"
+#include "net/relay/compact_blocks.h"
+#include "validation/chainstate_manager.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Older blocks count against the upload budget first.
+constexpr std::chrono::seconds HISTORICAL_BLOCK_AGE{7 * 24h};
+// A node that prunes keeps 288 blocks; two more allow for blocks that are on their way.
+constexpr int MAX_PRUNED_SERVICE_DEPTH{290};
+// The mempool of whoever asks for an older block is no help in putting it together.
+constexpr int MAX_COMPACT_BLOCK_DEPTH{5};
+
+bool IsBlockItem(const CInv& item)
+{
+    return item.type == MSG_BLOCK || item.type == MSG_MERKLEBLOCK || item.type == MSG_CMPCTBLOCK ||
+           item.type == MSG_WITNESS_BLOCK;
+}
+
+} // namespace
+
+struct PeerManagerImpl::ServableBlock {
+    const CBlockIndex* index;
+    FlatFilePos position;
+    bool as_compact_block; // if the peer wants that
+};
+
+void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt)
+{
+    const TxRelayState* const tx_relay = TxRelayOf(peer);
+    std::deque<CInv>& queue = peer.m_getdata_queue;
+    auto next = queue.cbegin();
+    std::vector<CInv> not_found;
+    for (; next != queue.cend() && next->IsGenTxMsg() && !node.m_pause_send; ++next) {
+        if (interrupt) return;
+        if (tx_relay && !SendRequestedTransaction(node, *tx_relay, *next)) not_found.push_back(*next);
+    }
+    // Blocks are large: one at a time.
+    if (next != queue.cend() && !next->IsGenTxMsg() && !node.m_pause_send) {
+        if (IsBlockItem(*next)) ProcessGetBlockData(node, peer, *next);
+        ++next;
+    }
+    queue.erase(queue.cbegin(), next);
+    if (!not_found.empty()) m_connman.PushMessage(node, MakeNetMessage(NetMsgType::NOTFOUND, not_found));
+}
+
+bool PeerManagerImpl::SendRequestedTransaction(CNode& node, const TxRelayState& tx_relay, const CInv& item)
+{
+    const TransactionRef tx = FindRelayTransaction(tx_relay, ToGenTxid(item));
+    if (!tx) return false;
+    const TxWitnessParams& params = item.type == MSG_TX ? WITHOUT_WITNESS : WITH_WITNESS;
+    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::TX, WithParams(params, *tx)));
+    m_mempool.RemoveUnbroadcastTx(tx->GetHash());
+    return true;
+}
+
+TransactionRef PeerManagerImpl::FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id)
+{
+    uint64_t last_sequence;
+    {
+        const UniqueLock lock{tx_relay.m_inventory_lock};
+        last_sequence = tx_relay.m_last_inv_mempool_sequence;
+    }
+    if (TransactionRef tx = m_mempool.InfoForRelay(id, last_sequence).tx) return tx;
+
+    const UniqueLock lock{m_recent_block_lock};
+    if (!m_recent_block_txs) return nullptr;
+    const auto found = m_recent_block_txs->find(id.GetHash());
+    return found == m_recent_block_txs->end() ? nullptr : found->second;
+}
+
+void PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item)
+{
+    if (AwaitsActivation(item.hash)) ActivateRecentBlock();
+    const std::optional<ServableBlock> found = FindServableBlock(node, peer, item);
+    if (!found) return;
+    if (!SendBlock(node, peer, item, *found)) {
+        const bool was_pruned = [&] {
+            const UniqueLock lock{cs_main};
+            return m_chainman.m_blockman.IsBlockDataPruned(*found->index);
+        }();
+        if (was_pruned) {
+            LOG_DEBUG(LogCategory::NET, "Block was pruned before it could be read, %s\n",
+                      node.DisconnectLogText());
+        } else {
+            LOG_ERROR("Cannot load block from disk, %s\n", node.DisconnectLogText());
+        }
+        node.m_disconnect = true;
+        return;
+    }
+
+    {
+        const UniqueLock lock{peer.m_block_inv_lock};
+        if (item.hash != peer.m_getblocks_continuation) return;
+        peer.m_getblocks_continuation.SetNull();
+    }
+    // That was the last block of a long list: the tip makes the peer ask for the rest.
+    const UniqueLock lock{cs_main};
+    const std::vector<CInv> tip{{MSG_BLOCK, m_chainman.ActiveTip()->GetBlockHash()}};
+    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::INV, tip));
+}
+
+// Whether the block came in, but had no chance yet to get onto the active chain.
+bool PeerManagerImpl::AwaitsActivation(const uint256& block_hash) const
+{
+    const UniqueLock lock{cs_main};
+    const CBlockIndex* const index = m_chainman.m_blockman.LookupBlockIndex(block_hash);
+    return index && index->HaveNumChainTxs() && index->IsValid(BLOCK_VALID_TREE) &&
+           !index->IsValid(BLOCK_VALID_SCRIPTS);
+}
+
+std::optional<PeerManagerImpl::ServableBlock>
+PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& item) const
+{
+    const UniqueLock lock{cs_main};
+    const CBlockIndex* const index = m_chainman.m_blockman.LookupBlockIndex(item.hash);
+    if (!index) return std::nullopt;
+    if (!MayServeBlock(*index)) {
+        LOG_DEBUG(LogCategory::NET,
+                  "%s: ignoring request from peer=%i for old block that isn't in the main chain\n",
+                  "ProcessGetBlockData", node.m_id);
+        return std::nullopt;
+    }
+
+    const CBlockIndex* const best_header = m_chainman.m_best_header;
+    const bool is_historical =
+        item.type == MSG_MERKLEBLOCK ||
+        (best_header && best_header->GetBlockTime() - index->GetBlockTime() > HISTORICAL_BLOCK_AGE.count());
+    if (is_historical && !node.HasPermission(NetPermissionFlags::Download) &&
+        m_connman.IsUploadTargetReached(/*historical_block_serving=*/true)) {
+        LOG_DEBUG(LogCategory::NET, "historical block serving limit reached, %s\n", node.DisconnectLogText());
+        node.m_disconnect = true;
+        return std::nullopt;
+    }
+    // Which old blocks are still there would tell nodes apart.
+    const bool serves_only_recent_blocks =
+        (peer.m_services_offered & (NODE_NETWORK | NODE_NETWORK_LIMITED)) == NODE_NETWORK_LIMITED;
+    const int depth = m_chainman.ActiveTip()->nHeight - index->nHeight;
+    if (serves_only_recent_blocks && depth > MAX_PRUNED_SERVICE_DEPTH &&
+        !node.HasPermission(NetPermissionFlags::NoBan)) {
+        LOG_DEBUG(LogCategory::NET, "Ignore block request below NODE_NETWORK_LIMITED threshold, %s\n",
+                  node.DisconnectLogText());
+        node.m_disconnect = true;
+        return std::nullopt;
+    }
+    if (!(index->nStatus & BLOCK_HAVE_DATA)) return std::nullopt;
+    return ServableBlock{index, index->DataFilePos(), TipIsRecent() && depth <= MAX_COMPACT_BLOCK_DEPTH};
+}
+
+bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found)
+{
+    std::shared_ptr<const CBlock> block;
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block;
+    {
+        const UniqueLock lock{m_recent_block_lock};
+        if (m_recent_block_hash == item.hash) {
+            block = m_recent_block;
+            compact_block = m_recent_compact_block;
+        }
+    }
+    const node::BlockManager& blockman = m_chainman.m_blockman;
+    if (!block && item.type == MSG_WITNESS_BLOCK) {
+        // Files hold blocks as they are sent.
+        CSerializedNetMsg message{.m_payload = {}, .m_type = std::string{NetMsgType::BLOCK}};
+        if (!blockman.ReadRawBlock(message.m_payload, found.position)) return false;
+        m_connman.PushMessage(node, std::move(message));
+        return true;
+    }
+    if (!block) {
+        const auto stored_block = std::make_shared<CBlock>();
+        if (!blockman.ReadBlock(*stored_block, found.position)) return false;
+        block = stored_block;
+    }
+
+    if (item.type == MSG_MERKLEBLOCK) {
+        SendFilteredBlock(node, peer, *block);
+    } else if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
+        if (!compact_block) {
+            compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*block, m_rng.Rand64());
+        }
+        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block));
+    } else {
+        const TxWitnessParams& params = item.type == MSG_BLOCK ? WITHOUT_WITNESS : WITH_WITNESS;
+        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::BLOCK, WithParams(params, *block)));
+    }
+    return true;
+}
+
+void PeerManagerImpl::SendFilteredBlock(CNode& node, const Peer& peer, const CBlock& block)
+{
+    const TxRelayState* const tx_relay = TxRelayOf(peer);
+    if (!tx_relay) return;
+    MerkleBlock merkle_block;
+    {
+        const UniqueLock lock{tx_relay->m_filter_lock};
+        if (!tx_relay->m_connection_filter) return;
+        merkle_block = MerkleBlock{block, tx_relay->m_connection_filter.get(), nullptr};
+    }
+    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::MERKLEBLOCK, merkle_block));
+    // The peer cannot ask for these: it learns only their ids, and they are not in the mempool.
+    for (const auto& [position, txid] : merkle_block.matched_transactions) {
+        m_connman.PushMessage(
+            node, MakeNetMessage(NetMsgType::TX, WithParams(WITHOUT_WITNESS, *block.vtx[position])));
+    }
+}

@@ -1,0 +1,159 @@
+// Asks peers for headers, blocks and transactions, and leaves those that do not deliver.
+#include "net/peers/peer_manager_impl.h"
+
+#include "logging/logger.h"
+#include "net/connections/connection_manager.h"
+#include "net/peers/message_payloads.h"
+#include "net/relay/transaction_downloads.h"
+#include "util/checks.h"
+#include "validation/chainstate_manager.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::chrono::seconds MAX_STALLING_TIMEOUT{64};
+// For all headers, and for each one that we may lack.
+constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT{15min};
+constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT_PER_HEADER{1ms};
+constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
+constexpr size_t MAX_GETDATA_ITEMS{1'000};
+
+std::chrono::microseconds AgeOf(const CBlockIndex& block, std::chrono::microseconds now)
+{
+    return now - std::chrono::seconds{block.GetBlockTime()};
+}
+
+} // namespace
+
+void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& state, bool sync_from_peer,
+                                       std::chrono::microseconds now)
+{
+    if (state.m_headers_sync_started || !ServesBlocks(peer)) return;
+    if (m_chainman.m_blockman.IsImportingOrIndexing()) return;
+    // One peer at a time, until the headers are nearly current.
+    const CBlockIndex& best_header = *m_chainman.m_best_header;
+    const std::chrono::microseconds age = AgeOf(best_header, now);
+    if (!(m_headers_sync_peers == 0 && sync_from_peer) && age >= 24h) return;
+
+    // The answer then has at least one header, and tells something about the peer's chain.
+    const CBlockIndex& start = best_header.pprev ? *best_header.pprev : best_header;
+    if (!MaybeSendGetHeaders(node, MakeBlockLocator(&start), peer)) return;
+    LOG_DEBUG(LogCategory::NET, "initial getheaders (%d) to peer=%d (startheight:%d)\n", start.nHeight,
+              node.m_id, peer.m_start_height.load());
+    state.m_headers_sync_started = true;
+    peer.m_headers_sync_deadline = now + HEADERS_SYNC_TIMEOUT +
+                                   HEADERS_SYNC_TIMEOUT_PER_HEADER *
+                                       std::chrono::duration_cast<std::chrono::seconds>(age).count() /
+                                       m_chainman.GetConsensus().targetSpacing;
+    ++m_headers_sync_peers;
+}
+
+bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state,
+                                            std::chrono::microseconds now)
+{
+    const std::chrono::seconds stalling_timeout = m_stalling_timeout;
+    if (state.m_stall_start != 0us && state.m_stall_start < now - stalling_timeout) {
+        LOG_INFO("Peer is stalling block download, %s\n", node.DisconnectLogText());
+        node.m_disconnect = true;
+        // The fault may be our own connection's: the next one gets more time.
+        std::chrono::seconds expected = stalling_timeout;
+        const std::chrono::seconds longer = std::min(2 * stalling_timeout, MAX_STALLING_TIMEOUT);
+        if (longer != expected && m_stalling_timeout.compare_exchange_strong(expected, longer)) {
+            LOG_DEBUG(LogCategory::NET, "Increased stalling timeout temporarily to %d seconds\n",
+                      longer.count());
+        }
+        return true;
+    }
+    if (!state.m_blocks_in_flight.empty()) {
+        // Half a block spacing more for each other peer that shares our bandwidth.
+        const std::chrono::microseconds spacing =
+            std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
+        if (now > state.m_download_start + spacing * (1 + m_peers_downloading_from) / 2) {
+            LOG_INFO("Timeout downloading block %s, %s\n",
+                     state.m_blocks_in_flight.front().m_index->GetBlockHash().ToString(),
+                     node.DisconnectLogText());
+            node.m_disconnect = true;
+            return true;
+        }
+    }
+    return CheckHeadersTimeout(node, peer, state, now);
+}
+
+bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& state,
+                                          std::chrono::microseconds now)
+{
+    if (!state.m_headers_sync_started || peer.m_headers_sync_deadline == NO_DEADLINE) return false;
+    if (AgeOf(*m_chainman.m_best_header, now) < 24h) {
+        peer.m_headers_sync_deadline = NO_DEADLINE;
+        return false;
+    }
+    const bool has_replacement = m_num_preferred_download_peers > int{state.m_preferred_download};
+    if (now <= peer.m_headers_sync_deadline || m_headers_sync_peers != 1 || !has_replacement) return false;
+    if (!node.HasPermission(NetPermissionFlags::NoBan)) {
+        LOG_INFO("Timeout downloading headers, %s\n", node.DisconnectLogText());
+        node.m_disconnect = true;
+        return true;
+    }
+    LOG_INFO("Timeout downloading headers from noban peer, not %s\n", node.DisconnectLogText());
+    state.m_headers_sync_started = false;
+    --m_headers_sync_peers;
+    peer.m_headers_sync_deadline = 0us;
+    return false;
+}
+
+void PeerManagerImpl::RequestBlocks(const Peer& peer, CNodeState& state, bool sync_from_peer,
+                                    std::chrono::microseconds now, std::vector<CInv>& items)
+{
+    const bool has_only_recent_blocks = ServesOnlyRecentBlocks(peer);
+    const bool may_ask = (sync_from_peer && !has_only_recent_blocks) || !m_chainman.IsInitialBlockDownload();
+    const size_t in_flight = state.m_blocks_in_flight.size();
+    if (!ServesBlocks(peer) || !may_ask || in_flight >= MAX_BLOCKS_IN_FLIGHT_PER_PEER) return;
+
+    const size_t budget = MAX_BLOCKS_IN_FLIGHT_PER_PEER - in_flight;
+    std::vector<const CBlockIndex*> blocks;
+    NodeId staller = -1;
+    FindNextBlocksToDownload(peer, budget, blocks, staller);
+    const Chainstate* const background = m_chainman.GetBackgroundChainstate();
+    if (background && !has_only_recent_blocks) {
+        const CBlockIndex* const snapshot_base = m_chainman.GetSnapshotBaseBlock();
+        FATAL_CHECK(snapshot_base != nullptr);
+        TryDownloadingHistoricalBlocks(peer, budget, blocks,
+                                       FindCommonAncestor(background->m_chain.Tip(), snapshot_base),
+                                       snapshot_base);
+    }
+    for (const CBlockIndex* const block : blocks) {
+        items.emplace_back(BlockRequestType(peer), block->GetBlockHash());
+        MarkBlockInFlight(peer.m_id, *block);
+        LOG_DEBUG(LogCategory::NET, "Requesting block %s (%d) peer=%d\n", block->GetBlockHash().ToString(),
+                  block->nHeight, peer.m_id);
+    }
+    if (!state.m_blocks_in_flight.empty() || staller == -1) return;
+    // This peer has nothing to do because another one keeps us waiting.
+    CNodeState& staller_state = *State(staller);
+    if (staller_state.m_stall_start == 0us) {
+        staller_state.m_stall_start = now;
+        LOG_DEBUG(LogCategory::NET, "Stall started peer=%d\n", staller);
+    }
+}
+
+void PeerManagerImpl::RequestTransactions(CNode& node, const Peer& peer, std::chrono::microseconds now,
+                                          std::vector<CInv>& items)
+{
+    const auto send = [&] {
+        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETDATA, items));
+        items.clear();
+    };
+    const uint32_t txid_type = ServesWitnesses(peer) ? MSG_WITNESS_TX : MSG_TX;
+    const std::vector<GenTxid> wanted = [&] {
+        const UniqueLock lock{m_tx_download_lock};
+        return m_tx_download->GetRequestsToSend(peer.m_id, now);
+    }();
+    for (const GenTxid& id : wanted) {
+        items.emplace_back(id.IsWtxid() ? MSG_WTX : txid_type, id.GetHash());
+        if (items.size() == MAX_GETDATA_ITEMS) send();
+    }
+    if (!items.empty()) send();
+}
