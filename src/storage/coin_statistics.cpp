@@ -1,5 +1,6 @@
 #include "storage/coin_statistics.h"
 
+#include "chain/coin_groups.h"
 #include "crypto/muhash.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
@@ -7,13 +8,10 @@
 #include "storage/block_manager.h"
 #include "util/checks.h"
 
-#include <map>
 #include <memory>
 #include <variant>
 
 namespace {
-
-using TxOutputs = std::map<uint32_t, UnspentCoin>;
 
 // What a coin costs on average beside its script: txid, index, height, amount and script length.
 constexpr uint64_t COIN_OVERHEAD_BYTES = 32 + 4 + 4 + 8 + 2;
@@ -51,12 +49,12 @@ private:
     std::variant<std::monostate, HashingWriter, MultisetHash3072> m_state;
 };
 
-void AccumulateTxStats(CoinStatsRecord& stats, const TxOutputs& outputs)
+void AccumulateTxStats(CoinStatsRecord& stats, const TxCoins& coins)
 {
-    FATAL_CHECK(!outputs.empty());
     ++stats.transactions;
-    for (const auto& [index, coin] : outputs) {
-        ++stats.outputs;
+    stats.outputs += coins.outputs.size();
+    stats.coin_count += coins.outputs.size();
+    for (const auto& [index, coin] : coins.outputs) {
         CAmount sum;
         if (stats.total_amount && __builtin_add_overflow(*stats.total_amount, coin.out.nValue, &sum)) {
             stats.total_amount.reset();
@@ -67,10 +65,10 @@ void AccumulateTxStats(CoinStatsRecord& stats, const TxOutputs& outputs)
     }
 }
 
-CoinStatsRecord MakeRecord(const CCoinsView& view, const node::BlockManager& blockman)
+CoinStatsRecord MakeRecord(const uint256& block_hash, const node::BlockManager& blockman)
 {
     const UniqueLock lock{cs_main};
-    const CBlockIndex* pindex = blockman.LookupBlockIndex(view.GetBestBlock());
+    const CBlockIndex* pindex = blockman.LookupBlockIndex(block_hash);
     FATAL_CHECK(pindex);
     return {pindex->nHeight, pindex->GetBlockHash()};
 }
@@ -102,34 +100,32 @@ std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoi
                                                 const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption)
 {
-    CoinStatsRecord stats = MakeRecord(view, blockman);
-    SetHasher hasher{kind};
-    uint256 txid;
-    TxOutputs outputs; // of one transaction: the database has them in the order of their key bytes
-    const auto finish_transaction = [&] {
-        AccumulateTxStats(stats, outputs);
-        for (const auto& [index, coin] : outputs) hasher.Add({txid, index}, coin);
-        outputs.clear();
-    };
-
-    const std::unique_ptr<CCoinsViewCursor> cursor = view.Cursor();
-    FATAL_CHECK(cursor);
-    for (; cursor->IsValid(); cursor->Next()) {
-        if (interruption) interruption();
-        COutPoint outpoint;
-        UnspentCoin coin;
-        if (!cursor->CurrentKey(outpoint) || !cursor->CurrentValue(coin)) {
-            LOG_ERROR("%s: unable to read value\n", __func__);
-            return std::nullopt;
-        }
-        if (!outputs.empty() && outpoint.hash != txid) finish_transaction();
-        txid = outpoint.hash;
-        outputs[outpoint.n] = std::move(coin);
-        ++stats.coin_count;
+    std::unique_ptr<CCoinsViewCursor> cursor;
+    {
+        // The cursor must not be made while a write is half done.
+        const UniqueLock lock{cs_main};
+        cursor = view.Cursor();
     }
-    if (!outputs.empty()) finish_transaction();
+    FATAL_CHECK(cursor);
+    std::optional<CoinStatsRecord> stats = ComputeUTXOStats(kind, *cursor, blockman, interruption);
+    if (stats) stats->disk_size = view.EstimateDiskSize();
+    return stats;
+}
 
+std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, CCoinsViewCursor& cursor,
+                                                const node::BlockManager& blockman,
+                                                const std::function<void()>& interruption)
+{
+    CoinStatsRecord stats = MakeRecord(cursor.GetBestBlock(), blockman);
+    SetHasher hasher{kind};
+    const auto visit = [&](const TxCoins& coins) {
+        AccumulateTxStats(stats, coins);
+        for (const auto& [index, coin] : coins.outputs) hasher.Add({coins.txid, index}, coin);
+    };
+    if (!WalkTxCoins(cursor, visit, interruption)) {
+        LOG_ERROR("%s: unable to read value\n", __func__);
+        return std::nullopt;
+    }
     stats.set_hash = hasher.Finish();
-    stats.disk_size = view.EstimateDiskSize();
     return stats;
 }

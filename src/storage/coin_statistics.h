@@ -53,6 +53,10 @@ struct CoinStatsRecord {
 std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsView& view,
                                                 const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption = {});
+// The same from a cursor that was made under cs_main; without the size on disk.
+std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, CCoinsViewCursor& cursor,
+                                                const node::BlockManager& blockman,
+                                                const std::function<void()>& interruption = {});
 
 // A size of the coin that no database format changes.
 uint64_t CoinBogoSize(const CScript& script);
