@@ -416,10 +416,21 @@ RPCHelpMan getchainstates()
 void RegisterBlockchainMethods(RPCCommandTable& table)
 {
     static const CRPCCommand COMMANDS[]{
-        {"blockchain", &getblockchaininfo}, {"blockchain", &getbestblockhash},
-        {"blockchain", &getblockcount},     {"blockchain", &getchaintips},
+        {"blockchain", &getblockchaininfo}, {"blockchain", &getchaintxstats},
+        {"blockchain", &getblockstats},     {"blockchain", &getbestblockhash},
+        {"blockchain", &getblockcount},     {"blockchain", &getblock},
+        {"blockchain", &getblockfrompeer},  {"blockchain", &getblockhash},
+        {"blockchain", &getblockheader},    {"blockchain", &getchaintips},
         {"blockchain", &getdifficulty},     {"blockchain", &getdeploymentinfo},
-        {"blockchain", &getchainstates},
+        {"blockchain", &gettxout},          {"blockchain", &gettxoutsetinfo},
+        {"blockchain", &pruneblockchain},   {"blockchain", &verifychain},
+        {"blockchain", &preciousblock},     {"blockchain", &scantxoutset},
+        {"blockchain", &scanblocks},        {"blockchain", &getdescriptoractivity},
+        {"blockchain", &getblockfilter},    {"blockchain", &dumptxoutset},
+        {"blockchain", &loadtxoutset},      {"blockchain", &getchainstates},
+        {"hidden", &invalidateblock},       {"hidden", &reconsiderblock},
+        {"hidden", &waitfornewblock},       {"hidden", &waitforblock},
+        {"hidden", &waitforblockheight},    {"hidden", &syncwithvalidationinterfacequeue},
     };
     for (const CRPCCommand& command : COMMANDS) table.appendCommand(command.name, &command);
 }

@@ -4,7 +4,9 @@
 #include "consensus/proof_of_work.h"
 #include "node/block_template.h"
 #include "node/node_context.h"
+#include "rpc/framework/server_state.h"
 #include "rpc/protocol/request.h"
+#include "util/interrupts.h"
 
 namespace {
 
@@ -112,6 +114,11 @@ CBlockPolicyEstimator& RequireAnyFeeEstimator(const std::any& context)
 }
 
 AddrMan& RequireAnyAddrman(const std::any& context) { return RequireAddrman(EnsureAnyNodeContext(context)); }
+
+bool IsNodeStopping(const node::NodeContext& node)
+{
+    return !IsRPCRunning() || (node.shutdown_signal && node.shutdown_signal->IsSet());
+}
 
 void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,
                            CBlockIndex& next)

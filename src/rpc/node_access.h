@@ -45,6 +45,9 @@ ChainstateManager& RequireAnyChainman(const std::any& context);
 CBlockPolicyEstimator& RequireAnyFeeEstimator(const std::any& context);
 AddrMan& RequireAnyAddrman(const std::any& context);
 
+// Whether calls that wait should answer now: the server is interrupted only after the shutdown has begun.
+bool IsNodeStopping(const node::NodeContext& node);
+
 // Makes `next` an entry for the block that would follow the tip now. It must be fresh.
 void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,
                            CBlockIndex& next);

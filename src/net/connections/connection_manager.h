@@ -142,6 +142,7 @@ public:
 
     ServiceFlags GetLocalServices() const { return static_cast<ServiceFlags>(m_local_services.load()); }
     void AddLocalServices(ServiceFlags services) { m_local_services |= services; }
+    void RemoveLocalServices(ServiceFlags services) { m_local_services &= ~uint64_t{services}; }
 
     // ---- Messages ----
 

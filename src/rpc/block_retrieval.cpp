@@ -1,0 +1,308 @@
+#include "chain/active_chain.h"
+#include "kernel/cs_main.h"
+#include "net/peers/peer_manager.h"
+#include "node/node_context.h"
+#include "rpc/block_descriptions.h"
+#include "rpc/block_json.h"
+#include "rpc/blockchain.h"
+#include "rpc/blockchain_methods.h"
+#include "rpc/framework/argument_parsing.h"
+#include "rpc/framework/help_text.h"
+#include "rpc/node_access.h"
+#include "serialize/streams.h"
+#include "util/checks.h"
+#include "util/hex.h"
+#include "validation/chainstate_manager.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <vector>
+
+using Result = RPCResult::Type;
+
+namespace {
+
+constexpr const char* EXAMPLE_HASH = "\"00000000c937983704a73af28acdec37b049d214adbda81d7e2a3dd146f6ed09\"";
+
+struct BlockAndTip {
+    const CBlockIndex& block;
+    const CBlockIndex& tip;
+};
+
+// Takes cs_main.
+BlockAndTip LookUpBlock(ChainstateManager& chainman, const uint256& hash)
+{
+    const UniqueLock lock{cs_main};
+    return {RequireBlockIndex(chainman, hash), *NONFATAL_CHECK(chainman.ActiveTip())};
+}
+
+std::vector<unsigned char> ReadStoredBlock(const node::BlockManager& blockman, const CBlockIndex& entry)
+{
+    FlatFilePos position;
+    {
+        const UniqueLock lock{cs_main};
+        RequireBlockDataOnDisk(blockman, entry);
+        position = entry.DataFilePos();
+    }
+    std::vector<unsigned char> bytes;
+    // It may have been pruned in between.
+    if (blockman.ReadRawBlock(bytes, position)) return bytes;
+    throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not found on disk");
+}
+
+// None where the proof of a merged-mined block is not stored: pruned, or never received.
+std::optional<CBlockHeader> ReadHeaderIfStored(const node::BlockManager& blockman, const CBlockIndex& entry)
+{
+    if (entry.GetPureHeader().IsAuxpow()) {
+        const UniqueLock lock{cs_main};
+        if (!(entry.nStatus & BLOCK_HAVE_DATA)) return std::nullopt;
+    }
+    return blockman.BuildHeader(entry);
+}
+
+std::string HeaderHex(const node::BlockManager& blockman, const CBlockIndex& entry)
+{
+    const std::optional<CBlockHeader> header = ReadHeaderIfStored(blockman, entry);
+    if (!header) {
+        const UniqueLock lock{cs_main};
+        RequireBlockDataOnDisk(blockman, entry);
+        throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not found on disk");
+    }
+    DataStream stream;
+    stream << *header;
+    return BytesToHex(stream);
+}
+
+void AddProof(const CBlockHeader& header, const ChainstateManager& chainman, UniValue& object)
+{
+    if (header.auxpow) object.Add("auxpow", AuxProofToJSON(*header.auxpow, chainman.GetActiveChainstate()));
+}
+
+// What a block and its header have in common; the rest of a block comes between the two parts.
+std::vector<RPCResult> DescribeHeader(std::vector<RPCResult> sizes, std::vector<RPCResult> transactions)
+{
+    std::vector<RPCResult> members{
+        {Result::STR_HEX, "hash", "the block hash (same as provided)"},
+        {Result::NUM, "confirmations",
+         "The number of confirmations, or -1 if the block is not on the main chain"},
+    };
+    const std::vector<RPCResult> identity{
+        {Result::NUM, "height", "The block height or index"},
+        {Result::NUM, "version", "The block version"},
+        {Result::STR_HEX, "versionHex", "The block version formatted in hexadecimal"},
+        {Result::STR_HEX, "merkleroot", "The merkle root"},
+    };
+    const std::vector<RPCResult> rest{
+        {Result::TIMESTAMP, "time", std::string{"The block time expressed in "} + UNIX_EPOCH_TIME},
+        {Result::TIMESTAMP, "mediantime",
+         std::string{"The median block time expressed in "} + UNIX_EPOCH_TIME},
+        {Result::NUM, "nonce", "The nonce"},
+        {Result::STR_HEX, "bits", "nBits: compact representation of the block difficulty target"},
+        {Result::STR_HEX, "target", "The difficulty target"},
+        {Result::NUM, "difficulty", "The difficulty"},
+        {Result::STR_HEX, "chainwork", "Expected number of hashes required to produce the current chain"},
+        {Result::NUM, "nTx", "The number of transactions in the block"},
+        {Result::STR_HEX, "previousblockhash", /*is_optional=*/true,
+         "The hash of the previous block (if available)"},
+        {Result::STR_HEX, "nextblockhash", /*is_optional=*/true, "The hash of the next block (if available)"},
+        AuxPowResultDescription(),
+    };
+    for (const auto& part : {sizes, identity, transactions, rest}) {
+        members.insert(members.end(), part.begin(), part.end());
+    }
+    return members;
+}
+
+RPCResultSet DescribeBlock()
+{
+    const std::vector<RPCResult> sizes{
+        {Result::NUM, "size", "The block size"},
+        {Result::NUM, "strippedsize", "The block size excluding witness data"},
+        {Result::NUM, "weight", "The block weight as defined in BIP 141"},
+    };
+    const std::vector<RPCResult> txids{
+        {Result::ARR, "tx", "The transaction ids", {{Result::STR_HEX, "", "The transaction id"}}}};
+    const auto with_transactions = [](const char* verbosity, RPCResult same, RPCResult added) {
+        return RPCResult{verbosity,
+                         Result::OBJ,
+                         "",
+                         "",
+                         {
+                             std::move(same),
+                             {Result::ARR, "tx", "", {{Result::OBJ, "", "", {std::move(added)}}}},
+                         }};
+    };
+    RPCResult with_fee = {Result::NUM, "fee",
+                          std::string{"The transaction fee in "} + COIN_NAME +
+                              ", omitted if block undo data is not available"};
+    RPCResult second = with_transactions(
+        "for verbosity = 2", {Result::ELLIPSIS, "", "Same output as verbosity = 1"},
+        {Result::ELLIPSIS, "",
+         "The transactions in the format of the getrawtransaction RPC. Different from verbosity = 1 \"tx\" "
+         "result"});
+    second.m_inner.back().m_inner.front().m_inner.push_back(std::move(with_fee));
+    RPCResult third =
+        with_transactions("for verbosity = 3", {Result::ELLIPSIS, "", "Same output as verbosity = 2"},
+                          PrevoutInputResultDescription());
+    return {
+        RPCResult{"for verbosity = 0", Result::STR_HEX, "",
+                  "A string that is serialized, hex-encoded data for block 'hash'"},
+        RPCResult{"for verbosity = 1", Result::OBJ, "", "", DescribeHeader(sizes, txids)},
+        std::move(second),
+        std::move(third),
+    };
+}
+
+UniValue BlockToJSON(ChainstateManager& chainman, const BlockAndTip& found,
+                     const std::vector<unsigned char>& bytes, int verbosity)
+{
+    CBlock block;
+    SpanReader{bytes} >> WithParams(WITH_WITNESS, block);
+    const auto tx_verbosity = static_cast<TxVerbosity>(std::min(verbosity, 3) - 1);
+    UniValue result = BlockContentsToJSON(chainman.m_blockman, block, found.tip, found.block, tx_verbosity,
+                                          chainman.GetConsensus().powTargetLimit);
+    AddProof(block, chainman, result);
+    return result;
+}
+
+} // namespace
+
+RPCHelpMan getblockhash()
+{
+    return {
+        "getblockhash",
+        "\nReturns hash of block in best-block-chain at height provided.\n",
+        {
+            {"height", RPCArg::Type::NUM, RPCArg::Presence::REQUIRED, "The height index"},
+        },
+        RPCResult{Result::STR_HEX, "", "The block hash"},
+        BothExamples("getblockhash", "1000"),
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            const ChainstateManager& chainman = RequireAnyChainman(request.context);
+            const UniqueLock lock{cs_main};
+            const CBlockIndex* const block = chainman.ActiveChain()[self.ArgOrDefault<int>("height")];
+            if (!block) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Block height out of range");
+            return block->GetBlockHash().GetHex();
+        },
+    };
+}
+
+RPCHelpMan getblockheader()
+{
+    return {
+        "getblockheader",
+        "\nIf verbose is false, returns a string that is serialized, hex-encoded data for blockheader "
+        "'hash'.\n"
+        "If verbose is true, returns an Object with information about blockheader <hash>.\n",
+        {
+            {"blockhash", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, "The block hash"},
+            {"verbose", RPCArg::Type::BOOL, RPCArg::Default{true},
+             "true for a json object, false for the hex-encoded data"},
+        },
+        {
+            RPCResult{"for verbose = true", Result::OBJ, "", "", DescribeHeader({}, {})},
+            RPCResult{"for verbose=false", Result::STR_HEX, "",
+                      "A string that is serialized, hex-encoded data for block 'hash'"},
+        },
+        BothExamples("getblockheader", EXAMPLE_HASH),
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "hash");
+            ChainstateManager& chainman = RequireAnyChainman(request.context);
+            const auto [block, tip] = LookUpBlock(chainman, hash);
+            if (!self.ArgOrDefault<bool>("verbose")) return HeaderHex(chainman.m_blockman, block);
+
+            UniValue result = HeaderIndexToJSON(tip, block, chainman.GetConsensus().powTargetLimit);
+            if (const auto header = ReadHeaderIfStored(chainman.m_blockman, block)) {
+                AddProof(*header, chainman, result);
+            }
+            return result;
+        },
+    };
+}
+
+RPCHelpMan getblock()
+{
+    return {
+        "getblock",
+        "\nIf verbosity is 0, returns a string that is serialized, hex-encoded data for block 'hash'.\n"
+        "If verbosity is 1, returns an Object with information about block <hash>.\n"
+        "If verbosity is 2, returns an Object with information about block <hash> and information about "
+        "each transaction.\n"
+        "If verbosity is 3, returns an Object with information about block <hash> and information about "
+        "each transaction, including prevout information for inputs (only for unpruned blocks in the "
+        "current best chain).\n",
+        {
+            {"blockhash", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, "The block hash"},
+            {"verbosity|verbose", RPCArg::Type::NUM, RPCArg::Default{1},
+             "0 for hex-encoded data, 1 for a JSON object, 2 for JSON object with transaction data, and 3 "
+             "for JSON object with transaction data including prevout information for inputs",
+             RPCArgSettings{.no_type_check = true}},
+        },
+        DescribeBlock(),
+        BothExamples("getblock", EXAMPLE_HASH),
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
+            const int verbosity = ParseVerbosityValue(request.params[1], /*default_verbosity=*/1,
+                                                      /*allow_bool=*/true);
+            ChainstateManager& chainman = RequireAnyChainman(request.context);
+            const BlockAndTip found = LookUpBlock(chainman, hash);
+            const std::vector<unsigned char> bytes = ReadStoredBlock(chainman.m_blockman, found.block);
+            if (verbosity <= 0) return BytesToHex(bytes);
+            return BlockToJSON(chainman, found, bytes, verbosity);
+        },
+    };
+}
+
+RPCHelpMan getblockfrompeer()
+{
+    return {
+        "getblockfrompeer",
+        "\nAttempt to fetch block from a given peer.\n\n"
+        "We must have the header for this block, e.g. using submitheader.\n"
+        "The block will not have any undo data which can limit the usage of the block data in a context "
+        "where the undo data is needed.\n"
+        "Subsequent calls for the same block may cause the response from the previous peer to be ignored.\n"
+        "Peers generally ignore requests for a stale block that they never fully verified, or one that is "
+        "more than a month old.\n"
+        "When a peer does not respond with a block, we will disconnect.\n"
+        "Note: The block could be re-pruned as soon as it is received.\n\n"
+        "Returns an empty JSON object if the request was successfully scheduled.",
+        {
+            {"blockhash", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED,
+             "The block hash to try to fetch"},
+            {"peer_id", RPCArg::Type::NUM, RPCArg::Presence::REQUIRED,
+             "The peer to fetch it from (see getpeerinfo for peer IDs)"},
+        },
+        RPCResult{Result::OBJ, "", "", std::vector<RPCResult>{}},
+        RPCExampleText{FormatCliExample("getblockfrompeer", std::string{EXAMPLE_HASH} + " 0") +
+                       FormatRpcCurlExample("getblockfrompeer", std::string{EXAMPLE_HASH} + ", 0")},
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+            ChainstateManager& chainman = RequireChainman(node);
+            PeerManager& peerman = RequirePeerman(node);
+            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
+            const auto peer_id = request.params[1].get_int<NodeId>();
+
+            const CBlockIndex* block;
+            {
+                const UniqueLock lock{cs_main};
+                block = chainman.m_blockman.LookupBlockIndex(hash);
+                if (!block) throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block header missing");
+                // Blocks above the tip must arrive in the order of validation, or pruning loses them.
+                if (chainman.m_blockman.IsPruneMode() && chainman.ActiveChain().Height() < block->nHeight) {
+                    throw JSONRPCErrorObject(RPC_MISC_ERROR,
+                                             "In prune mode, only blocks that the node has already synced "
+                                             "previously can be fetched from a peer");
+                }
+                if (block->nStatus & BLOCK_HAVE_DATA) {
+                    throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block already downloaded");
+                }
+            }
+            if (std::optional<std::string> problem = peerman.FetchBlock(peer_id, *block)) {
+                throw JSONRPCErrorObject(RPC_MISC_ERROR, std::move(*problem));
+            }
+            return UniValue::Object();
+        },
+    };
+}

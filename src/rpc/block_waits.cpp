@@ -1,0 +1,151 @@
+#include "kernel/validation_signals.h"
+#include "node/mining_interface.h"
+#include "node/node_context.h"
+#include "rpc/blockchain_methods.h"
+#include "rpc/framework/argument_parsing.h"
+#include "rpc/framework/help_text.h"
+#include "rpc/node_access.h"
+#include "util/checks.h"
+
+#include <chrono>
+#include <functional>
+#include <limits>
+#include <string>
+
+using Result = RPCResult::Type;
+
+namespace {
+
+constexpr MillisecondsDouble FOREVER{std::numeric_limits<double>::max()};
+constexpr const char* WAIT_NOTES = "\n\nReturns the current block on timeout or exit.\n\n"
+                                   "Make sure to use no RPC timeout (quorvane-cli -rpcclienttimeout=0)";
+
+RPCArg TimeoutArgument()
+{
+    return {"timeout", RPCArg::Type::NUM, RPCArg::Default{0},
+            "Time in milliseconds to wait for a response. 0 indicates no timeout."};
+}
+
+RPCResult TipResult()
+{
+    return {Result::OBJ,
+            "",
+            "",
+            {
+                {Result::STR_HEX, "hash", "The blockhash"},
+                {Result::NUM, "height", "Block height"},
+            }};
+}
+
+// Zero for none.
+std::chrono::milliseconds ReadTimeout(const RPCHelpMan& method)
+{
+    const int timeout = method.ArgOrDefault<int>("timeout");
+    if (timeout < 0) throw JSONRPCErrorObject(RPC_MISC_ERROR, "Negative timeout");
+    return std::chrono::milliseconds{timeout};
+}
+
+UniValue TipToJSON(const BlockHashAndHeight& tip)
+{
+    UniValue result = UniValue::Object();
+    result.Add("hash", tip.hash.GetHex());
+    result.Add("height", tip.height);
+    return result;
+}
+
+// Waits until the tip is right, the time is over or the node stops.
+UniValue WaitForTip(const JSONRPCRequest& request, std::chrono::milliseconds timeout,
+                    const std::function<bool(const BlockHashAndHeight& tip)>& is_right)
+{
+    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    interfaces::Mining& miner = RequireMining(node);
+    BlockHashAndHeight tip = *NONFATAL_CHECK(miner.getTip());
+    const auto deadline = std::chrono::steady_clock::now() + timeout;
+    while (!is_right(tip) && !IsNodeStopping(node)) {
+        MillisecondsDouble left = FOREVER;
+        if (timeout.count() > 0) {
+            left = deadline - std::chrono::steady_clock::now();
+            if (left.count() <= 0) break;
+        }
+        tip = miner.waitForTipChange(tip.hash, left);
+    }
+    return TipToJSON(tip);
+}
+
+} // namespace
+
+RPCHelpMan waitfornewblock()
+{
+    return {
+        "waitfornewblock",
+        std::string{"\nWaits for any new block and returns useful info about it."} + WAIT_NOTES,
+        {TimeoutArgument()},
+        TipResult(),
+        BothExamples("waitfornewblock", "1000"),
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            bool has_waited = false;
+            return WaitForTip(request, ReadTimeout(self),
+                              [&](const BlockHashAndHeight&) { return std::exchange(has_waited, true); });
+        },
+    };
+}
+
+RPCHelpMan waitforblock()
+{
+    const std::string hash = "\"0000000000079f8ef3d2c688c244eb7a4570b24c9ed7b4a8c619eb02596f8862\"";
+    return {
+        "waitforblock",
+        std::string{"\nWaits for a specific new block and returns useful info about it."} + WAIT_NOTES,
+        {
+            {"blockhash", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, "Block hash to wait for."},
+            TimeoutArgument(),
+        },
+        TipResult(),
+        RPCExampleText{FormatCliExample("waitforblock", hash + " 1000") +
+                       FormatRpcCurlExample("waitforblock", hash + ", 1000")},
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            const uint256 wanted = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
+            return WaitForTip(request, ReadTimeout(self),
+                              [&](const BlockHashAndHeight& tip) { return tip.hash == wanted; });
+        },
+    };
+}
+
+RPCHelpMan waitforblockheight()
+{
+    return {
+        "waitforblockheight",
+        std::string{"\nWaits for (at least) block height and returns the height and hash\n"
+                    "of the current tip."} +
+            WAIT_NOTES,
+        {
+            {"height", RPCArg::Type::NUM, RPCArg::Presence::REQUIRED, "Block height to wait for."},
+            TimeoutArgument(),
+        },
+        TipResult(),
+        RPCExampleText{FormatCliExample("waitforblockheight", "100 1000") +
+                       FormatRpcCurlExample("waitforblockheight", "100, 1000")},
+        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+            const int wanted = self.ArgOrDefault<int>("height");
+            return WaitForTip(request, ReadTimeout(self),
+                              [&](const BlockHashAndHeight& tip) { return tip.height >= wanted; });
+        },
+    };
+}
+
+RPCHelpMan syncwithvalidationinterfacequeue()
+{
+    return {
+        "syncwithvalidationinterfacequeue",
+        "\nWaits for the validation interface queue to catch up on everything that was there when we "
+        "entered this function.\n",
+        {},
+        RPCResult{Result::NULL_VALUE, "", ""},
+        BothExamples("syncwithvalidationinterfacequeue"),
+        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+            NONFATAL_CHECK(node.validation_signals.get())->SyncWithValidationInterfaceQueue();
+            return {};
+        },
+    };
+}
