@@ -1,0 +1,107 @@
+#include "node/mempool_file.h"
+
+#include "kernel/cs_main.h"
+#include "mempool/mempool.h"
+#include "system/files.h"
+#include "test/support/regtest_chain.h"
+#include "util/paths.h"
+#include "validation/transaction_acceptance.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+using namespace std::string_literals;
+
+namespace {
+
+// A mempool on a chain with coins to spend.
+struct Node {
+    explicit Node(bool persist_v1_dat = false)
+        : mempool{{.persist_v1_dat = persist_v1_dat}, error}, chain{{.mempool = &mempool}},
+          file{chain.directory.Path() / "mempool.dat"}
+    {
+    }
+
+    bool Dump(const std::filesystem::path& path) const
+    {
+        return DumpMempool(mempool, path, OpenFileAtPath, /*skip_commit=*/true);
+    }
+    bool Load() { return LoadMempool(mempool, file, chain.ActiveChainstate(), {.opener = OpenFileAtPath}); }
+    TransactionRef Send()
+    {
+        const auto funding = chain.Mine();
+        chain.MineBlocks(100);
+        const auto tx = std::make_shared<const CTransaction>(chain.Spend(*funding->vtx[0], 100'000));
+        const UniqueLock lock{cs_main};
+        chain.chainman->SubmitTransaction(tx);
+        return tx;
+    }
+
+    bilingual_str error;
+    CTxMemPool mempool;
+    RegtestChain chain;
+    const std::filesystem::path file;
+};
+
+TEST(MempoolFile, EmptyMempoolHasFixedForm)
+{
+    const Node node;
+    ASSERT_TRUE(node.Dump(node.file));
+    const std::string obfuscated = ReadWholeFile(node.file).second;
+    EXPECT_EQ(obfuscated.size(), 27);
+    EXPECT_EQ(obfuscated.substr(0, 9), "\2\0\0\0\0\0\0\0\10"s);
+
+    const Node plain{/*persist_v1_dat=*/true};
+    ASSERT_TRUE(plain.Dump(plain.file));
+    EXPECT_EQ(ReadWholeFile(plain.file).second, "\1"s + std::string(17, '\0'));
+}
+
+TEST(MempoolFile, LoadBringsBackWhatWasDumped)
+{
+    Node node;
+    const TransactionRef tx = node.Send();
+    ASSERT_TRUE(node.mempool.get(tx->GetHash()));
+    const uint256 unknown = node.chain.Tip()->GetBlockHash();
+    node.mempool.PrioritiseTransaction(tx->GetHash(), 7);
+    node.mempool.PrioritiseTransaction(unknown, 9);
+    node.mempool.AddUnbroadcastTx(tx->GetHash());
+    ASSERT_TRUE(node.Dump(node.file));
+
+    {
+        const UniqueLock main_lock{cs_main};
+        const UniqueLock lock{node.mempool.cs_mempool};
+        node.mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::EXPIRY);
+        node.mempool.ClearFeeDelta(tx->GetHash());
+        node.mempool.ClearFeeDelta(unknown);
+    }
+    ASSERT_EQ(node.mempool.size(), 0);
+
+    ASSERT_TRUE(node.Load());
+    EXPECT_EQ(node.mempool.EntryInfo(GenTxid::Txid(tx->GetHash())).fee_delta, 7);
+    EXPECT_EQ(node.mempool.GetUnbroadcastTxs(), std::set<uint256>{tx->GetHash()});
+    const auto deltas = node.mempool.ListFeeDeltas();
+    ASSERT_EQ(deltas.size(), 2);
+    EXPECT_EQ(deltas[0].delta + deltas[1].delta, 16);
+}
+
+TEST(MempoolFile, DamagedAndForeignFilesAreLeft)
+{
+    Node node;
+    for (const std::string& contents : {""s, "\3\0\0\0\0\0\0\0"s, "\1\0\0\0\0\0\0\0\1\0\0\0\0\0\0\0"s}) {
+        ASSERT_TRUE(WriteWholeFile(node.file, contents));
+        EXPECT_FALSE(node.Load());
+    }
+}
+
+TEST(MempoolFile, FailedDumpKeepsTheOldFile)
+{
+    const Node node;
+    ASSERT_TRUE(WriteWholeFile(node.file, "old"));
+    std::filesystem::create_symlink("/dev/full", node.file.string() + ".new");
+    EXPECT_FALSE(node.Dump(node.file));
+    EXPECT_EQ(ReadWholeFile(node.file).second, "old");
+}
+
+} // namespace
