@@ -26,19 +26,24 @@ constexpr uint64_t DISK_SPACE_RESERVE{52'428'800};
 
 } // namespace
 
+std::optional<std::string> ReadToEnd(std::FILE* file, std::size_t max_size)
+{
+    std::string contents;
+    do {
+        char piece[4096];
+        const std::size_t wanted{std::min(sizeof(piece), max_size - contents.size())};
+        contents.append(piece, std::fread(piece, 1, wanted, file));
+        if (std::ferror(file)) return std::nullopt;
+    } while (!std::feof(file) && contents.size() < max_size);
+    return contents;
+}
+
 std::pair<bool, std::string> ReadWholeFile(const fs::path& path, std::size_t max_size)
 {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file{OpenFileAtPath(path, "rb"), std::fclose};
     if (!file) return {false, {}};
-    std::string contents;
-    do {
-        char piece[128];
-        const std::size_t wanted{std::min(sizeof(piece), max_size - contents.size())};
-        const std::size_t count{std::fread(piece, 1, wanted, file.get())};
-        if (std::ferror(file.get())) return {false, {}};
-        contents.append(piece, count);
-    } while (!std::feof(file.get()) && contents.size() < max_size);
-    return {true, std::move(contents)};
+    auto contents{ReadToEnd(file.get(), max_size)};
+    return {contents.has_value(), std::move(contents).value_or("")};
 }
 
 bool WriteWholeFile(const fs::path& path, std::string_view contents)

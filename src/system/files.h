@@ -9,6 +9,9 @@
 #include <string_view>
 #include <utility>
 
+// What is left of an open file, at most `max_size` bytes; none after a read error.
+std::optional<std::string> ReadToEnd(std::FILE* file,
+                                     std::size_t max_size = std::numeric_limits<std::size_t>::max());
 // Success and contents; at most `max_size` bytes from the start of the file.
 std::pair<bool, std::string> ReadWholeFile(const std::filesystem::path& path,
                                            std::size_t max_size = std::numeric_limits<std::size_t>::max());
