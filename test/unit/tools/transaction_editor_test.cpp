@@ -43,8 +43,8 @@ protected:
     static std::string AddedScript(const std::string& command)
     {
         const std::string hex{Edit({command})};
-        if (hex.size() < 40) return hex;
-        return hex.substr(32, hex.size() - 40);
+        if (hex.size() < 38) return hex;
+        return hex.substr(30, hex.size() - 38);
     }
 };
 
@@ -54,7 +54,7 @@ TEST_F(TransactionEditorTest, CommandsShapeTheTransactionInTheirOrder)
         Edit({"nversion=+1", "locktime=4294967295", "in=" + ELEVENS + ":3555555", "outdata=00",
               "in=" + ELEVENS + ":1: 7 :ignored", "replaceable=0", "delin=1", "outdata=1:01", "delout=0"}),
         "0100000001" + ELEVENS +
-            "03413600"
+            "e3403600"
             "00fdffffff"
             "01"
             "00e1f50500000000"
