@@ -1,0 +1,69 @@
+#include "index/transaction_index.h"
+
+#include "consensus/proof_of_work.h"
+#include "primitives/auxpow.h"
+#include "test/unit/index/index_fixture.h"
+
+namespace {
+
+using TransactionIndexTest = IndexTest;
+
+TEST_F(TransactionIndexTest, FindsConfirmedTransactionsWithTheirBlocks)
+{
+    TxIndex index{services, {}};
+    Start(index);
+    const std::shared_ptr<const CBlock> first = chain.Mine();
+    chain.MineBlocks(100);
+    const auto spend = MakeTransactionRef(RegtestChain::Spend(*first->vtx[0], 1000));
+    const std::shared_ptr<const CBlock> second = chain.Mine({spend});
+    const auto expect_found = [&](const TransactionRef& tx, const CBlock& block) {
+        const auto found = index.FindTx(tx->GetHash());
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->tx->GetWitnessHash(), tx->GetWitnessHash());
+        EXPECT_EQ(found->block_hash, block.GetHash());
+    };
+    Deliver();
+    expect_found(first->vtx[0], *first);
+    expect_found(second->vtx[0], *second);
+    expect_found(spend, *second);
+    EXPECT_FALSE(index.FindTx(chain.params->genesis.vtx[0]->GetHash()));
+
+    // In a dropped block it is found until it is mined again.
+    Reorganise(1);
+    Deliver();
+    expect_found(spend, *second);
+    const std::shared_ptr<const CBlock> third = chain.Mine({spend});
+    Deliver();
+    expect_found(spend, *third);
+}
+
+TEST_F(TransactionIndexTest, FindsTransactionsBehindAMergedMiningProof)
+{
+    TxIndex index{services, {}};
+    Start(index);
+    chain.MineBlocks(chain.params->consensus.auxpowStartHeight);
+    const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
+    block->nVersion = chain.params->consensus.auxpowChainId << 16 | 4;
+    CPureHeader& parent = CAuxPow::AttachTestAuxPow(*block);
+    while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus)) ++parent.nNonce;
+    ASSERT_TRUE(chain.Process(block));
+    Deliver();
+    const auto found = index.FindTx(block->vtx[0]->GetHash());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->block_hash, block->GetHash());
+}
+
+TEST_F(TransactionIndexTest, DoesNotTakeOtherBytesForATransaction)
+{
+    TxIndex index{services, {}};
+    Start(index);
+    const uint256 txid = chain.Mine()->vtx[0]->GetHash();
+    Deliver();
+    const std::filesystem::path file = chain.chainman->m_blockman.BlockFilePath(0);
+    std::filesystem::resize_file(file, 300);
+    EXPECT_FALSE(index.FindTx(txid));
+    std::filesystem::remove(file);
+    EXPECT_FALSE(index.FindTx(txid));
+}
+
+} // namespace
