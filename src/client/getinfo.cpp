@@ -168,7 +168,7 @@ UniValue GetinfoRequestHandler::BuildRequest(const std::string& /*method*/,
 
 UniValue GetinfoRequestHandler::InterpretReply(UniValue reply)
 {
-    std::vector<UniValue> replies{ProcessJSONRPCBatchReply(std::move(reply))};
+    auto replies = ProcessJSONRPCBatchReply(std::move(reply));
     replies.resize(4);
     // Not every node has a wallet.
     for (const size_t required : {0, 1}) {

@@ -144,7 +144,7 @@ UniValue NetinfoRequestHandler::BuildRequest(const std::string& /*method*/,
 
 UniValue NetinfoRequestHandler::InterpretReply(UniValue reply)
 {
-    std::vector<UniValue> replies{ProcessJSONRPCBatchReply(std::move(reply))};
+    auto replies = ProcessJSONRPCBatchReply(std::move(reply));
     replies.resize(2);
     for (const UniValue& part : replies) {
         if (!part["error"].IsNull()) return part;
