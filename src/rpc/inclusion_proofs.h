@@ -1,0 +1,6 @@
+#pragma once
+
+class RPCCommandTable;
+
+// gettxoutproof and verifytxoutproof.
+void RegisterTxOutProofCommands(RPCCommandTable& table);
