@@ -1,0 +1,166 @@
+#pragma once
+
+#include "common/args.h"
+#include "interfaces/node_warnings.h"
+#include "kernel/chain_selection.h"
+#include "net/addrman/addrman.h"
+#include "net/addrman/ban_list.h"
+#include "net/connections/connection_manager.h"
+#include "net/network_groups.h"
+#include "net/peers/peer_manager.h"
+#include "net/relay/orphans.h"
+#include "node/interface_makers.h"
+#include "node/kernel_notifications.h"
+#include "node/mining_interface.h"
+#include "node/node_context.h"
+#include "policy/fee_estimator.h"
+#include "rpc/blockchain.h"
+#include "rpc/fee_methods.h"
+#include "rpc/framework/command_table.h"
+#include "rpc/framework/server_state.h"
+#include "rpc/inclusion_proofs.h"
+#include "rpc/mempool_methods.h"
+#include "rpc/mining.h"
+#include "test/unit/validation/mempool_chain_fixture.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+// Has no peers, and remembers what it was to tell them.
+class LonelyPeerManager final : public PeerManager
+{
+public:
+    std::vector<uint256> announced; // txids
+    std::vector<OrphanInfo> orphans;
+
+    void AnnounceTransaction(const uint256& txid, const uint256&) override { announced.push_back(txid); }
+    std::vector<OrphanInfo> ListOrphans() override { return orphans; }
+
+    void StartScheduledTasks(CScheduler&) override {}
+    std::optional<std::string> FetchBlock(NodeId, const CBlockIndex&) override
+    {
+        return "Peer does not exist";
+    }
+    void QueuePingsToAll() override {}
+    void StoreBestBlock(int32_t, std::chrono::seconds) override {}
+    bool FillPeerStats(NodeId, CNodeStateStats&) const override { return false; }
+    PeerManagerInfo ManagerInfo() const override { return {}; }
+    ServiceFlags DesirableServiceFlags(ServiceFlags) const override { return NODE_NONE; }
+    void CheckForStaleTipAndEvictPeers() override {}
+    void ProcessMessage(CNode&, const std::string&, DataStream&, std::chrono::microseconds,
+                        const std::atomic<bool>&) override
+    {
+    }
+    void UnitTestMisbehaving(NodeId) override {}
+    void SetLastBlockAnnouncement(NodeId, std::chrono::seconds) override {}
+    void InitializeNode(const CNode&, ServiceFlags) override {}
+    void FinalizeNode(const CNode&) override {}
+    bool HasAllDesirableServiceFlags(ServiceFlags) const override { return false; }
+    bool ProcessMessages(CNode&, std::atomic<bool>&) override { return false; }
+    bool SendMessages(CNode&) override { return false; }
+};
+
+// A regtest node without peers, whose methods are called the way the server calls them. Every result is
+// checked against its description.
+class RpcNodeTest : public MempoolChainTest
+{
+protected:
+    // Anybody can spend what it receives.
+    static constexpr const char* OPEN_ADDRESS = "2ND8PB9RrfCaAcjfjP1Y6nAgFd9zWHYX4DN";
+
+    RpcNodeTest()
+    {
+        PrepareProcess();
+        node.args = &g_process_args;
+        node.shutdown_signal = &chain.interrupt;
+        node.shutdown_request = [this] { return chain.interrupt.Trigger(); };
+        node.warnings = std::make_unique<NodeWarnings>();
+        node.notifications = std::make_unique<node::KernelNotifications>(node.shutdown_request,
+                                                                         node.exit_status, *node.warnings);
+        node.netgroup_manager = std::make_unique<const NetGroupManager>(AsmapProgram{});
+        node.address_manager = std::make_unique<AddrMan>(*node.netgroup_manager, /*deterministic=*/true,
+                                                         /*check_ratio=*/0);
+        node.connection_manager =
+            std::make_unique<CConnman>(0, 0, *node.address_manager, *node.netgroup_manager, *chain.params);
+        node.fee_estimator = std::make_unique<CBlockPolicyEstimator>(chain.directory.Path() / "estimates",
+                                                                     /*accept_stale_file=*/true);
+        node.peerman = std::make_unique<LonelyPeerManager>();
+        // Lent by the chain.
+        node.mempool.reset(&mempool);
+        node.chainman.reset(chain.chainman.get());
+        node.validation_signals.reset(&chain.signals);
+        node.mining = MakeMining(node);
+        chain.signals.RegisterValidationInterface(&m_tip_reporter);
+        m_tip_reporter.ActiveTipChange(*chain.Tip(), false);
+    }
+    ~RpcNodeTest() override
+    {
+        chain.signals.UnregisterValidationInterface(&m_tip_reporter);
+        node.mempool.release();
+        node.chainman.release();
+        node.validation_signals.release();
+    }
+
+    // The parameters are JSON: an array, or an object of named ones.
+    UniValue Call(const std::string& method, const std::string& params = "[]")
+    {
+        try {
+            return Execute(method, params);
+        } catch (const UniValue& error) {
+            ADD_FAILURE() << method << ": " << error.Write();
+            return {};
+        }
+    }
+    // Code and message of a call that fails.
+    std::string ErrorOf(const std::string& method, const std::string& params = "[]")
+    {
+        try {
+            return "no error: " + Execute(method, params).Write();
+        } catch (const UniValue& error) {
+            return error["code"].get_number_text() + " " + error["message"].get_str();
+        }
+    }
+    LonelyPeerManager& Peers() { return static_cast<LonelyPeerManager&>(*node.peerman); }
+
+    static std::string Quoted(const std::string& text) { return '"' + text + '"'; }
+    static std::string ArrayOf(const std::string& text) { return "[\"" + text + "\"]"; }
+
+    node::NodeContext node;
+
+private:
+    UniValue Execute(const std::string& method, const std::string& params)
+    {
+        return g_rpc_command_table.execute(
+            {.method = method, .params = UniValue::Parse(params).value(), .context = &node});
+    }
+
+    // Tells those who wait for a new tip.
+    struct TipReporter final : CValidationInterface {
+        explicit TipReporter(node::NodeContext& context) : node{context} {}
+        void ActiveTipChange(const CBlockIndex& tip, bool) override
+        {
+            node.notifications->blockTip(SyncState::POST_INITIAL, tip);
+        }
+        node::NodeContext& node;
+    };
+
+    static void PrepareProcess()
+    {
+        static const bool once = [] {
+            SelectChainParams(ChainType::REGTEST);
+            g_process_args.ForceOption("-rpcdoccheck", "1");
+            RegisterBlockchainMethods(g_rpc_command_table);
+            RegisterMempoolRPCCommands(g_rpc_command_table);
+            RegisterTxOutProofCommands(g_rpc_command_table);
+            RegisterMiningRPCs(g_rpc_command_table);
+            RegisterFeeRPCs(g_rpc_command_table);
+            StartRPC();
+            FinishRPCWarmup();
+            return true;
+        }();
+        static_cast<void>(once);
+    }
+
+    TipReporter m_tip_reporter{node};
+};
