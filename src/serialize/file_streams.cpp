@@ -136,12 +136,12 @@ bool AutoFile::SyncToDisk() { return FileCommit(m_file); }
 bool AutoFile::TruncateTo(uint32_t size) { return TruncateOpenFile(m_file, size); }
 
 BufferedFile::BufferedFile(AutoFile& source, uint64_t ring_size, uint64_t rewind_limit)
-    : m_source{source}, m_rewind_limit{rewind_limit}
+    : m_source{source}, m_rewind_limit{rewind_limit},
+      m_memory{std::make_unique_for_overwrite<unsigned char[]>(ring_size)}, m_ring{m_memory.get(), ring_size}
 {
     if (rewind_limit >= ring_size) {
         throw std::ios_base::failure("BufferedFile: the rewind limit must be below the ring size");
     }
-    m_ring.resize(ring_size);
 }
 
 void BufferedFile::read(std::span<unsigned char> bytes)
@@ -171,7 +171,7 @@ bool BufferedFile::Fill()
     const uint64_t kept = nSrcPos - m_read_pos + m_rewind_limit;
     if (kept >= m_ring.size()) return false;
     const uint64_t wanted = std::min(m_ring.size() - slot, m_ring.size() - kept);
-    const size_t found = m_source.ReadUpTo(std::span{m_ring}.subspan(slot, wanted));
+    const size_t found = m_source.ReadUpTo(m_ring.subspan(slot, wanted));
     if (found == 0) {
         throw std::ios_base::failure(m_source.feof() ? "BufferedFile::Fill: end of file"
                                                      : "BufferedFile::Fill: fread failed");

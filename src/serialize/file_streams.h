@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -90,5 +91,7 @@ private:
     uint64_t m_read_pos = 0;
     uint64_t m_read_limit = NO_LIMIT;
     uint64_t m_rewind_limit;
-    std::vector<unsigned char> m_ring;
+    // Memory that the file does not fill is never touched.
+    const std::unique_ptr<unsigned char[]> m_memory;
+    const std::span<unsigned char> m_ring;
 };

@@ -12,6 +12,7 @@
 #include <array>
 #include <cstdarg>
 #include <cstdio>
+#include <system_error>
 #include <utility>
 
 #include <leveldb/cache.h>
@@ -83,6 +84,9 @@ void HandleError(const leveldb::Status& status)
 
 bool DestroyLevelDB(const std::filesystem::path& path)
 {
+    // Without this file the others count for nothing: a removal that is cut off leaves an empty database.
+    std::error_code ignored;
+    std::filesystem::remove(path / "CURRENT", ignored);
     return leveldb::DestroyDB(PathToUtf8String(path), {}).ok();
 }
 

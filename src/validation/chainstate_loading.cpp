@@ -74,9 +74,11 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
 LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes,
                      const ChainstateLoadSettings& settings)
 {
+    // A reindex that was cut off may have left coins of blocks that are not indexed yet.
+    const bool wipe = settings.wipe_coins || !chainstate.m_blockman.m_blockfiles_indexed;
     LOG_INFO("Initializing chainstate %s\n", chainstate.ToString());
     try {
-        chainstate.OpenCoinsDB(db_bytes, settings.coins_in_memory, settings.wipe_coins);
+        chainstate.OpenCoinsDB(db_bytes, settings.coins_in_memory, wipe);
     } catch (const dbwrapper_error& error) {
         LOG_ERROR("%s\n", error.what());
         return Stop(LoadStatus::FAILED, Tr("Error opening coins database"));
@@ -96,7 +98,7 @@ LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes
 
     chainstate.SetUpCoinsCache(cache_bytes);
     FATAL_CHECK(chainstate.CanFlushToDisk());
-    if (settings.wipe_coins || chainstate.CoinsTip().GetBestBlock().IsNull()) return {};
+    if (wipe || chainstate.CoinsTip().GetBestBlock().IsNull()) return {};
     if (!chainstate.LoadChainTip()) {
         return Stop(LoadStatus::FAILED, Tr("Error initializing block database"));
     }

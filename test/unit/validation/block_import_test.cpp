@@ -1,0 +1,101 @@
+#include "validation/block_import.h"
+
+#include "serialize/streams.h"
+#include "test/support/regtest_blocks.h"
+#include "test/support/stored_chain.h"
+#include "test/support/temporary_directory.h"
+#include "util/clock.h"
+#include "util/paths.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include <sys/stat.h>
+
+using Rebuild = StoredChain::Rebuild;
+
+namespace {
+
+const std::vector<CBlock>& Blocks()
+{
+    static const std::vector<CBlock> blocks = MakeRegtestChain(6);
+    return blocks;
+}
+
+class BlockImport : public testing::Test
+{
+protected:
+    BlockImport() { SetMockTime(Blocks().back().GetBlockTime()); }
+    ~BlockImport() override { SetMockTime(0); }
+
+    static void Append(AutoFile& file, const CBlock& block)
+    {
+        file << StoredChain::Regtest().messageStart
+             << static_cast<uint32_t>(GetSerializedSize(block, WITH_WITNESS))
+             << WithParams(WITH_WITNESS, block);
+    }
+    // A file with these blocks, by height, and things that are no blocks.
+    std::filesystem::path WriteFile(const std::vector<int>& heights)
+    {
+        const std::filesystem::path path = directory.Path() / "import.dat";
+        AutoFile file{OpenFileAtPath(path, "wb")};
+        const MessageStartChars start = StoredChain::Regtest().messageStart;
+        file << start[0] << start[0] << uint64_t{7} << start << uint32_t{79} << start << uint32_t{32'000'001};
+        for (const int height : heights) {
+            Append(file, Blocks()[height]);
+            file << start << uint32_t{90};
+            file.write(std::vector<unsigned char>(90, 0xFF));
+        }
+        return path;
+    }
+
+    TemporaryDirectory directory;
+    StoredChain chain{directory.Path() / "node"};
+};
+
+} // namespace
+
+TEST_F(BlockImport, BlocksAreFoundBetweenOtherThings)
+{
+    chain.Open();
+    ImportBlocks(*chain.chainman,
+                 std::vector{directory.Path() / "missing", WriteFile({0, 1, 2, 3, 4, 5, 6})});
+    EXPECT_EQ(chain.Height(), 6);
+    EXPECT_FALSE(chain.chainman->m_blockman.m_importing);
+}
+
+TEST_F(BlockImport, OnlyAReindexWaitsForParents)
+{
+    chain.Open();
+    const std::filesystem::path file = WriteFile({2, 1, 6, 0, 4, 5, 3});
+    ImportBlocks(*chain.chainman, std::vector{file});
+    EXPECT_EQ(chain.Height(), 1);
+
+    // The same blocks in the same order, as the node's own.
+    chain.Close();
+    std::filesystem::remove_all(chain.directory);
+    std::filesystem::create_directories(chain.directory / "blocks");
+    std::filesystem::copy_file(file, chain.directory / "blocks" / "blk00000.dat");
+    chain.Open(Rebuild::EVERYTHING);
+    EXPECT_EQ(chain.Height(), 6);
+}
+
+TEST_F(BlockImport, AReindexDoesNotGoOnWithoutABlockFile)
+{
+    chain.Open();
+    for (const CBlock& block : Blocks()) chain.Process(block);
+    chain.Close();
+    // A socket exists and cannot be opened, not even by root.
+    const std::filesystem::path blocked = chain.directory / "blocks" / "blk00001.dat";
+    ASSERT_EQ(mknod(blocked.c_str(), S_IFSOCK | 0600, 0), 0);
+    chain.Open(Rebuild::EVERYTHING);
+    EXPECT_EQ(chain.notifications.fatal_errors.size(), 1U);
+    EXPECT_FALSE(chain.chainman->m_blockman.m_blockfiles_indexed);
+
+    chain.Close();
+    std::filesystem::remove(blocked);
+    chain.Open();
+    EXPECT_TRUE(chain.chainman->m_blockman.m_blockfiles_indexed);
+    EXPECT_EQ(chain.Height(), 6);
+}

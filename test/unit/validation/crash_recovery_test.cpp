@@ -1,0 +1,98 @@
+#include "system/fast_random.h"
+#include "test/support/regtest_blocks.h"
+#include "test/support/stored_chain.h"
+#include "test/support/temporary_directory.h"
+#include "util/clock.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr int HEIGHT = 150;
+
+const std::vector<CBlock>& Blocks()
+{
+    static const std::vector<CBlock> blocks = MakeRegtestChain(HEIGHT);
+    return blocks;
+}
+
+class CrashRecovery : public testing::Test
+{
+protected:
+    CrashRecovery() { SetMockTime(Blocks().back().GetBlockTime()); }
+    ~CrashRecovery() override { SetMockTime(0); }
+
+    // Runs the work in a process of its own and kills that at some point. Gives the last height that it
+    // reported as stored; -1 when there was none.
+    static int KillWhile(const std::function<void(const std::function<void(int)>& report)>& work)
+    {
+        int ends[2];
+        EXPECT_EQ(pipe(ends), 0);
+        const pid_t process = fork();
+        if (process == 0) {
+            work([&](int height) { EXPECT_EQ(write(ends[1], &height, sizeof(height)), sizeof(height)); });
+            _exit(0);
+        }
+        close(ends[1]);
+        std::this_thread::sleep_for(std::chrono::microseconds{FastRandomGenerator{}.UniformBelow(150'000)});
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+        int stored = -1;
+        for (int height; read(ends[0], &height, sizeof(height)) == sizeof(height);) stored = height;
+        close(ends[0]);
+        return stored;
+    }
+
+    void Open(StoredChain& chain, StoredChain::Rebuild rebuild = StoredChain::Rebuild::NOTHING)
+    {
+        chain.coins_db_options.partial_batch_bytes = 1; // every write is cut into many
+        const LoadResult result = chain.Open(rebuild);
+        ASSERT_EQ(result.status, LoadStatus::OK) << result.message.untranslated;
+    }
+
+    TemporaryDirectory directory;
+};
+
+} // namespace
+
+TEST_F(CrashRecovery, NothingThatWasStoredIsLost)
+{
+    for (int round = 0; round < 12; ++round) {
+        const int stored = KillWhile([&](const auto& report) {
+            StoredChain chain{directory.Path()};
+            Open(chain);
+            while (chain.Height() < HEIGHT) {
+                for (int i = 0; i < 5 && chain.Height() < HEIGHT; ++i) {
+                    chain.Process(Blocks()[chain.Height() + 1]);
+                }
+                const int height = chain.Height();
+                chain.ActiveChainstate().ForceFlushStateToDisk();
+                report(height);
+            }
+        });
+        StoredChain chain{directory.Path()};
+        Open(chain);
+        EXPECT_GE(chain.Height(), stored);
+    }
+}
+
+TEST_F(CrashRecovery, AReindexThatWasCutOffIsFinished)
+{
+    StoredChain chain{directory.Path()};
+    Open(chain);
+    for (const CBlock& block : Blocks()) chain.Process(block);
+    chain.Close();
+    for (int round = 0; round < 6; ++round) {
+        KillWhile([&](const auto&) { Open(chain, StoredChain::Rebuild::EVERYTHING); });
+        Open(chain);
+        EXPECT_EQ(chain.Height(), HEIGHT);
+        chain.Close();
+    }
+}
