@@ -1,6 +1,7 @@
 #include "consensus/p2qr_weight.h"
 
 #include "chain/coins.h"
+#include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_spend.h"
 #include "crypto/mldsa87.h"
 #include "primitives/block.h"
@@ -37,10 +38,10 @@ void ForEachLongInput(const CTransaction& tx, const CCoinsViewCache& coins, Visi
 bool IsNativeSingleKeySpend(const CScript& script_sig, const CScript& script_pub_key)
 {
     uint256 program;
-    Bytes signature, public_key;
-    std::string error;
+    std::vector<P2QRPush> pushes;
     return ExtractP2QRProgram(script_pub_key, program) &&
-           ParseP2QRScriptSig(script_sig, signature, public_key, error);
+           ParseP2QRScriptPushes(script_sig, pushes, nullptr, 2) && pushes.size() == 2 &&
+           pushes[0].size() == MLDSA87_SIGNATURE_SIZE && pushes[1].size() == MLDSA87_PUBLIC_KEY_SIZE;
 }
 
 bool IsRedeemScriptOf(const CScript& redeem_script, const Blob160& script_hash)

@@ -22,6 +22,8 @@ namespace {
 constexpr std::chrono::seconds ASSUMED_VALID_DEPTH = std::chrono::weeks{2};
 // From here on heights in coinbases no longer keep transactions apart.
 constexpr int DUPLICATE_CHECK_HEIGHT = 1'983'702;
+// Waking the workers costs more than building a check.
+constexpr size_t CHECKS_PER_PUSH = 32;
 
 bool Reject(BlockValidationState& state, const std::string& reason, const std::string& message)
 {
@@ -60,6 +62,7 @@ private:
     bool CheckInputs(const CTransaction& tx);
     bool CountSignatures(const CTransaction& tx);
     bool CheckScripts(const CTransaction& tx, PrecomputedTxData& txdata);
+    void QueueChecks();
     void ApplyToCoins(const CTransaction& tx);
     bool CheckWeight();
     bool CheckReward();
@@ -87,6 +90,7 @@ private:
     int64_t m_adjusted_weight{0};
     std::vector<int> m_coin_heights; // of the transaction at hand
 
+    std::vector<CScriptCheck> m_new_checks; // not queued yet
     // Null when scripts are checked here, or not at all.
     CCheckQueue<CScriptCheck, ScriptCheckFailure>* const m_queue;
     // The queued checks read the data, so it goes after the guard, which waits for them.
@@ -225,14 +229,19 @@ bool BlockConnector::CheckScripts(const CTransaction& tx, PrecomputedTxData& txd
 {
     // What a block confirms is not looked up again: only a test keeps its results.
     TxValidationState tx_state;
-    std::vector<CScriptCheck> checks;
     if (!CheckInputScripts(tx, tx_state, m_view, m_script_flags, /*cache_signatures=*/m_just_check,
                            /*cache_full_result=*/m_just_check, txdata, m_chainman.m_validation_cache,
-                           m_queue ? &checks : nullptr)) {
+                           m_queue ? &m_new_checks : nullptr)) {
         return Reject(m_state, tx_state.GetRejectReason(), tx_state.GetDebugMessage());
     }
-    m_queue_guard.Push(std::move(checks));
+    if (m_new_checks.size() >= CHECKS_PER_PUSH) QueueChecks();
     return true;
+}
+
+void BlockConnector::QueueChecks()
+{
+    m_queue_guard.Push(std::move(m_new_checks));
+    m_new_checks.clear();
 }
 
 void BlockConnector::ApplyToCoins(const CTransaction& tx)
@@ -274,6 +283,7 @@ bool BlockConnector::CheckReward()
 
 bool BlockConnector::FinishScriptChecks()
 {
+    QueueChecks();
     const std::optional<ScriptCheckFailure> failure = m_queue_guard.Finish();
     if (!failure) return true;
     return Reject(
