@@ -3,6 +3,7 @@
 #include "consensus/block_subsidy.h"
 #include "consensus/merkle.h"
 #include "consensus/proof_of_work.h"
+#include "crypto/sha256.h"
 #include "kernel/cs_main.h"
 #include "util/checks.h"
 #include "util/clock.h"
@@ -30,6 +31,7 @@ const CScript& AnyoneCanSpendInput()
 RegtestChain::RegtestChain(RegtestChainOptions options)
     : params{MakeRegTestParams(options.network)}, signals{std::make_unique<SerialTaskRunner>(scheduler)}
 {
+    static const std::string sha256_routines = SelectSha256Implementation(); // as every node does
     SetMockTime(params->genesis.GetBlockTime());
     scheduler.serviceThread = std::thread{[this] { scheduler.runTaskLoop(); }};
 
@@ -53,7 +55,7 @@ RegtestChain::RegtestChain(RegtestChainOptions options)
         const UniqueLock lock{cs_main};
         chainman->m_total_coinstip_cache = chainman->m_total_coinsdb_cache = CACHE_BYTES;
         Chainstate& chainstate = chainman->InitializeChainstate(options.mempool);
-        chainstate.OpenCoinsDB(CACHE_BYTES, /*in_memory=*/true, /*wipe=*/false);
+        chainstate.OpenCoinsDB(CACHE_BYTES, options.coins_in_memory, /*wipe=*/false);
         chainstate.SetUpCoinsCache(CACHE_BYTES);
         FATAL_CHECK(chainstate.LoadGenesisBlock());
     }

@@ -51,6 +51,7 @@ struct RegtestChainOptions {
     RegtestOptions network{};
     int script_check_threads{2};
     uint64_t prune_target{0};
+    bool coins_in_memory{true};
     std::optional<int32_t> check_block_index{}; // as the network does: always
     CTxMemPool* mempool{nullptr};
 };

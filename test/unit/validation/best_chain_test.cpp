@@ -1,0 +1,135 @@
+#include "kernel/cs_main.h"
+#include "test/support/regtest_chain.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+// Writes down what happens to the chain, as listeners hear it.
+class EventLog : public CValidationInterface
+{
+public:
+    std::vector<std::string> events;
+
+    void UpdatedBlockTip(const CBlockIndex* tip, const CBlockIndex* fork, bool) override
+    {
+        Add("tip", *tip);
+        Add("fork", *fork);
+    }
+    void BlockConnected(ChainstateRole, const std::shared_ptr<const CBlock>&,
+                        const CBlockIndex* entry) override
+    {
+        Add("+", *entry);
+    }
+    void BlockDisconnected(const std::shared_ptr<const CBlock>&, const CBlockIndex* entry) override
+    {
+        Add("-", *entry);
+    }
+
+private:
+    void Add(const char* what, const CBlockIndex& entry)
+    {
+        events.push_back(what + std::to_string(entry.nHeight));
+    }
+};
+
+class BestChainTest : public testing::Test
+{
+protected:
+    // Processes so many blocks, one after the other, and gives the last.
+    CBlockIndex* Extend(CBlockIndex* parent, int count)
+    {
+        for (int i = 0; i < count; ++i) {
+            const auto block = chain.MakeBlock(*parent);
+            EXPECT_TRUE(chain.Process(block));
+            parent = chain.Find(*block);
+        }
+        return parent;
+    }
+
+    // Makes a block's header known, without its data.
+    CBlockIndex* Announce(const CBlock& block)
+    {
+        BlockValidationState state;
+        const CBlockHeader header = block;
+        EXPECT_TRUE(chain.chainman->ProcessNewBlockHeaders({&header, 1}, true, state)) << state.ToString();
+        return chain.Find(block);
+    }
+
+    RegtestChain chain;
+};
+
+TEST_F(BestChainTest, BlocksExtendTheChainAndTheCoins)
+{
+    const auto block = chain.Mine();
+    chain.MineBlocks(2);
+    EXPECT_EQ(chain.Tip()->nHeight, 3);
+    const UniqueLock lock{cs_main};
+    CCoinsViewCache& coins = chain.ActiveChainstate().CoinsTip();
+    EXPECT_EQ(coins.GetBestBlock(), chain.Tip()->GetBlockHash());
+    const UnspentCoin& coin = coins.PeekCoin({block->vtx[0]->GetHash(), 0});
+    EXPECT_EQ(coin.out.nValue, 50 * COIN);
+    EXPECT_EQ(coin.nHeight, 1);
+    EXPECT_TRUE(coin.IsFromCoinbase());
+}
+
+TEST_F(BestChainTest, MoreWorkWinsAndTheFirstOfEquals)
+{
+    CBlockIndex* fork = Extend(chain.Tip(), 1);
+    CBlockIndex* first = Extend(fork, 2);
+    CBlockIndex* second = Extend(fork, 2);
+    EXPECT_EQ(chain.Tip(), first);
+
+    EventLog log;
+    chain.signals.SyncWithValidationInterfaceQueue();
+    chain.signals.RegisterValidationInterface(&log);
+    second = Extend(second, 1);
+    chain.signals.SyncWithValidationInterfaceQueue();
+    chain.signals.UnregisterValidationInterface(&log);
+    EXPECT_EQ(chain.Tip(), second);
+    EXPECT_THAT(log.events, ElementsAre("-3", "-2", "+2", "+3", "+4", "tip4", "fork1"));
+    EXPECT_EQ(chain.notifications.tip_heights.back(), 4);
+}
+
+TEST_F(BestChainTest, BlocksWaitForTheDataOfTheirAncestors)
+{
+    std::vector<std::shared_ptr<CBlock>> blocks;
+    CBlockIndex* parent = chain.Tip();
+    for (int i = 0; i < 3; ++i) {
+        blocks.push_back(chain.MakeBlock(*parent));
+        parent = Announce(*blocks.back());
+    }
+    EXPECT_TRUE(chain.Process(blocks[2]));
+    EXPECT_TRUE(chain.Process(blocks[1]));
+    EXPECT_EQ(chain.Tip()->nHeight, 0);
+    EXPECT_TRUE(chain.Process(blocks[0]));
+    EXPECT_EQ(chain.Tip(), parent);
+    EXPECT_LT(parent->pprev->nSequenceId, parent->nSequenceId);
+}
+
+TEST_F(BestChainTest, AnInvalidBlockLosesWithAllThatFollowIt)
+{
+    CBlockIndex* fork = Extend(chain.Tip(), 1);
+    CBlockIndex* good = Extend(fork, 1);
+
+    const auto side = chain.MakeBlock(*fork);
+    const auto greedy = chain.MakeBlock(*Announce(*side));
+    CMutableTransaction coinbase{*greedy->vtx[0]};
+    ++coinbase.vout[0].nValue;
+    greedy->vtx[0] = MakeTransactionRef(coinbase);
+    chain.Solve(*greedy);
+    const auto last = chain.MakeBlock(*Announce(*greedy));
+    Announce(*last);
+    for (const auto& block : {last, greedy, side}) EXPECT_TRUE(chain.Process(block));
+
+    EXPECT_EQ(chain.Tip(), good);
+    EXPECT_TRUE(chain.Find(*side)->IsValid(BLOCK_VALID_SCRIPTS));
+    EXPECT_TRUE(chain.Find(*greedy)->nStatus & BLOCK_FAILED_VALID);
+    EXPECT_EQ(chain.Find(*last)->nStatus & BLOCK_FAILED_MASK, BLOCK_FAILED_ANCESTOR);
+    EXPECT_FALSE(chain.Process(chain.MakeBlock(*chain.Find(*last))));
+    EXPECT_THAT(chain.notifications.fatal_errors, ElementsAre());
+}
+
+} // namespace

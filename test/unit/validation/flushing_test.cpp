@@ -1,0 +1,126 @@
+#include "kernel/cs_main.h"
+#include "test/support/regtest_chain.h"
+#include "util/clock.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using std::chrono::hours;
+using std::chrono::seconds;
+
+class FlushCounter : public CValidationInterface
+{
+public:
+    int flushes{0};
+    void ChainStateFlushed(ChainstateRole, const CBlockLocator&) override { ++flushes; }
+};
+
+class FlushingTest : public testing::Test
+{
+protected:
+    void Open(RegtestChainOptions options = {})
+    {
+        chain = std::make_unique<RegtestChain>(std::move(options));
+    }
+    bool Flush(FlushMode mode)
+    {
+        BlockValidationState state;
+        return chain->ActiveChainstate().FlushStateToDisk(state, mode);
+    }
+    bool BlockFileExists(const char* name)
+    {
+        return std::filesystem::exists(chain->directory.Path() / "blocks" / name);
+    }
+
+    std::unique_ptr<RegtestChain> chain;
+};
+
+TEST_F(FlushingTest, TimeDecidesWhenNothingIsUrgent)
+{
+    seconds now{1'000'000};
+    SetSteadyMockTime(now);
+    Open();
+    FlushCounter counter;
+    chain->signals.RegisterValidationInterface(&counter);
+    // The index is written when its database knows the files; the coins when listeners hear of it.
+    const auto expect_written = [&](bool index, int coins) {
+        int file;
+        EXPECT_EQ(chain->chainman->m_blockman.BlockTreeDb().ReadHighestFileNumber(file), index);
+        chain->signals.SyncWithValidationInterfaceQueue();
+        EXPECT_EQ(counter.flushes, coins);
+    };
+    EXPECT_TRUE(Flush(FlushMode::Periodic)); // starts the timers
+    now += hours{1};
+    SetSteadyMockTime(now);
+    EXPECT_TRUE(Flush(FlushMode::Periodic));
+    expect_written(false, 0);
+    SetSteadyMockTime(now += seconds{1});
+    EXPECT_TRUE(Flush(FlushMode::None));
+    EXPECT_TRUE(Flush(FlushMode::IfCritical));
+    expect_written(false, 0);
+    EXPECT_TRUE(Flush(FlushMode::Periodic));
+    expect_written(true, 0);
+    SetSteadyMockTime(now += hours{23});
+    EXPECT_TRUE(Flush(FlushMode::Periodic));
+    expect_written(true, 1);
+    EXPECT_TRUE(Flush(FlushMode::Full));
+    expect_written(true, 2);
+    chain->signals.UnregisterValidationInterface(&counter);
+    chain.reset();
+    ClearSteadyMockTime();
+}
+
+TEST_F(FlushingTest, TheCacheMayUseWhatTheMempoolLeaves)
+{
+    Open();
+    const UniqueLock lock{cs_main};
+    Chainstate& chainstate = chain->ActiveChainstate();
+    const size_t usage = chainstate.CoinsTip().DynamicMemoryUsage();
+    constexpr size_t HEADROOM = 10 << 20;
+    const struct {
+        size_t coins, mempool;
+        CoinsCacheSizeLevel level;
+    } cases[]{
+        {usage - 1, 0, CoinsCacheSizeLevel::Critical},  {usage, 0, CoinsCacheSizeLevel::Large},
+        {0, usage, CoinsCacheSizeLevel::Large},         {usage / 2, usage * 2, CoinsCacheSizeLevel::Ok},
+        {usage + HEADROOM, 0, CoinsCacheSizeLevel::Ok},
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(chainstate.GetCoinsCacheSizeState(one.coins, one.mempool), one.level)
+            << one.coins << " " << one.mempool;
+    }
+}
+
+TEST_F(FlushingTest, ManualPruningStopsAtLocksAndAtTheNewestBlocks)
+{
+    RegtestChainOptions options{.prune_target = node::MANUAL_PRUNE_TARGET, .check_block_index = 0};
+    options.network.fastPrune = true;
+    Open(std::move(options));
+    chain->MineBlocks(700);
+    const int last_of_first_file = chain->chainman->m_blockman.GetBlockFileInfo(0).nMaxHeight;
+    ASSERT_LT(last_of_first_file, 700 - 288);
+
+    const auto set_lock = [&](int first_height) {
+        const UniqueLock lock{cs_main};
+        chain->chainman->m_blockman.SetPruneLock("index", first_height);
+    };
+    set_lock(last_of_first_file + 10);
+    PruneBlockFilesManual(chain->ActiveChainstate(), 700);
+    EXPECT_TRUE(BlockFileExists("blk00000.dat"));
+    set_lock(last_of_first_file + 11);
+    PruneBlockFilesManual(chain->ActiveChainstate(), last_of_first_file - 1);
+    EXPECT_TRUE(BlockFileExists("blk00000.dat"));
+    PruneBlockFilesManual(chain->ActiveChainstate(), 700);
+    EXPECT_FALSE(BlockFileExists("blk00000.dat"));
+    EXPECT_FALSE(BlockFileExists("rev00000.dat"));
+
+    set_lock(std::numeric_limits<int>::max());
+    PruneBlockFilesManual(chain->ActiveChainstate(), 700);
+    EXPECT_TRUE(chain->Tip()->GetAncestor(700 - 287)->nStatus & BLOCK_HAVE_DATA);
+    bool pruned = false;
+    EXPECT_TRUE(chain->chainman->m_blockman.BlockTreeDb().ReadFlag(node::PRUNED_FLAG, pruned));
+    EXPECT_TRUE(pruned);
+}
+
+} // namespace

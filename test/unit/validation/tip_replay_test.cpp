@@ -1,0 +1,88 @@
+#include "kernel/cs_main.h"
+#include "storage/coin_statistics.h"
+#include "test/support/regtest_chain.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class TipReplayTest : public testing::Test
+{
+protected:
+    uint256 CoinsHash()
+    {
+        return ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, chainstate.CoinsDB(), chain.chainman->m_blockman)
+            ->set_hash;
+    }
+
+    // Closes the coins database and leaves it as if writing the way from one block to another had been cut
+    // off.
+    void Interrupt(const uint256& from, const uint256& to)
+    {
+        chainstate.DestroyCoinsViews();
+        CDBWrapper database{{.directory = chain.directory.Path() / "chainstate", .use_obfuscation = true}};
+        database.Erase('B');
+        database.Write('H', std::vector<uint256>{to, from});
+    }
+
+    bool Restart()
+    {
+        const UniqueLock lock{cs_main};
+        chainstate.OpenCoinsDB(1 << 20, /*in_memory=*/false, /*wipe=*/false);
+        if (!chainstate.ReplayBlocks()) return false;
+        chainstate.SetUpCoinsCache(1 << 20);
+        return chainstate.LoadChainTip();
+    }
+
+    RegtestChain chain{{.coins_in_memory = false}};
+    Chainstate& chainstate = chain.ActiveChainstate();
+};
+
+TEST_F(TipReplayTest, AnInterruptedWriteIsFinished)
+{
+    const TransactionRef coinbase = chain.Mine()->vtx[0];
+    chain.MineBlocks(99);
+    chainstate.ForceFlushStateToDisk();
+    const uint256 old_tip = chain.Tip()->GetBlockHash();
+    chain.Mine({MakeTransactionRef(RegtestChain::Spend(*coinbase, 1'000))});
+    chain.MineBlocks(2);
+    const uint256 new_tip = chain.Tip()->GetBlockHash();
+    chainstate.ForceFlushStateToDisk();
+    const uint256 expected = CoinsHash();
+
+    // Everything arrived but the end of the record, and then only what the first blocks left.
+    Interrupt(old_tip, new_tip);
+    ASSERT_TRUE(Restart());
+    EXPECT_EQ(CoinsHash(), expected);
+    Interrupt(uint256{}, new_tip);
+    ASSERT_TRUE(Restart());
+    EXPECT_EQ(CoinsHash(), expected);
+    EXPECT_EQ(chain.Tip()->GetBlockHash(), new_tip);
+
+    Interrupt(old_tip, uint256{std::vector<unsigned char>(32, 1)});
+    EXPECT_FALSE(Restart());
+}
+
+TEST_F(TipReplayTest, AnInterruptedReorganisationIsRolledBackFirst)
+{
+    CBlockIndex* fork = chain.Tip();
+    chain.MineBlocks(2);
+    chainstate.ForceFlushStateToDisk();
+    const uint256 old_tip = chain.Tip()->GetBlockHash();
+    CBlockIndex* parent = fork;
+    for (int i = 0; i < 3; ++i) {
+        const auto block = chain.MakeBlock(*parent);
+        ASSERT_TRUE(chain.Process(block));
+        parent = chain.Find(*block);
+    }
+    ASSERT_EQ(chain.Tip(), parent);
+    chainstate.ForceFlushStateToDisk();
+    const uint256 expected = CoinsHash();
+
+    Interrupt(old_tip, parent->GetBlockHash());
+    ASSERT_TRUE(Restart());
+    EXPECT_EQ(CoinsHash(), expected);
+    EXPECT_EQ(chainstate.CoinsTip().GetBestBlock(), parent->GetBlockHash());
+}
+
+} // namespace
