@@ -166,11 +166,12 @@ public:
 
     bool IsPruneMode() const { return m_options.prune_target != 0; }
     uint64_t PruneTarget() const { return m_options.prune_target; }
-    // Both searches mark the blocks of the files they add as gone; the files go with UnlinkPrunedFiles, after
-    // the marks have reached the disk.
-    void FindFilesToPrune(std::set<int>& files, const PruneRequest& request);
-    void FindFilesToPruneManual(std::set<int>& files, int manual_height, const PruneRequest& request);
-    void UnlinkPrunedFiles(const std::set<int>& files) const;
+    // Both add the files that may go.
+    void FindFilesToPrune(std::set<int>& files, const PruneRequest& request) const;
+    void FindFilesToPruneManual(std::set<int>& files, int manual_height, const PruneRequest& request) const;
+    // Records that the blocks of the files are gone, and then deletes the files. The coins on the disk must
+    // not need them any more. False when the record could not be written; the files are then still there.
+    bool PruneFiles(const std::set<int>& files);
     // Deletes what a prune left behind that did not come to its end.
     void UnlinkAlreadyPrunedFiles() const;
     // An index needs every block from this height on.
@@ -246,8 +247,9 @@ private:
     bool FlushBlockFile(int file, bool finalize, bool finalize_undo);
     bool FlushUndoFile(int file, bool finalize);
 
-    bool PruneIfInRange(int file, const PruneRequest& request);
+    bool IsPrunable(int file, const PruneRequest& request) const;
     void MarkBlockFilePruned(int file);
+    void UnlinkPrunedFiles(const std::set<int>& files) const;
     void CleanupBlockRevFiles() const;
 };
 

@@ -20,7 +20,7 @@ constexpr uint64_t ASSUMED_BLOCK_BYTES = 1'000'000;
 
 } // namespace
 
-void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& request)
+void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& request) const
 {
     const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
@@ -36,11 +36,10 @@ void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& re
             buffer += ASSUMED_BLOCK_BYTES * (request.best_header_height - request.tip_height);
         }
         for (int file = 0; file < HighestFileInUse() && usage + buffer >= target; ++file) {
-            const CBlockFileInfo& info = m_blockfile_info[file];
-            const uint64_t freed = uint64_t{info.nBlockBytes} + info.nUndoBytes;
-            if (!PruneIfInRange(file, request)) continue;
+            if (!IsPrunable(file, request)) continue;
             files.insert(file);
-            usage -= freed;
+            const CBlockFileInfo& info = m_blockfile_info[file];
+            usage -= uint64_t{info.nBlockBytes} + info.nUndoBytes;
             ++count;
         }
     }
@@ -52,7 +51,7 @@ void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& re
 }
 
 void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPruneHeight,
-                                          const PruneRequest& request)
+                                          const PruneRequest& request) const
 {
     FATAL_CHECK(IsPruneMode() && nManualPruneHeight > 0);
     const UniqueLock main_lock{cs_main};
@@ -61,7 +60,7 @@ void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPrune
 
     int count = 0;
     for (int file = 0; file < HighestFileInUse(); ++file) {
-        if (!PruneIfInRange(file, request)) continue;
+        if (!IsPrunable(file, request)) continue;
         files.insert(file);
         ++count;
     }
@@ -69,13 +68,24 @@ void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPrune
              request.max_height, count);
 }
 
-bool BlockManager::PruneIfInRange(int file, const PruneRequest& request)
+bool BlockManager::IsPrunable(int file, const PruneRequest& request) const
 {
     const CBlockFileInfo& info = m_blockfile_info[file];
-    if (info.nBlockBytes == 0) return false;
-    if (int64_t{info.nMaxHeight} > request.max_height || int64_t{info.nMinHeight} < request.min_height)
-        return false;
-    MarkBlockFilePruned(file);
+    return info.nBlockBytes != 0 && int64_t{info.nMaxHeight} <= request.max_height &&
+           int64_t{info.nMinHeight} >= request.min_height;
+}
+
+bool BlockManager::PruneFiles(const std::set<int>& files)
+{
+    const UniqueLock main_lock{cs_main};
+    if (!m_have_pruned) {
+        m_block_tree_db->WriteFlag(PRUNED_FLAG, true);
+        m_have_pruned = true;
+    }
+    for (const int file : files) MarkBlockFilePruned(file);
+    // The index must never point into a file that is gone.
+    if (!WriteDirtyBlockIndex()) return false;
+    UnlinkPrunedFiles(files);
     return true;
 }
 

@@ -210,7 +210,8 @@ private:
     bool FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int manual_prune_height);
     std::set<int> FindFilesToPrune(int manual_prune_height);
     int LastPrunableHeight() const;
-    bool WriteBlockData(BlockValidationState& state, const std::set<int>& files_to_prune);
+    bool WriteBlockData(BlockValidationState& state);
+    bool Prune(BlockValidationState& state, const std::set<int>& files);
     bool WriteCoins(BlockValidationState& state, bool empty_cache);
 
     // tip_replay.cpp

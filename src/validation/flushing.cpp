@@ -26,6 +26,7 @@ constexpr size_t SLOW_FLUSH_BYTES = 1 << 30;
 // 48 bytes a coin, once in the log and once in the table, and as much again to be safe.
 constexpr uint64_t DISK_BYTES_PER_COIN = 48 * 2 * 2;
 constexpr double MIB = 1 << 20;
+constexpr TranslatableText INDEX_FAILURE = Tr("Failed to write to block index database.");
 
 // Logs how long a step of the flush takes.
 class FlushTimer : public LogTimer<std::chrono::milliseconds>
@@ -79,20 +80,24 @@ bool Chainstate::FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int
     if (!flush_coins && !(is_periodic && now > m_last_write + INDEX_WRITE_INTERVAL)) return true;
 
     // The coins refer to blocks, so these reach the disk first.
-    if (!WriteBlockData(state, files_to_prune)) return false;
+    if (!WriteBlockData(state)) return false;
     m_last_write = now;
-    if (!flush_coins || CoinsTip().GetBestBlock().IsNull()) return true;
-    if (!WriteCoins(state, empty_cache)) return false;
-    m_last_flush = now;
+    const bool have_coins = !CoinsTip().GetBestBlock().IsNull();
+    if (flush_coins && have_coins) {
+        if (!WriteCoins(state, empty_cache)) return false;
+        m_last_flush = now;
+    }
+    // A start after a crash makes the coins current with blocks, so these go last.
+    if (!files_to_prune.empty() && !Prune(state, files_to_prune)) return false;
 
     file_lock.unlock();
-    if (ValidationSignals* signals = m_chainman.GetSignals()) {
+    ValidationSignals* signals = m_chainman.GetSignals();
+    if (signals && flush_coins && have_coins) {
         signals->ChainStateFlushed(GetChainstateRole(), m_chain.GetTipLocator());
     }
     return true;
 }
 
-// Files whose blocks are marked as pruned, and which may go once that is on the disk.
 std::set<int> Chainstate::FindFilesToPrune(int manual_prune_height)
 {
     std::set<int> files;
@@ -122,11 +127,14 @@ std::set<int> Chainstate::FindFilesToPrune(int manual_prune_height)
         m_blockman.FindFilesToPrune(files, request);
         m_blockman.m_check_for_pruning = false;
     }
-    if (!files.empty() && !m_blockman.m_have_pruned) {
-        m_blockman.BlockTreeDb().WriteFlag(node::PRUNED_FLAG, true);
-        m_blockman.m_have_pruned = true;
-    }
     return files;
+}
+
+bool Chainstate::Prune(BlockValidationState& state, const std::set<int>& files)
+{
+    const FlushTimer timer{"unlink pruned files"};
+    return m_blockman.PruneFiles(files) || ReportFatalError(m_chainman.GetNotifications(), state,
+                                                            TranslatedLiteralToBilingual(INDEX_FAILURE));
 }
 
 int Chainstate::LastPrunableHeight() const
@@ -145,7 +153,7 @@ int Chainstate::LastPrunableHeight() const
     return last_prunable;
 }
 
-bool Chainstate::WriteBlockData(BlockValidationState& state, const std::set<int>& files_to_prune)
+bool Chainstate::WriteBlockData(BlockValidationState& state)
 {
     const auto fail = [&](const TranslatableText& reason) {
         return ReportFatalError(m_chainman.GetNotifications(), state, TranslatedLiteralToBilingual(reason));
@@ -158,15 +166,8 @@ bool Chainstate::WriteBlockData(BlockValidationState& state, const std::set<int>
                          "FlushStateToDisk");
         }
     }
-    {
-        const FlushTimer timer{"write block index to disk"};
-        if (!m_blockman.WriteDirtyBlockIndex()) return fail(Tr("Failed to write to block index database."));
-    }
-    if (!files_to_prune.empty()) {
-        const FlushTimer timer{"unlink pruned files"};
-        m_blockman.UnlinkPrunedFiles(files_to_prune);
-    }
-    return true;
+    const FlushTimer timer{"write block index to disk"};
+    return m_blockman.WriteDirtyBlockIndex() || fail(INDEX_FAILURE);
 }
 
 bool Chainstate::WriteCoins(BlockValidationState& state, bool empty_cache)

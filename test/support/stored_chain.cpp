@@ -36,6 +36,8 @@ LoadResult StoredChain::Open(Rebuild rebuild)
                                  .coins_db_options = coins_db_options,
                                  .notifications = notifications},
         node::BlockManagerOptions{.chain_params = params,
+                                  .prune_target = prune_target,
+                                  .fast_prune = fast_prune,
                                   .blocks_dir = blocks_dir,
                                   .notifications = notifications,
                                   .database = {.directory = blocks_dir / "index",
@@ -43,6 +45,7 @@ LoadResult StoredChain::Open(Rebuild rebuild)
                                                .wipe_existing = rebuild == Rebuild::EVERYTHING}});
     const ChainstateLoadSettings settings{.mempool = mempool.get(),
                                           .wipe_coins = rebuild != Rebuild::NOTHING,
+                                          .pruned = prune_target != 0,
                                           .verify_depth = 6,
                                           .verify_level = 4};
     LoadResult result = LoadChainstate(*chainman, {CACHE_BYTES, CACHE_BYTES, CACHE_BYTES}, settings);

@@ -37,6 +37,8 @@ public:
     const std::filesystem::path directory;
     const ChainParams& params;
     CoinsDatabaseOptions coins_db_options;
+    uint64_t prune_target{0};
+    bool fast_prune{false};
     ShutdownSignal interrupt;
     RecordedNotifications notifications;
     std::unique_ptr<CTxMemPool> mempool;

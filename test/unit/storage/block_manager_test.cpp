@@ -115,7 +115,6 @@ TEST_F(PruningTest, StartsWhenTheTargetIsReached)
     EXPECT_THAT(files, ElementsAre(0));
 
     // A node that catches up makes room for the blocks to come.
-    Fill(0, 100'000'000, 1);
     request.in_initial_download = true;
     request.best_header_height = 2'000 + 100;
     manager->FindFilesToPrune(files, request);
@@ -141,8 +140,8 @@ TEST_F(PruningTest, ManuallyInTheGivenRangeOnly)
     request.max_height = 1'000;
     manager->FindFilesToPruneManual(files, 1'000, request);
     EXPECT_THAT(files, ElementsAre(0, 1, 2, 3)); // not the file in use
+    EXPECT_TRUE(manager->PruneFiles(files));
     EXPECT_TRUE(entry->DataFilePos().IsNull());
-    manager->UnlinkPrunedFiles(files);
     EXPECT_FALSE(std::filesystem::exists(BlockFile("blk00000.dat")));
 }
 

@@ -50,6 +50,20 @@ protected:
         return stored;
     }
 
+    // Runs work in a process of its own that is to die on the way.
+    static void LetDie(const std::function<void()>& work)
+    {
+        const pid_t process = fork();
+        if (process == 0) {
+            work();
+            _exit(EXIT_FAILURE);
+        }
+        int status;
+        waitpid(process, &status, 0);
+        ASSERT_TRUE(WIFEXITED(status));
+        ASSERT_EQ(WEXITSTATUS(status), EXIT_SUCCESS);
+    }
+
     void Open(StoredChain& chain, StoredChain::Rebuild rebuild = StoredChain::Rebuild::NOTHING)
     {
         chain.coins_db_options.partial_batch_bytes = 1; // every write is cut into many
@@ -95,4 +109,24 @@ TEST_F(CrashRecovery, AReindexThatWasCutOffIsFinished)
         EXPECT_EQ(chain.Height(), HEIGHT);
         chain.Close();
     }
+}
+
+TEST_F(CrashRecovery, BlocksArePrunedOnlyOnceTheCoinsAreStored)
+{
+    constexpr int LONG_ENOUGH = 700; // to fill a file and leave it behind
+    const std::vector<CBlock> blocks = MakeRegtestChain(LONG_ENOUGH);
+    SetMockTime(blocks.back().GetBlockTime());
+    StoredChain chain{directory.Path()};
+    chain.prune_target = node::MANUAL_PRUNE_TARGET;
+    chain.fast_prune = true;
+    LetDie([&] {
+        chain.coins_db_options.crash_ratio = 20;
+        Open(chain);
+        for (const CBlock& block : blocks) chain.Process(block);
+        PruneBlockFilesManual(chain.ActiveChainstate(), LONG_ENOUGH);
+    });
+    Open(chain);
+    EXPECT_EQ(chain.Height(), LONG_ENOUGH);
+    PruneBlockFilesManual(chain.ActiveChainstate(), LONG_ENOUGH);
+    EXPECT_FALSE(std::filesystem::exists(directory.Path() / "blocks" / "blk00000.dat"));
 }
