@@ -71,6 +71,26 @@ private:
     }
 };
 
+// A removal that is cut off leaves an empty database: without the logs and this one file the others count for
+// nothing.
+void ForgetContents(const std::filesystem::path& path, leveldb::Env& environment)
+{
+    leveldb::FileLock* lock = nullptr;
+    if (!environment.LockFile(PathToUtf8String(path / "LOCK"), &lock).ok()) return;
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator{path, ignored}) {
+        if (file.path().extension() == ".log") std::filesystem::remove(file, ignored);
+    }
+    std::filesystem::remove(path / "CURRENT", ignored);
+    environment.UnlockFile(lock);
+}
+
+leveldb::Status DestroyDatabase(const std::filesystem::path& path, const leveldb::Options& options)
+{
+    ForgetContents(path, *options.env);
+    return leveldb::DestroyDB(PathToUtf8String(path), options);
+}
+
 } // namespace
 
 void HandleError(const leveldb::Status& status)
@@ -82,13 +102,7 @@ void HandleError(const leveldb::Status& status)
     throw dbwrapper_error(message);
 }
 
-bool DestroyLevelDB(const std::filesystem::path& path)
-{
-    // Without this file the others count for nothing: a removal that is cut off leaves an empty database.
-    std::error_code ignored;
-    std::filesystem::remove(path / "CURRENT", ignored);
-    return leveldb::DestroyDB(PathToUtf8String(path), {}).ok();
-}
+bool DestroyLevelDB(const std::filesystem::path& path) { return DestroyDatabase(path, {}).ok(); }
 
 // The database handle goes first when it is destroyed, and what it uses after it.
 struct CDBWrapper::Context {
@@ -151,7 +165,7 @@ void CDBWrapper::Open(const DatabaseParams& params)
     } else {
         if (params.wipe_existing) {
             LOG_INFO("Wiping LevelDB in %s\n", path);
-            HandleError(leveldb::DestroyDB(path, options));
+            HandleError(DestroyDatabase(m_path, options));
         }
         CreateDirectoriesIfMissing(m_path);
         LOG_INFO("Opening LevelDB in %s\n", path);

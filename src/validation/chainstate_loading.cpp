@@ -74,11 +74,9 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
 LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes,
                      const ChainstateLoadSettings& settings)
 {
-    // A reindex that was cut off may have left coins of blocks that are not indexed yet.
-    const bool wipe = settings.wipe_coins || !chainstate.m_blockman.m_blockfiles_indexed;
     LOG_INFO("Initializing chainstate %s\n", chainstate.ToString());
     try {
-        chainstate.OpenCoinsDB(db_bytes, settings.coins_in_memory, wipe);
+        chainstate.OpenCoinsDB(db_bytes, settings.coins_in_memory, settings.wipe_coins);
     } catch (const dbwrapper_error& error) {
         LOG_ERROR("%s\n", error.what());
         return Stop(LoadStatus::FAILED, Tr("Error opening coins database"));
@@ -98,7 +96,7 @@ LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes
 
     chainstate.SetUpCoinsCache(cache_bytes);
     FATAL_CHECK(chainstate.CanFlushToDisk());
-    if (wipe || chainstate.CoinsTip().GetBestBlock().IsNull()) return {};
+    if (settings.wipe_coins || chainstate.CoinsTip().GetBestBlock().IsNull()) return {};
     if (!chainstate.LoadChainTip()) {
         return Stop(LoadStatus::FAILED, Tr("Error initializing block database"));
     }
@@ -177,11 +175,14 @@ LoadResult VerifyNewestBlocks(ChainstateManager& chainman, Chainstate& chainstat
 } // namespace
 
 LoadResult LoadChainstate(ChainstateManager& chainman, const kernel::CacheSizes& cache_sizes,
-                          const ChainstateLoadSettings& settings)
+                          ChainstateLoadSettings settings)
 {
     LogSettings(chainman);
 
     const UniqueLock lock{cs_main};
+    // A reindex that was cut off may have left coins of blocks that are not indexed yet.
+    node::BlockManager& blockman = chainman.m_blockman;
+    settings.wipe_coins |= !blockman.m_blockfiles_indexed || blockman.BlockTreeDb().ReadReindexing();
     chainman.m_total_coinstip_cache = cache_sizes.coins_cache_bytes;
     chainman.m_total_coinsdb_cache = cache_sizes.coins_db_bytes;
     chainman.InitializeChainstate(settings.mempool);

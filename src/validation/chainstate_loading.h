@@ -47,7 +47,7 @@ struct LoadResult {
 
 // Opens everything that the data directory holds of the chain and sets the tips. Takes cs_main.
 LoadResult LoadChainstate(ChainstateManager& chainman, const kernel::CacheSizes& cache_sizes,
-                          const ChainstateLoadSettings& settings);
+                          ChainstateLoadSettings settings);
 
 namespace node {
 

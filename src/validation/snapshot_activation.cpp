@@ -42,6 +42,12 @@ bilingual_str Error(tinyformat::FormatLiteral<sizeof...(Args)> format, const Arg
     return UntranslatedString(tinyformat::formatString(format, args...));
 }
 
+util::Outcome<void> CheckMempoolIsEmpty(const CTxMemPool* mempool)
+{
+    if (mempool && mempool->size() > 0) return Error("Can't activate a snapshot when mempool not empty");
+    return {};
+}
+
 std::string JoinHeights(const std::vector<int32_t>& heights)
 {
     std::string text;
@@ -194,6 +200,10 @@ util::Outcome<CBlockIndex*> ChainstateManager::ActivateSnapshot(AutoFile& coins_
         return DiscardSnapshot(std::move(snapshot_chainstate),
                                Error("work does not exceed active chainstate"));
     }
+    // Transactions may have come while the coins were loaded.
+    if (const util::Outcome<void> empty = CheckMempoolIsEmpty(GetActiveChainstate().GetMempool()); !empty) {
+        return DiscardSnapshot(std::move(snapshot_chainstate), OutcomeErrorText(empty));
+    }
     if (!in_memory &&
         !node::WriteSnapshotBaseBlockhash(*snapshot_chainstate->CoinsDB().StoragePath(), base_hash)) {
         return DiscardSnapshot(std::move(snapshot_chainstate), Error("could not write base blockhash"));
@@ -232,8 +242,9 @@ util::Outcome<CBlockIndex*> ChainstateManager::FindSnapshotBase(const uint256& b
         return Error("A forked headers-chain with more work than the chain with the snapshot base block "
                      "header exists. Please proceed to sync without AssumeUtxo.");
     }
-    const CTxMemPool* const mempool = GetActiveChainstate().GetMempool();
-    if (mempool && mempool->size() > 0) return Error("Can't activate a snapshot when mempool not empty");
+    if (const util::Outcome<void> empty = CheckMempoolIsEmpty(GetActiveChainstate().GetMempool()); !empty) {
+        return OutcomeErrorText(empty);
+    }
     return base;
 }
 

@@ -1,0 +1,129 @@
+#include "chain/coin_format.h"
+#include "kernel/cs_main.h"
+#include "storage/utxo_snapshot.h"
+#include "test/support/regtest_blocks.h"
+#include "test/support/stored_chain.h"
+#include "test/support/temporary_directory.h"
+#include "util/clock.h"
+#include "util/paths.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+using testing::StartsWith;
+
+namespace {
+
+constexpr int BASE = 110; // one of the network's snapshot points
+constexpr int TIP = 130;
+
+const std::vector<CBlock>& Blocks()
+{
+    static const std::vector<CBlock> blocks = MakeRegtestChain(TIP);
+    return blocks;
+}
+
+class Snapshot : public testing::Test
+{
+protected:
+    Snapshot()
+    {
+        SetMockTime(Blocks().back().GetBlockTime());
+        WriteSnapshot();
+        chain.Open();
+        chain.ProcessHeaders(Blocks());
+    }
+    ~Snapshot() override { SetMockTime(0); }
+
+    // On this chain no coin is ever spent.
+    void WriteSnapshot()
+    {
+        AutoFile file{OpenFileAtPath(snapshot, "wb")};
+        node::SnapshotMetadata{StoredChain::Regtest().messageStart, Blocks()[BASE].GetHash(), BASE}.Serialize(
+            file);
+        for (int height = 1; height <= BASE; ++height) {
+            const CTransaction& coinbase = *Blocks()[height].vtx[0];
+            const UnspentCoin coin{coinbase.vout[0], static_cast<uint32_t>(height), true};
+            file << coinbase.GetHash();
+            WriteCompactSize(file, 1);
+            WriteCompactSize(file, 0);
+            file << FieldAs<CoinFormatter>(coin);
+        }
+    }
+
+    // Gives the reason of a refusal.
+    std::string Load()
+    {
+        AutoFile file{OpenFileAtPath(snapshot, "rb")};
+        node::SnapshotMetadata metadata{StoredChain::Regtest().messageStart};
+        metadata.Unserialize(file);
+        const auto base = chain.chainman->ActivateSnapshot(file, metadata, /*in_memory=*/false);
+        return base ? "" : OutcomeErrorText(base).untranslated;
+    }
+
+    void ProcessBlocks(int from, int to)
+    {
+        for (int height = from; height <= to; ++height) EXPECT_TRUE(chain.Process(Blocks()[height]));
+    }
+    bool HasDirectory(const char* name) { return std::filesystem::exists(chain.directory / name); }
+
+    TemporaryDirectory directory;
+    const std::filesystem::path snapshot = directory.Path() / "utxo.dat";
+    StoredChain chain{directory.Path() / "node"};
+};
+
+} // namespace
+
+TEST_F(Snapshot, TheChainGoesOnFromItAndIsValidatedBehindIt)
+{
+    ASSERT_EQ(Load(), "");
+    EXPECT_EQ(chain.Height(), BASE);
+    EXPECT_EQ(Load(), "Can't activate a snapshot-based chainstate more than once");
+    ProcessBlocks(BASE + 1, TIP - 1);
+    ASSERT_EQ(chain.Open().status, LoadStatus::OK);
+    EXPECT_EQ(chain.Height(), TIP - 1);
+    EXPECT_TRUE(chain.chainman->GetBackgroundChainstate());
+
+    ProcessBlocks(1, BASE);
+    EXPECT_FALSE(chain.chainman->GetBackgroundChainstate());
+    EXPECT_TRUE(HasDirectory("chainstate_snapshot"));
+    ASSERT_EQ(chain.Open().status, LoadStatus::OK);
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
+    EXPECT_FALSE(HasDirectory("chainstate_todelete"));
+    ProcessBlocks(TIP, TIP);
+    EXPECT_EQ(chain.Height(), TIP);
+    EXPECT_TRUE(chain.notifications.fatal_errors.empty());
+}
+
+TEST_F(Snapshot, WhatIsNotTheSetOfCoinsIsRefusedAndLeavesNothing)
+{
+    const uintmax_t size = std::filesystem::file_size(snapshot);
+    for (const auto& [new_size, reason] : {
+             std::pair{size + 1,
+                       "Population failed: Bad snapshot - coins left over after deserializing 110 coins"},
+             std::pair{size - 1, "Population failed: Bad snapshot format or truncated snapshot after "
+                                 "deserializing 109 coins"},
+         }) {
+        std::filesystem::resize_file(snapshot, new_size);
+        EXPECT_EQ(Load(), reason);
+    }
+    std::filesystem::resize_file(snapshot, size); // with another last byte
+    EXPECT_THAT(Load(), StartsWith("Population failed: Bad snapshot content hash: expected "));
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
+    ProcessBlocks(1, TIP);
+    EXPECT_EQ(chain.Height(), TIP);
+}
+
+TEST_F(Snapshot, ItIsGivenUpWithTheIndex)
+{
+    ASSERT_EQ(Load(), "");
+    ProcessBlocks(BASE + 1, TIP);
+    chain.Close();
+    std::filesystem::remove_all(chain.directory / "blocks" / "index");
+    ASSERT_EQ(chain.Open().status, LoadStatus::OK);
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
+    EXPECT_EQ(chain.Height(), 0); // what lies below the others was never here
+    ProcessBlocks(1, TIP);
+    EXPECT_EQ(chain.Height(), TIP);
+}
