@@ -196,8 +196,10 @@ TEST_F(MempoolMethodsTest, AcceptanceIsTestedWithoutConsequences)
 TEST_F(MempoolMethodsTest, AChildPaysForItsParentsInAPackage)
 {
     const CMutableTransaction old = Accepted(Replaceable(RegtestChain::Spend(*coins[0], 300)));
-    const CMutableTransaction parent = RegtestChain::Spend(*coins[0], 0);
-    const CMutableTransaction child = RegtestChain::Spend(CTransaction{parent}, 50'000);
+    CMutableTransaction parent = RegtestChain::Spend(*coins[0], 0);
+    parent.version = 3; // may pay nothing
+    CMutableTransaction child = RegtestChain::Spend(CTransaction{parent}, 50'000);
+    child.version = 3;
     const std::string package = "[[" + HexOf(parent) + ", " + HexOf(child) + "], 0]";
 
     EXPECT_EQ(ErrorOf("submitpackage", "[[" + HexOf(child) + ", " + HexOf(parent) + "]]"),
