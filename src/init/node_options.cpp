@@ -80,17 +80,6 @@ struct AllNetworks {
     NetworkDefaults regtest{ChainType::REGTEST};
 };
 
-template <typename Texts>
-std::string JoinTexts(const Texts& texts)
-{
-    std::string joined;
-    for (const auto& text : texts) {
-        if (!joined.empty()) joined += ", ";
-        joined += text;
-    }
-    return joined;
-}
-
 void AddFileOptions(const Group& group)
 {
     group.Add("-blocksdir=<dir>", "Specify directory to hold blocks subdirectory for *.dat files (default: "

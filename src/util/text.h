@@ -31,6 +31,17 @@ std::vector<Piece> SplitText(std::string_view text, char separator)
     return SplitText<Piece>(text, std::string_view{&separator, 1});
 }
 
+template <typename Texts>
+std::string JoinTexts(const Texts& texts, std::string_view separator = ", ")
+{
+    std::string joined;
+    for (const auto& text : texts) {
+        if (!joined.empty()) joined += separator;
+        joined += text;
+    }
+    return joined;
+}
+
 // `search` is an ECMAScript regular expression and `substitute` its replacement pattern: never feed either
 // from outside.
 void ReplaceAllMatches(std::string& text, const std::string& search, const std::string& substitute);

@@ -20,7 +20,11 @@
 #include "rpc/framework/server_state.h"
 #include "rpc/inclusion_proofs.h"
 #include "rpc/mempool_methods.h"
+#include "rpc/message_signatures.h"
 #include "rpc/mining.h"
+#include "rpc/network.h"
+#include "rpc/node.h"
+#include "rpc/output_scripts.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 
 #include <memory>
@@ -155,6 +159,10 @@ private:
             RegisterTxOutProofCommands(g_rpc_command_table);
             RegisterMiningRPCs(g_rpc_command_table);
             RegisterFeeRPCs(g_rpc_command_table);
+            RegisterNetRPCs(g_rpc_command_table);
+            RegisterNodeRPCs(g_rpc_command_table);
+            RegisterMessageSigningRPCs(g_rpc_command_table);
+            RegisterOutputScriptRPCs(g_rpc_command_table);
             StartRPC();
             FinishRPCWarmup();
             return true;

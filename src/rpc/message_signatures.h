@@ -1,0 +1,5 @@
+#pragma once
+
+class RPCCommandTable;
+
+void RegisterMessageSigningRPCs(RPCCommandTable& table);
