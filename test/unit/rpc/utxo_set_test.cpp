@@ -1,0 +1,183 @@
+#include "index/coin_statistics_index.h"
+#include "test/unit/rpc/rpc_node_fixture.h"
+#include "util/hex.h"
+
+#include <atomic>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <thread>
+
+namespace {
+
+class UtxoSetMethods : public RpcNodeTest
+{
+protected:
+    std::string PathOf(const char* name) const { return (chain.directory.Path() / name).string(); }
+    // Arguments of dumptxoutset.
+    std::string Latest(const char* name) const { return "[" + Quoted(PathOf(name)) + R"(,"latest"])"; }
+    std::string Rollback(const char* name, const std::string& target) const
+    {
+        return R"({"path":)" + Quoted(PathOf(name)) + R"(,"rollback":)" + target + "}";
+    }
+    std::string SetHash() { return Call("gettxoutsetinfo")["hash_serialized_3"].get_str(); }
+
+    static std::vector<std::string> KeysOf(const UniValue& object)
+    {
+        std::vector<std::string> keys;
+        for (const auto& [key, value] : object.get_object()) keys.push_back(key);
+        return keys;
+    }
+};
+
+} // namespace
+
+TEST_F(UtxoSetMethods, TheWholeSetIsAddedUp)
+{
+    const UniValue info = Call("gettxoutsetinfo");
+    EXPECT_EQ(KeysOf(info),
+              (std::vector<std::string>{"height", "bestblock", "txouts", "bogosize", "hash_serialized_3",
+                                        "transactions", "disk_size", "total_amount"}));
+    EXPECT_EQ(info["height"], UniValue{119});
+    EXPECT_EQ(info["txouts"], UniValue{119});
+    EXPECT_EQ(info["bogosize"], UniValue{119 * 73});
+    EXPECT_EQ(info["total_amount"].Write(), "5950.00000000");
+    EXPECT_FALSE(Call("gettxoutsetinfo", R"(["none"])").Find("hash_serialized_3"));
+    EXPECT_TRUE(Call("gettxoutsetinfo", R"(["muhash"])").Find("muhash"));
+    EXPECT_EQ(ErrorOf("gettxoutsetinfo", R"(["MuHash"])"), "-8 'MuHash' is not a valid hash_type");
+    EXPECT_EQ(ErrorOf("gettxoutsetinfo", R"(["none", 5])"),
+              "-8 Querying specific block heights requires coinstatsindex");
+}
+
+TEST_F(UtxoSetMethods, EveryHashIsThatOfOneBlock)
+{
+    std::map<std::string, std::string> seen; // hash of the set by block
+    std::atomic<bool> done{false};
+    std::thread reader{[&] {
+        while (!done) {
+            const UniValue info = Call("gettxoutsetinfo");
+            seen[info["bestblock"].get_str()] = info["hash_serialized_3"].get_str();
+        }
+    }};
+    std::map<std::string, std::string> at_rest;
+    for (int i = 0; i < 30; ++i) {
+        at_rest[chain.Tip()->GetBlockHash().GetHex()] = SetHash();
+        chain.Mine();
+    }
+    done = true;
+    reader.join();
+    at_rest[chain.Tip()->GetBlockHash().GetHex()] = SetHash();
+    EXPECT_FALSE(seen.empty());
+    for (const auto& [block, hash] : seen) EXPECT_EQ(hash, at_rest[block]);
+}
+
+TEST_F(UtxoSetMethods, TheIndexKnowsEveryBlock)
+{
+    const IndexServices services{*chain.chainman, chain.signals, [](const std::string&) {}};
+    g_coin_statistics_index =
+        std::make_unique<CoinStatsIndex>(services, IndexDatabaseOptions{.in_memory = true});
+    ASSERT_TRUE(g_coin_statistics_index->Initialize());
+    g_coin_statistics_index->StartBackgroundSync();
+    while (!g_coin_statistics_index->Summarize().synced) std::this_thread::yield();
+    chain.Mine({MakeTransactionRef(RegtestChain::Spend(*coins[0], 1'000))});
+
+    const UniValue info = Call("gettxoutsetinfo", R"(["muhash", 120])");
+    EXPECT_FALSE(info.Find("disk_size"));
+    // The coinbase of this chain leaves the fee unclaimed.
+    EXPECT_EQ(info["block_info"].Write(),
+              R"({"prevout_spent":50.00000000,"coinbase":50.00000000,"new_outputs_ex_coinbase":49.99999000,)"
+              R"("unspendable":0.00001000,"unspendables":{"genesis_block":0.00000000,"bip30":0.00000000,)"
+              R"("scripts":0.00000000,"unclaimed_rewards":0.00001000}})");
+    EXPECT_EQ(info["muhash"], Call("gettxoutsetinfo", R"(["muhash", null, false])")["muhash"]);
+    EXPECT_EQ(
+        Call("gettxoutsetinfo", R"(["none", 0])")["block_info"]["unspendables"]["genesis_block"].Write(),
+        "50.00000000");
+    EXPECT_TRUE(Call("gettxoutsetinfo").Find("disk_size"));
+    EXPECT_EQ(ErrorOf("gettxoutsetinfo", R"(["hash_serialized_3", 5])"),
+              "-8 hash_serialized_3 hash type cannot be queried for a specific block");
+    EXPECT_EQ(ErrorOf("gettxoutsetinfo", R"(["none", 5, false])"),
+              "-8 Cannot set use_index to false when querying for a specific block");
+    g_coin_statistics_index->Interrupt();
+    g_coin_statistics_index->StopSync();
+    g_coin_statistics_index.reset();
+}
+
+TEST_F(UtxoSetMethods, TheMempoolAddsAndTakesOutputs)
+{
+    const CMutableTransaction spend = RegtestChain::Spend(*coins[0], 1'000);
+    ASSERT_EQ(Verdict(spend), "accepted");
+    const auto look_up = [&](const uint256& txid, bool with_mempool) {
+        return Call("gettxout",
+                    "[" + Quoted(txid.GetHex()) + ",0," + (with_mempool ? "true" : "false") + "]");
+    };
+    EXPECT_EQ(look_up(spend.GetHash(), true)["confirmations"], UniValue{0});
+    EXPECT_TRUE(look_up(spend.GetHash(), false).IsNull());
+    EXPECT_TRUE(look_up(coins[0]->GetHash(), true).IsNull());
+    const UniValue spent = look_up(coins[0]->GetHash(), false);
+    EXPECT_EQ(spent["confirmations"], UniValue{119});
+    EXPECT_EQ(spent["coinbase"], UniValue{true});
+    EXPECT_EQ(spent["scriptPubKey"]["address"], UniValue{OPEN_ADDRESS});
+}
+
+TEST_F(UtxoSetMethods, ASnapshotHoldsTheSet)
+{
+    const std::string hash = SetHash();
+    const UniValue result = Call("dumptxoutset", Latest("utxo.dat"));
+    EXPECT_EQ(result["coins_written"], UniValue{119});
+    EXPECT_EQ(result["base_height"], UniValue{119});
+    EXPECT_EQ(result["txoutset_hash"], UniValue{hash});
+    EXPECT_EQ(result["nchaintx"], UniValue{120});
+
+    std::ifstream file{PathOf("utxo.dat"), std::ios::binary};
+    const std::vector<unsigned char> bytes{std::istreambuf_iterator<char>{file}, {}};
+    EXPECT_EQ(BytesToHex(std::span{bytes}.first(11)), "7574786fff0200fbbbb6db");
+    // Each group: txid, count, index; the coin's code (two bytes from height 64 on), amount and script.
+    EXPECT_EQ(bytes.size(), 51u + 119 * (32 + 1 + 1 + 1 + 1 + 21) + (119 - 63));
+
+    EXPECT_EQ(ErrorOf("dumptxoutset", Latest("utxo.dat")),
+              "-8 " + PathOf("utxo.dat") +
+                  " already exists. If you are sure this is what you want, move it out of the way first");
+    EXPECT_EQ(ErrorOf("dumptxoutset", R"(["x"])"),
+              "-8 Invalid snapshot type \"\" specified. Please specify \"rollback\" or \"latest\"");
+    EXPECT_EQ(ErrorOf("loadtxoutset", ArrayOf(PathOf("none"))),
+              "-8 Couldn't open file " + PathOf("none") + " for reading.");
+    EXPECT_EQ(ErrorOf("loadtxoutset", ArrayOf(PathOf("utxo.dat"))).substr(0, 88),
+              "-32603 Unable to load UTXO snapshot: assumeutxo block hash in snapshot metadata not reco");
+}
+
+TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
+{
+    const UniValue tip = Call("getbestblockhash");
+    const UniValue result = Call("dumptxoutset", Rollback("old.dat", "100"));
+    EXPECT_EQ(result["base_height"], UniValue{100});
+    EXPECT_EQ(result["coins_written"], UniValue{100});
+    EXPECT_EQ(Call("getbestblockhash"), tip);
+    EXPECT_TRUE(node.connection_manager->GetNetworkActive());
+
+    const auto stale = chain.MakeBlock(*chain.Tip()->pprev);
+    ASSERT_TRUE(chain.Process(stale));
+    EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("x", Quoted(stale->GetHash().GetHex()))),
+              "-8 Block is not in main chain");
+    EXPECT_FALSE(std::filesystem::exists(PathOf("x.incomplete")));
+}
+
+TEST_F(UtxoSetMethods, AFullDiskFailsTheDumpAndLeavesTheNodeAsItWas)
+{
+    const UniValue tip = Call("getbestblockhash");
+    const struct {
+        std::string arguments;
+        const char* error;
+    } cases[]{
+        {Latest("utxo.dat"), "-1 AutoFile::write: write failed: iostream error"},
+        // So few coins reach the disk only when the file is closed.
+        {Rollback("utxo.dat", "10"), "-1 The snapshot could not be written: No space left on device"},
+    };
+    for (const auto& [arguments, error] : cases) {
+        std::filesystem::create_symlink("/dev/full", PathOf("utxo.dat.incomplete"));
+        EXPECT_EQ(ErrorOf("dumptxoutset", arguments), error);
+        EXPECT_FALSE(std::filesystem::exists(PathOf("utxo.dat")));
+        std::filesystem::remove(PathOf("utxo.dat.incomplete"));
+        EXPECT_EQ(Call("getbestblockhash"), tip);
+        EXPECT_TRUE(node.connection_manager->GetNetworkActive());
+    }
+}
