@@ -4,6 +4,7 @@
 #include "mempool/mempool.h"
 #include "system/files.h"
 #include "test/support/regtest_chain.h"
+#include "util/clock.h"
 #include "util/paths.h"
 #include "validation/transaction_acceptance.h"
 
@@ -28,7 +29,18 @@ struct Node {
     {
         return DumpMempool(mempool, path, OpenFileAtPath, /*skip_commit=*/true);
     }
-    bool Load() { return LoadMempool(mempool, file, chain.ActiveChainstate(), {.opener = OpenFileAtPath}); }
+    bool Load(bool use_current_time = false)
+    {
+        return LoadMempool(mempool, file, chain.ActiveChainstate(),
+                           {.opener = OpenFileAtPath, .use_current_time = use_current_time});
+    }
+    void Forget(const TransactionRef& tx)
+    {
+        const UniqueLock main_lock{cs_main};
+        const UniqueLock lock{mempool.cs_mempool};
+        mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::EXPIRY);
+        mempool.ClearFeeDelta(tx->GetHash());
+    }
     TransactionRef Send()
     {
         const auto funding = chain.Mine();
@@ -69,11 +81,9 @@ TEST(MempoolFile, LoadBringsBackWhatWasDumped)
     node.mempool.AddUnbroadcastTx(tx->GetHash());
     ASSERT_TRUE(node.Dump(node.file));
 
+    node.Forget(tx);
     {
-        const UniqueLock main_lock{cs_main};
         const UniqueLock lock{node.mempool.cs_mempool};
-        node.mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::EXPIRY);
-        node.mempool.ClearFeeDelta(tx->GetHash());
         node.mempool.ClearFeeDelta(unknown);
     }
     ASSERT_EQ(node.mempool.size(), 0);
@@ -93,6 +103,30 @@ TEST(MempoolFile, DamagedAndForeignFilesAreLeft)
         ASSERT_TRUE(WriteWholeFile(node.file, contents));
         EXPECT_FALSE(node.Load());
     }
+}
+
+TEST(MempoolFile, OldTransactionsAreLeftOutUnlessTheyCountAsNew)
+{
+    Node node;
+    const TransactionRef tx = node.Send();
+    ASSERT_TRUE(node.Dump(node.file));
+    node.Forget(tx);
+    SetMockTime(GetMockableTimeSeconds() + node.mempool.m_opts.expiry.count());
+    EXPECT_TRUE(node.Load());
+    EXPECT_EQ(node.mempool.size(), 0);
+    EXPECT_TRUE(node.Load(/*use_current_time=*/true));
+    EXPECT_EQ(node.mempool.size(), 1);
+}
+
+TEST(MempoolFile, CutOffFileGivesWhatStandsBeforeTheCut)
+{
+    Node node;
+    const TransactionRef tx = node.Send();
+    ASSERT_TRUE(node.Dump(node.file));
+    node.Forget(tx);
+    std::filesystem::resize_file(node.file, std::filesystem::file_size(node.file) - 1);
+    EXPECT_FALSE(node.Load());
+    EXPECT_EQ(node.mempool.size(), 1);
 }
 
 TEST(MempoolFile, FailedDumpKeepsTheOldFile)

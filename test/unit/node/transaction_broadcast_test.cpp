@@ -1,0 +1,109 @@
+#include "node/transaction_broadcast.h"
+
+#include "net/relay/orphans.h"
+#include "test/unit/node/node_chain_fixture.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+// Remembers what was announced.
+struct AnnouncingPeers final : PeerManager {
+    using PeerManager::PeerManager;
+
+    void AnnounceTransaction(const uint256& txid, const uint256&) override { announced.push_back(txid); }
+
+    void StartScheduledTasks(CScheduler&) override {}
+    std::optional<std::string> FetchBlock(NodeId, const CBlockIndex&) override { return {}; }
+    void QueuePingsToAll() override {}
+    void StoreBestBlock(int32_t, std::chrono::seconds) override {}
+    bool FillPeerStats(NodeId, CNodeStateStats&) const override { return false; }
+    std::vector<OrphanInfo> ListOrphans() override { return {}; }
+    PeerManagerInfo ManagerInfo() const override { return {}; }
+    ServiceFlags DesirableServiceFlags(ServiceFlags services) const override { return services; }
+    void CheckForStaleTipAndEvictPeers() override {}
+    void ProcessMessage(CNode&, const std::string&, DataStream&, std::chrono::microseconds,
+                        const std::atomic<bool>&) override
+    {
+    }
+    void UnitTestMisbehaving(NodeId) override {}
+    void SetLastBlockAnnouncement(NodeId, std::chrono::seconds) override {}
+    void InitializeNode(const CNode&, ServiceFlags) override {}
+    void FinalizeNode(const CNode&) override {}
+    bool HasAllDesirableServiceFlags(ServiceFlags) const override { return true; }
+    bool ProcessMessages(CNode&, std::atomic<bool>&) override { return false; }
+    bool SendMessages(CNode&) override { return false; }
+
+    std::vector<uint256> announced;
+};
+
+} // namespace
+
+class TransactionBroadcastTest : public NodeChainTest
+{
+protected:
+    TransactionBroadcastTest() { node.peerman.reset(peers); }
+
+    TxSubmitError Broadcast(const CMutableTransaction& tx, CAmount max_fee = 0, bool relay = true)
+    {
+        return node::BroadcastTransaction(node, MakeTransactionRef(tx), error, max_fee, relay,
+                                          /*wait_for_listeners=*/true);
+    }
+
+    AnnouncingPeers* const peers{new AnnouncingPeers};
+    std::string error;
+    const CMutableTransaction payment{RegtestChain::Spend(*coins[0], 10'000)};
+};
+
+TEST_F(TransactionBroadcastTest, OnlyTransactionsOfUseAreAnnounced)
+{
+    EXPECT_EQ(Broadcast(payment, 9'999), TxSubmitError::MAX_FEE_EXCEEDED);
+    EXPECT_EQ(mempool.size(), 0u);
+    EXPECT_THAT(peers->announced, IsEmpty());
+
+    EXPECT_EQ(Broadcast(payment, 10'000, /*relay=*/false), TxSubmitError::OK);
+    EXPECT_THAT(mempool.GetUnbroadcastTxs(), IsEmpty());
+    // It is known now, so it is announced and no more.
+    EXPECT_EQ(Broadcast(payment), TxSubmitError::OK);
+    EXPECT_THAT(peers->announced, ElementsAre(payment.GetHash()));
+    EXPECT_THAT(mempool.GetUnbroadcastTxs(), IsEmpty());
+
+    const CMutableTransaction other{RegtestChain::Spend(*coins[1], 10'000)};
+    EXPECT_EQ(Broadcast(other), TxSubmitError::OK);
+    EXPECT_THAT(mempool.GetUnbroadcastTxs(), ElementsAre(other.GetHash()));
+}
+
+TEST_F(TransactionBroadcastTest, RefusalsSayWhy)
+{
+    chain.Mine({MakeTransactionRef(payment)});
+    EXPECT_EQ(Broadcast(payment), TxSubmitError::ALREADY_IN_UTXO_SET);
+    EXPECT_EQ(error, "");
+
+    CMutableTransaction unfunded{payment};
+    unfunded.vin[0].prevout.n = 5;
+    EXPECT_EQ(Broadcast(unfunded), TxSubmitError::MISSING_INPUTS);
+    EXPECT_EQ(error, "bad-txns-inputs-missingorspent");
+
+    EXPECT_EQ(Broadcast(RegtestChain::Spend(*coins[1], 1)), TxSubmitError::MEMPOOL_REJECTED);
+    EXPECT_THAT(error, testing::StartsWith("min relay fee not met, 1 < "));
+}
+
+TEST_F(TransactionBroadcastTest, TransactionsAreFoundInMempoolAndBlock)
+{
+    uint256 block_hash;
+    const auto find{[&](const CBlockIndex* block, const CTxMemPool* pool) {
+        return node::FindTransaction(block, pool, payment.GetHash(), block_hash, chain.chainman->m_blockman);
+    }};
+    ASSERT_EQ(Broadcast(payment), TxSubmitError::OK);
+    EXPECT_TRUE(find(nullptr, &mempool));
+    EXPECT_TRUE(block_hash.IsNull());
+    EXPECT_FALSE(find(nullptr, nullptr));
+    EXPECT_FALSE(find(chain.Tip(), &mempool));
+
+    const auto block{chain.Mine({MakeTransactionRef(payment)})};
+    EXPECT_TRUE(find(chain.Tip(), nullptr));
+    EXPECT_EQ(block_hash, block->GetHash());
+}
