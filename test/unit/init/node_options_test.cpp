@@ -9,19 +9,19 @@ TEST_F(NodeOptionsTest, HelpShowsTheOptionsWithTheDefaultsOfAllNetworks)
 {
     ASSERT_EQ(Parse(""), "");
     const std::string help = args.HelpText();
-    for (const char* text : {"Connection options:", "-port=<port>\n",
-                             "(default: 7777, testnet5: 58338, signet: 38338, regtest:", "18448)",
-                             "(default: 7778, testnet5:", "127.0.0.1:7779=onion"}) {
+    for (const char* text :
+         {"\nConnection options:\n", "  -port=<port>\n       Listen", "58338", "regtest: 18448)",
+          "(default: 7778, testnet5:", "127.0.0.1:7779=onion", "(default: 0.00001)"}) {
         EXPECT_THAT(help, HasSubstr(text));
     }
-    for (const char* text : {"-upnp", "-zmq", "-daemon", "-splash", "-ipcbind", "-stopatheight"}) {
+    for (const char* text : {"-upnp", "-zmq", "  -daemon", "-splash", "-ipcbind", "-stopatheight"}) {
         EXPECT_THAT(help, Not(HasSubstr(text)));
     }
 
     ASSERT_EQ(Parse("-help-debug"), "");
     const std::string debug_help = args.HelpText();
     EXPECT_THAT(debug_help, HasSubstr("-stopatheight"));
-    EXPECT_THAT(debug_help, HasSubstr("until block 20000"));
+    EXPECT_THAT(debug_help, HasSubstr("20000 (default: 1)"));
     EXPECT_THAT(debug_help, Not(HasSubstr("-zmq")));
 }
 

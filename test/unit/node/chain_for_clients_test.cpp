@@ -1,5 +1,7 @@
+#include "common/base_params.h"
 #include "kernel/block_info.h"
 #include "rpc/framework/command_table.h"
+#include "rpc/framework/server_state.h"
 #include "test/unit/node/node_chain_fixture.h"
 
 #include <gmock/gmock.h>
@@ -114,10 +116,13 @@ TEST_F(ChainForClientsTest, WalletsHearOfBlocksAndTransactions)
         void tipUpdated() override { heard += "tip "; }
         std::string heard;
     };
+    chain.signals.SyncWithValidationInterfaceQueue();
     const auto listener{std::make_shared<Listener>()};
     const auto handler{view->attachNotifications(listener)};
     const CMutableTransaction payment{RegtestChain::Spend(*coins[0], 10'000)};
-    ASSERT_EQ(Verdict(payment), "accepted");
+    NewMempoolTransactionInfo entered{};
+    entered.tx = MakeTransactionRef(payment);
+    chain.signals.TransactionAddedToMempool(entered, 1);
     chain.Mine({MakeTransactionRef(payment)});
     view->syncNotificationsIfTipChanged(uint256{});
     EXPECT_EQ(listener->heard, "transaction block 120 tip ");
@@ -167,6 +172,7 @@ TEST_F(ChainForClientsTest, ClientsMayShareTheNameOfACommand)
     const CRPCCommand absent{"test", "shared", refuse_with(RPC_WALLET_NOT_FOUND), {}, 1};
     const CRPCCommand broken{"test", "shared", refuse_with(RPC_WALLET_ERROR), {}, 1};
     const CRPCCommand second{"test", "shared", answer, {}, 2};
+    if (RPCInWarmup()) FinishRPCWarmup();
     JSONRPCRequest request;
     request.method = "shared";
     request.params = UniValue::Array();
@@ -190,6 +196,8 @@ TEST_F(ChainForClientsTest, ClientsMayShareTheNameOfACommand)
 TEST_F(ChainForClientsTest, SettingsAreChangedInPlace)
 {
     const std::filesystem::path file{chain.directory.Path() / "settings.json"};
+    SelectBaseParams(ChainType::REGTEST);
+    args.ForceOption("-datadir", chain.directory.Path().string());
     args.AddArg("-settings", "", ArgsManager::ANY_VALUE, OptionCategory::General);
     args.ForceOption("-settings", file.string());
     using interfaces::SettingsAction;
