@@ -20,12 +20,12 @@ inline CService LoopbackService(uint16_t port) { return {in_addr{htonl(INADDR_LO
 class LocalListener
 {
 public:
-    LocalListener()
+    explicit LocalListener(uint32_t host = INADDR_LOOPBACK)
     {
         sockaddr_storage storage{};
         socklen_t length{sizeof(storage)};
         auto* const name{reinterpret_cast<sockaddr*>(&storage)};
-        LoopbackService(0).GetSockAddr(name, &length);
+        CService{in_addr{htonl(host)}, 0}.GetSockAddr(name, &length);
         m_sock->Bind(name, length);
         m_sock->Listen(8);
         length = sizeof(storage);
