@@ -24,6 +24,7 @@
 #include "storage/coins_database.h"
 #include "util/format.h"
 #include "util/paths.h"
+#include "util/text.h"
 #include "validation/chain_verifier.h"
 #include "validation/chainstate_options.h"
 
