@@ -43,8 +43,13 @@
 #include "rpc/fee_methods.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/server_state.h"
+#include "rpc/inclusion_proofs.h"
 #include "rpc/mempool_methods.h"
+#include "rpc/message_signatures.h"
 #include "rpc/mining.h"
+#include "rpc/network.h"
+#include "rpc/node.h"
+#include "rpc/output_scripts.h"
 #include "rpc/server_control.h"
 #include "system/fast_random.h"
 #include "system/files.h"
@@ -87,6 +92,11 @@ void RegisterNodeMethods(RPCCommandTable& table)
     RegisterFeeRPCs(table);
     RegisterMempoolRPCCommands(table);
     RegisterMiningRPCs(table);
+    RegisterNetRPCs(table);
+    RegisterNodeRPCs(table);
+    RegisterMessageSigningRPCs(table);
+    RegisterOutputScriptRPCs(table);
+    RegisterTxOutProofCommands(table);
 }
 
 bool AppInitServers(node::NodeContext& node)
