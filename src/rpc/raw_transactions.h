@@ -1,4 +1,4 @@
-// Transactions as the RPC methods show them.
+// The table of the raw transaction methods, and transactions as RPC methods show them.
 #pragma once
 
 #include "codec/json_encoding.h"
@@ -6,8 +6,11 @@
 
 class CTransaction;
 class Chainstate;
+class RPCCommandTable;
 class uint256;
 struct CTxUndo;
+
+void RegisterRawTransactionRPCs(RPCCommandTable& table);
 
 // Appends the transaction and, unless the hash is null, where its block stands in the active chain. Takes
 // cs_main.

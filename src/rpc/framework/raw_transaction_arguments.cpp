@@ -218,6 +218,14 @@ void LoadPrevoutsFromJson(const UniValue& previous_outputs, FlatSigningProvider*
     for (const UniValue& output : previous_outputs.get_array()) LoadPrevout(output, provider, coins);
 }
 
+Psbt ParsePsbtArgument(const UniValue& text)
+{
+    Psbt psbt;
+    std::string error;
+    if (PsbtFromBase64(psbt, text.get_str(), error)) return psbt;
+    throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "TX decode failed " + error);
+}
+
 void SignRawTransactionToJson(CMutableTransaction& tx, const FlatSigningProvider& provider,
                               const std::map<COutPoint, UnspentCoin>& coins, const UniValue& hash_type,
                               UniValue& result)

@@ -7,6 +7,7 @@
 #include "chain/coins.h"
 #include "primitives/amount.h"
 #include "primitives/transaction.h"
+#include "psbt/psbt.h"
 #include "util/translation.h"
 #include "json/univalue.h"
 
@@ -34,6 +35,8 @@ std::vector<std::pair<TxDestination, CAmount>> ParseRawTxOutputs(const UniValue&
 // An output without an amount counts as MAX_MONEY_AMOUNT.
 void LoadPrevoutsFromJson(const UniValue& previous_outputs, FlatSigningProvider* provider,
                           std::map<COutPoint, UnspentCoin>& coins);
+
+Psbt ParsePsbtArgument(const UniValue& text);
 
 void SignRawTransactionToJson(CMutableTransaction& tx, const FlatSigningProvider& provider,
                               const std::map<COutPoint, UnspentCoin>& coins, const UniValue& hash_type,

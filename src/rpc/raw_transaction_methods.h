@@ -1,0 +1,47 @@
+// The definitions of the raw transaction methods, each in the file of its subject.
+#pragma once
+
+#include "primitives/transaction.h"
+#include "rpc/framework/method_description.h"
+#include "json/univalue.h"
+
+#include <string>
+#include <vector>
+
+// [raw_transactions.cpp]
+RPCHelpMan getrawtransaction();
+RPCHelpMan createrawtransaction();
+RPCHelpMan decoderawtransaction();
+
+// [raw_transaction_signing.cpp]
+RPCHelpMan combinerawtransaction();
+RPCHelpMan signrawtransactionwithkey();
+
+// [decode_script.cpp]
+RPCHelpMan decodescript();
+
+// [decode_psbt.cpp]
+RPCHelpMan decodepsbt();
+RPCHelpMan analyzepsbt();
+
+// [psbt_methods.cpp]
+RPCHelpMan combinepsbt();
+RPCHelpMan finalizepsbt();
+RPCHelpMan createpsbt();
+RPCHelpMan converttopsbt();
+RPCHelpMan joinpsbts();
+
+// [psbt_updating.cpp]
+RPCHelpMan utxoupdatepsbt();
+RPCHelpMan descriptorprocesspsbt();
+
+// The four arguments that describe a transaction to be built, and the transaction.
+std::vector<RPCArg> CreateTransactionArgsDoc();
+CMutableTransaction BuildDescribedTransaction(const UniValue& params);
+
+// The argument that says how a transaction is written, and the transaction read so.
+RPCArg IsWitnessArgument();
+CMutableTransaction DecodeTransactionArgument(const UniValue& hex, const UniValue& is_witness);
+
+// An introduction and the names of the hash types that signatures may have.
+std::string SighashTypesHelp(const std::string& introduction);

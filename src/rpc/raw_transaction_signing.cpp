@@ -1,0 +1,239 @@
+#include "address/address_text.h"
+#include "codec/hex_decoding.h"
+#include "codec/json_encoding.h"
+#include "consensus/p2qr_spend.h"
+#include "node/coin_lookup.h"
+#include "node/node_context.h"
+#include "rpc/framework/help_text.h"
+#include "rpc/framework/raw_transaction_arguments.h"
+#include "rpc/node_access.h"
+#include "rpc/raw_transaction_methods.h"
+#include "script/signing/provider.h"
+#include "script/signing/sign_script.h"
+#include "script/signing/sign_transaction.h"
+#include "script/signing/signature_creator.h"
+#include "script/templates.h"
+
+#include <map>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using Type = RPCResult::Type;
+
+// With a spent coin for every output that is not there.
+std::map<COutPoint, UnspentCoin> LookUpSpentCoins(const JSONRPCRequest& request,
+                                                  const CMutableTransaction& tx)
+{
+    std::map<COutPoint, UnspentCoin> coins;
+    for (const CTxIn& input : tx.vin) coins[input.prevout];
+    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const CTxMemPool& mempool = RequireMemPool(node);
+    node::LookupCoins(RequireChainman(node), mempool, coins);
+    return coins;
+}
+
+std::vector<CMutableTransaction> ReadVariants(const UniValue& texts)
+{
+    std::vector<CMutableTransaction> variants(texts.size());
+    for (size_t i = 0; i < variants.size(); ++i) {
+        if (DecodeTransactionHex(variants[i], texts[i].get_str())) continue;
+        throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "TX decode failed for tx " + std::to_string(i) +
+                                                                ". Make sure the tx has at least one input.");
+    }
+    if (variants.empty()) throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "Missing transactions");
+    return variants;
+}
+
+bool PaysToP2QR(const CScript& script)
+{
+    const ScriptTemplateType type = MatchScriptTemplate(script);
+    return type == ScriptTemplateType::QUORVANE_P2QR || type == ScriptTemplateType::QUORVANE_P2QR_TIMELOCK;
+}
+
+// ML-DSA-87 signatures are not merged: the first variant that has some is taken as it is. Null when there is
+// none.
+const CScript* FindP2QRInputScript(std::span<const CMutableTransaction> variants, size_t input_index,
+                                   const CScript& spent_script)
+{
+    const bool native = PaysToP2QR(spent_script);
+    for (const CMutableTransaction& variant : variants) {
+        if (variant.vin.size() <= input_index) continue;
+        const CScript& input_script = variant.vin[input_index].scriptSig;
+        const bool signed_so = native ? !input_script.empty()
+                                      : IsP2SHCarriedP2QRSpend(spent_script, input_script,
+                                                               /*extended_limit=*/true);
+        if (signed_so) return &input_script;
+    }
+    return nullptr;
+}
+
+void MergeSignatures(CMutableTransaction& merged, uint32_t input_index, const CTxOut& spent,
+                     std::span<const CMutableTransaction> variants)
+{
+    InputSigningData data;
+    for (const CMutableTransaction& variant : variants) {
+        if (variant.vin.size() > input_index) data.Merge(SignatureDataFromInput(variant, input_index, spent));
+    }
+    const MutableTransactionSignatureCreator creator{merged, input_index, spent.nValue, SIGHASH_ALL};
+    ProduceScriptSignature(NULL_SIGNING_PROVIDER, creator, spent.scriptPubKey, data);
+    ApplySignatureToInput(merged.vin[input_index], data);
+}
+
+UniValue CombineTransactions(const JSONRPCRequest& request)
+{
+    const std::vector<CMutableTransaction> variants = ReadVariants(request.params[size_t{0}]);
+    CMutableTransaction merged = variants.front();
+    const std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(request, merged);
+    for (uint32_t i = 0; i < merged.vin.size(); ++i) {
+        const UnspentCoin& coin = coins.at(merged.vin[i].prevout);
+        if (coin.IsSpent()) {
+            throw JSONRPCErrorObject(RPC_VERIFY_ERROR, "Input not found or already spent");
+        }
+        if (const CScript* script = FindP2QRInputScript(variants, i, coin.out.scriptPubKey)) {
+            merged.vin[i].scriptSig = *script;
+        } else {
+            MergeSignatures(merged, i, coin.out, variants);
+        }
+    }
+    return TransactionToHex(CTransaction{merged});
+}
+
+FlatSigningProvider ReadPrivateKeys(const UniValue& texts)
+{
+    FlatSigningProvider provider;
+    for (const UniValue& text : texts.get_array()) {
+        const CKey key = PrivKeyFromWif(text.get_str());
+        if (!key.IsValid()) throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid private key");
+        const CPubKey public_key = key.ComputePubKey();
+        provider.pubkey_map.emplace(public_key.ComputeKeyId(), public_key);
+        provider.key_map.emplace(public_key.ComputeKeyId(), key);
+    }
+    return provider;
+}
+
+UniValue SignTransaction(const JSONRPCRequest& request)
+{
+    CMutableTransaction tx;
+    if (!DecodeTransactionHex(tx, request.params[size_t{0}].get_str())) {
+        throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR,
+                                 "TX decode failed. Make sure the tx has at least one input.");
+    }
+    FlatSigningProvider provider = ReadPrivateKeys(request.params[1]);
+    std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(request, tx);
+    LoadPrevoutsFromJson(request.params[2], &provider, coins);
+    UniValue result = UniValue::Object();
+    SignRawTransactionToJson(tx, provider, coins, request.params[3], result);
+    return result;
+}
+
+std::vector<RPCArg> SigningArguments()
+{
+    constexpr RPCArg::Presence REQUIRED = RPCArg::Presence::REQUIRED;
+    constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
+    return {
+        {"hexstring", RPCArg::Type::STR, REQUIRED, "The transaction hex string"},
+        {"privkeys",
+         RPCArg::Type::ARR,
+         REQUIRED,
+         "The base58-encoded private keys for signing",
+         {{"privatekey", RPCArg::Type::STR_HEX, OPTIONAL, "private key in base58-encoding"}}},
+        {"prevtxs",
+         RPCArg::Type::ARR,
+         OPTIONAL,
+         "The previous dependent transaction outputs",
+         {{"",
+           RPCArg::Type::OBJ,
+           OPTIONAL,
+           "",
+           {
+               {"txid", RPCArg::Type::STR_HEX, REQUIRED, "The transaction id"},
+               {"vout", RPCArg::Type::NUM, REQUIRED, "The output number"},
+               {"scriptPubKey", RPCArg::Type::STR_HEX, REQUIRED, "output script"},
+               {"redeemScript", RPCArg::Type::STR_HEX, OPTIONAL, "(required for P2SH) redeem script"},
+               {"witnessScript", RPCArg::Type::STR_HEX, OPTIONAL,
+                "(required for P2WSH or P2SH-P2WSH) witness script"},
+               {"amount", RPCArg::Type::AMOUNT, OPTIONAL, "(required for Segwit inputs) the amount spent"},
+           }}}},
+        {"sighashtype", RPCArg::Type::STR, RPCArg::Default{"DEFAULT for Taproot, ALL otherwise"},
+         SighashTypesHelp("The signature hash type. Must be one of:") + "\n"},
+    };
+}
+
+std::vector<RPCResult> SigningResult()
+{
+    return {
+        {Type::STR_HEX, "hex", "The hex-encoded raw transaction with signature(s)"},
+        {Type::BOOL, "complete", "If the transaction has a complete set of signatures"},
+        {Type::ARR,
+         "errors",
+         true,
+         "Script verification errors (if there are any)",
+         {{Type::OBJ,
+           "",
+           "",
+           {
+               {Type::STR_HEX, "txid", "The hash of the referenced, previous transaction"},
+               {Type::NUM, "vout", "The index of the output to spent and used as input"},
+               {Type::ARR, "witness", "", {{Type::STR_HEX, "witness", ""}}},
+               {Type::STR_HEX, "scriptSig", "The hex-encoded signature script"},
+               {Type::NUM, "sequence", "Script sequence number"},
+               {Type::STR, "error", "Verification or signing error related to the input"},
+           }}}},
+    };
+}
+
+} // namespace
+
+std::string SighashTypesHelp(const std::string& introduction)
+{
+    std::string text = introduction;
+    for (const char* name : {"DEFAULT", "ALL", "NONE", "SINGLE", "ALL|ANYONECANPAY", "NONE|ANYONECANPAY",
+                             "SINGLE|ANYONECANPAY"}) {
+        text += std::string{"\n       \""} + name + '"';
+    }
+    return text;
+}
+
+RPCHelpMan combinerawtransaction()
+{
+    return {
+        "combinerawtransaction",
+        "\nCombine multiple partially signed transactions into one transaction.\n"
+        "The combined transaction may be another partially signed transaction or a \n"
+        "fully signed transaction.",
+        {
+            {"txs",
+             RPCArg::Type::ARR,
+             RPCArg::Presence::REQUIRED,
+             "The hex strings of partially signed transactions",
+             {{"hexstring", RPCArg::Type::STR_HEX, RPCArg::Presence::OPTIONAL_NO_DEFAULT,
+               "A hex-encoded raw transaction"}}},
+        },
+        RPCResult{Type::STR, "", "The hex-encoded raw transaction with signature(s)"},
+        RPCExampleText{FormatCliExample("combinerawtransaction", R"('["myhex1", "myhex2", "myhex3"]')")},
+        [](const RPCHelpMan&, const JSONRPCRequest& request) { return CombineTransactions(request); },
+    };
+}
+
+RPCHelpMan signrawtransactionwithkey()
+{
+    constexpr const char* METHOD = "signrawtransactionwithkey";
+    const std::string keys = R"("[\"key1\",\"key2\"]")";
+    return {
+        METHOD,
+        "\nSign inputs for raw transaction (serialized, hex-encoded).\n"
+        "The second argument is an array of base58-encoded private\n"
+        "keys that will be the only keys used to sign the transaction.\n"
+        "The third optional argument (may be null) is an array of previous transaction outputs that\n"
+        "this transaction depends on but may not yet be in the block chain.\n",
+        SigningArguments(),
+        RPCResult{Type::OBJ, "", "", SigningResult()},
+        RPCExampleText{FormatCliExample(METHOD, "\"myhex\" " + keys) +
+                       FormatRpcCurlExample(METHOD, "\"myhex\", " + keys)},
+        [](const RPCHelpMan&, const JSONRPCRequest& request) { return SignTransaction(request); },
+    };
+}
