@@ -25,6 +25,7 @@
 #include "rpc/network.h"
 #include "rpc/node.h"
 #include "rpc/output_scripts.h"
+#include "rpc/raw_transactions.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 
 #include <memory>
@@ -163,6 +164,7 @@ private:
             RegisterNodeRPCs(g_rpc_command_table);
             RegisterMessageSigningRPCs(g_rpc_command_table);
             RegisterOutputScriptRPCs(g_rpc_command_table);
+            RegisterRawTransactionRPCs(g_rpc_command_table);
             StartRPC();
             FinishRPCWarmup();
             return true;
