@@ -1,0 +1,106 @@
+#include "system/files.h"
+#include "test/functional/node_process.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <string>
+#include <vector>
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+namespace {
+
+TEST(StartAndStop, StopRequestAndSignalEndTheNodeAlike)
+{
+    NodeProcess node;
+    const std::string tip = node.Mine(3);
+    const auto cookie = node.NetworkDirectory() / ".cookie";
+    const auto pid_file = node.NetworkDirectory() / "quorvaned.pid";
+    EXPECT_TRUE(std::filesystem::exists(pid_file));
+    EXPECT_EQ(PermissionsToText(std::filesystem::status(cookie).permissions()), "rw-------");
+
+    for (const bool by_signal : {false, true}) {
+        if (!by_signal) {
+            EXPECT_EQ(node.Call("stop").get_str(), "Quorvane Core stopping");
+        }
+        const ProcessEnd end = by_signal ? node.Stop() : node.Process().Wait();
+        EXPECT_EQ(end.status, 0);
+        EXPECT_EQ(end.errors, "");
+        EXPECT_FALSE(std::filesystem::exists(cookie));
+        EXPECT_FALSE(std::filesystem::exists(pid_file));
+        EXPECT_THAT(node.Log(), EndsWith("Shutdown: done\n"));
+        node.Start();
+        EXPECT_EQ(node.BestBlock(), tip);
+    }
+}
+
+TEST(StartAndStop, PendingWaitIsAnsweredWhenTheNodeStops)
+{
+    NodeProcess node;
+    const std::string tip = node.BestBlock();
+    auto waiting = std::async(std::launch::async, [&] { return node.Call("waitfornewblock"); });
+    while (node.Call("getrpcinfo")["active_commands"].size() < 2) {
+    }
+    EXPECT_EQ(node.Stop().status, 0);
+    const UniValue answer = waiting.get();
+    EXPECT_EQ(answer["hash"].get_str(), tip);
+    EXPECT_EQ(answer["height"].get_int<int>(), 0);
+}
+
+TEST(StartAndStop, SecondInstanceLeavesTheFirstAlone)
+{
+    const NodeProcess node;
+    const ProcessEnd second = RunDaemon(node.BaseArguments());
+    EXPECT_EQ(second.status, 1);
+    EXPECT_EQ(second.errors, "Error: Cannot obtain a lock on directory " + node.NetworkDirectory().string() +
+                                 ". Quorvane Core is probably already running.\n");
+    EXPECT_EQ(node.Height(), 0);
+    EXPECT_TRUE(std::filesystem::exists(node.NetworkDirectory() / "quorvaned.pid"));
+}
+
+TEST(StartAndStop, BadOptionsEndTheStart)
+{
+    const struct {
+        std::vector<std::string> options;
+        std::string error;
+    } cases[] = {
+        {{"foo"},
+         "Error: Command line contains unexpected token 'foo', see quorvaned -h for a list of options.\n"},
+        {{"-daemon"}, "Error: -daemon is not supported on this operating system\n"},
+        {{"-prune=550", "-txindex=1"}, "Error: Prune mode is incompatible with -txindex.\n"},
+        {{"-port=65536"}, "Error: Invalid port specified in -port: '65536'\n"},
+        {{"-maxuploadtarget=abc"}, "Error: Unable to parse -maxuploadtarget: 'abc'\n"},
+    };
+    for (const auto& [options, error] : cases) {
+        const TemporaryDirectory directory;
+        std::vector<std::string> arguments{"-regtest", "-datadir=" + directory.Path().string()};
+        arguments.insert(arguments.end(), options.begin(), options.end());
+        const ProcessEnd end = RunDaemon(arguments);
+        EXPECT_EQ(end.status, 1) << error;
+        EXPECT_EQ(end.errors, error);
+    }
+}
+
+TEST(StartAndStop, FullDiskKeepsTheOldCookie)
+{
+    NodeProcess node;
+    node.Stop();
+    const auto cookie = node.NetworkDirectory() / ".cookie";
+    ASSERT_TRUE(WriteWholeFile(cookie, "old"));
+    std::filesystem::create_symlink("/dev/full", cookie.string() + ".tmp");
+    const ProcessEnd end = RunDaemon(node.BaseArguments());
+    EXPECT_EQ(end.status, 1);
+    EXPECT_THAT(end.errors, HasSubstr("Error: Unable to start HTTP server. See debug log for details.\n"));
+    EXPECT_EQ(ReadWholeFile(cookie).second, "old");
+}
+
+TEST(StartAndStop, BlocksOnlyNodeStartsWithTheSmallestMempool)
+{
+    const NodeProcess node{{"-blocksonly"}};
+    EXPECT_EQ(node.Call("getmempoolinfo")["maxmempool"].get_int<int64_t>(), 40'000'000);
+}
+
+} // namespace
