@@ -50,6 +50,7 @@
 #include "rpc/network.h"
 #include "rpc/node.h"
 #include "rpc/output_scripts.h"
+#include "rpc/raw_transactions.h"
 #include "rpc/server_control.h"
 #include "system/fast_random.h"
 #include "system/files.h"
@@ -96,6 +97,7 @@ void RegisterNodeMethods(RPCCommandTable& table)
     RegisterNodeRPCs(table);
     RegisterMessageSigningRPCs(table);
     RegisterOutputScriptRPCs(table);
+    RegisterRawTransactionRPCs(table);
     RegisterTxOutProofCommands(table);
 }
 
