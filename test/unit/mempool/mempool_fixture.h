@@ -3,14 +3,13 @@
 #include "chain/coins.h"
 #include "kernel/validation_signals.h"
 #include "mempool/mempool.h"
+#include "test/support/direct_task_runner.h"
 #include "util/clock.h"
-#include "util/task_runner.h"
 #include "util/translation.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -98,13 +97,6 @@ protected:
     std::vector<RemovedMempoolTransactionInfo> mined;
 
 private:
-    class DirectRunner : public util::TaskRunnerInterface
-    {
-        void Enqueue(std::function<void()> callback) override { callback(); }
-        void Drain() override {}
-        size_t QueuedCount() override { return 0; }
-    };
-
     void TransactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason,
                                        uint64_t) override
     {
@@ -116,7 +108,7 @@ private:
         mined = removed;
     }
 
-    ValidationSignals m_signals{std::make_unique<DirectRunner>()};
+    ValidationSignals m_signals{std::make_unique<DirectTaskRunner>()};
     uint32_t m_coin_count{0};
     CCoinsView m_nothing;
 

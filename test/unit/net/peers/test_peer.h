@@ -3,21 +3,26 @@
 #include "common/chain_type.h"
 #include "interfaces/node_warnings.h"
 #include "kernel/chain_selection.h"
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
 #include "net/addrman/ban_list.h"
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/peers/peer_manager.h"
 #include "net/protocol_versions.h"
+#include "test/support/direct_task_runner.h"
 #include "test/support/regtest_chain.h"
 #include "util/clock.h"
+#include "validation/transaction_acceptance.h"
 
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -124,7 +129,11 @@ public:
         if (wtxid_relay) Say(NetMsgType::WTXIDRELAY);
         Say(NetMsgType::VERACK);
         Pass();
-        Heard();
+        uint64_t ping_nonce = 0;
+        if (std::optional<DataStream> ping = HeardPayload(NetMsgType::PING); ping && !ping->empty()) {
+            *ping >> ping_nonce;
+        }
+        Say(NetMsgType::PONG, ping_nonce);
     }
     void Connect() { Connect({}); }
 
@@ -143,6 +152,13 @@ public:
             if (message.m_type == type) return std::move(message.m_payload);
         }
         return std::nullopt;
+    }
+    // Its messages of these types alone.
+    std::vector<std::string> HeardTypesAmong(const std::set<std::string>& wanted)
+    {
+        std::vector<std::string> types = HeardTypes();
+        std::erase_if(types, [&](const std::string& type) { return !wanted.contains(type); });
+        return types;
     }
     // The items of all messages of the type, in a row.
     std::vector<CInv> HeardItems(std::string_view type)
@@ -187,6 +203,8 @@ protected:
 
     TestPeer& AddPeer(TestPeer::Settings settings)
     {
+        // Nobody is told of blocks that were there before.
+        chain.signals.SyncWithValidationInterfaceQueue();
         return *peers.emplace_back(std::make_unique<TestPeer>(*manager, std::move(settings)));
     }
     TestPeer& ConnectPeer(TestPeer::Settings settings, const TestPeer::Introduction& introduction)
@@ -208,7 +226,8 @@ protected:
 
     const bool network_selected = (SelectChainParams(ChainType::REGTEST), true);
     bilingual_str mempool_error;
-    CTxMemPool mempool{{.check_ratio = 1}, mempool_error};
+    ValidationSignals mempool_signals{std::make_unique<DirectTaskRunner>()};
+    CTxMemPool mempool{{.check_ratio = 1, .signals = &mempool_signals}, mempool_error};
     RegtestChain chain{{.mempool = &mempool}};
     const NetGroupManager groups{{}};
     AddrMan addrman{groups, /*deterministic=*/true, /*check_ratio=*/1};
@@ -217,4 +236,34 @@ protected:
     CConnman connman{1, 2, addrman, groups, *chain.params};
     const std::unique_ptr<PeerManager> manager;
     std::vector<std::unique_ptr<TestPeer>> peers;
+};
+
+// The same with coins that are mature and spendable without keys.
+class PeerManagerWithCoinsTest : public PeerManagerTest
+{
+protected:
+    static constexpr int MATURE_COINS = 12;
+
+    PeerManagerWithCoinsTest()
+    {
+        for (int i = 0; i < MATURE_COINS; ++i) coins.push_back(chain.Mine()->vtx[0]);
+        chain.MineBlocks(99);
+    }
+
+    // Puts a transaction into the mempool and into the queues of the peers.
+    TransactionRef Submit(const CMutableTransaction& transaction)
+    {
+        const TransactionRef tx = MakeTransactionRef(transaction);
+        {
+            const UniqueLock lock{cs_main};
+            const MempoolAcceptResult result = chain.chainman->SubmitTransaction(tx);
+            EXPECT_EQ(result.m_result_type, MempoolAcceptResult::ResultType::ACCEPTED)
+                << result.m_tx_state.ToString();
+        }
+        manager->AnnounceTransaction(tx->GetHash(), tx->GetWitnessHash());
+        return tx;
+    }
+    bool IsPending(const CTransaction& tx) const { return mempool.exists(GenTxid::Txid(tx.GetHash())); }
+
+    std::vector<TransactionRef> coins;
 };

@@ -1,0 +1,113 @@
+#include "test/unit/net/peers/test_peer.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::IsEmpty;
+
+using BlockAnnouncementsTest = PeerManagerTest;
+
+TEST_F(BlockAnnouncementsTest, TakeTheFormThatThePeerAskedFor)
+{
+    struct Case {
+        bool wants_headers;
+        bool wants_compact_blocks;
+        int new_blocks;
+        std::string type;
+        uint64_t count; // of headers or items
+    };
+    const Case cases[]{
+        {false, false, 1, "inv", 1},   {true, false, 1, "headers", 1},    {true, false, 8, "headers", 8},
+        {true, false, 9, "inv", 1},    {false, true, 1, "cmpctblock", 0}, {false, true, 2, "inv", 1},
+        {true, true, 2, "headers", 2},
+    };
+    for (const Case& expected : cases) {
+        TestPeer& peer = ConnectPeer();
+        peer.Say(NetMsgType::INV, std::vector<CInv>{{MSG_BLOCK, chain.Tip()->GetBlockHash()}});
+        if (expected.wants_headers) peer.Say(NetMsgType::SENDHEADERS);
+        if (expected.wants_compact_blocks) peer.Say(NetMsgType::SENDCMPCT, true, COMPACT_BLOCK_ENCODING);
+        chain.MineBlocks(expected.new_blocks);
+        chain.signals.SyncWithValidationInterfaceQueue();
+        peer.Pass();
+
+        std::vector<CNetMessage> heard = peer.Heard();
+        std::erase_if(heard, [](const CNetMessage& message) {
+            return message.m_type != "inv" && message.m_type != "headers" && message.m_type != "cmpctblock";
+        });
+        ASSERT_EQ(heard.size(), 1u) << &expected - cases;
+        EXPECT_EQ(heard[0].m_type, expected.type) << &expected - cases;
+        if (expected.count != 0) EXPECT_EQ(ReadCompactSize(heard[0].m_payload), expected.count);
+    }
+}
+
+TEST_F(BlockAnnouncementsTest, HeadersMustConnectToWhatThePeerHas)
+{
+    chain.MineBlocks(2);
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::SENDHEADERS);
+    const std::shared_ptr<const CBlock> block = chain.Mine();
+    chain.signals.SyncWithValidationInterfaceQueue();
+    peer.Pass();
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAre(CInv{MSG_BLOCK, block->GetHash()}));
+
+    // A peer that has the block is told nothing.
+    const std::shared_ptr<const CBlock> next = chain.Mine();
+    chain.signals.SyncWithValidationInterfaceQueue();
+    peer.Say(NetMsgType::INV, std::vector<CInv>{{MSG_BLOCK, next->GetHash()}});
+    peer.Pass();
+    EXPECT_THAT(peer.HeardTypesAmong({"inv", "headers"}), IsEmpty());
+}
+
+namespace {
+
+class TransactionAnnouncementsTest : public PeerManagerWithCoinsTest
+{
+protected:
+    static std::vector<CInv> ItemsOf(std::span<const TransactionRef> txs)
+    {
+        std::vector<CInv> items;
+        for (const TransactionRef& tx : txs) items.emplace_back(MSG_WTX, tx->GetWitnessHash());
+        return items;
+    }
+    // Announces to these peers without a delay.
+    const TestPeer::Settings trusted{.permissions = NetPermissionFlags::NoBan | NetPermissionFlags::Mempool};
+};
+
+} // namespace
+
+TEST_F(TransactionAnnouncementsTest, SevenAtATimeTheBestPayingFirstAndParentsBeforeChildren)
+{
+    TestPeer& peer = ConnectPeer(trusted, {});
+    std::vector<TransactionRef> txs;
+    for (int i = 0; i < 8; ++i) txs.push_back(Submit(RegtestChain::Spend(*coins[i], 10'000 + i * 1'000)));
+    std::ranges::reverse(txs);
+    txs.push_back(Submit(RegtestChain::Spend(*txs[0], 1'000'000)));
+
+    peer.Pass();
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{txs}.first(7))));
+    peer.Pass();
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{txs}.subspan(7))));
+    peer.Pass();
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), IsEmpty());
+
+    // The whole mempool is told on request, whatever the peer knows.
+    peer.Say(NetMsgType::MEMPOOL);
+    peer.Pass();
+    EXPECT_EQ(peer.HeardItems(NetMsgType::INV).size(), txs.size());
+}
+
+TEST_F(TransactionAnnouncementsTest, LeaveOutWhatThePeerKnowsOrFindsTooCheap)
+{
+    TestPeer& peer = ConnectPeer(trusted, {});
+    const TransactionRef cheap = Submit(RegtestChain::Spend(*coins[0], 1'000));
+    const TransactionRef known = Submit(RegtestChain::Spend(*coins[1], 100'000));
+    const TransactionRef good = Submit(RegtestChain::Spend(*coins[2], 100'000));
+    peer.Say(NetMsgType::FEEFILTER, int64_t{100'000});
+    peer.Say(NetMsgType::INV, ItemsOf(std::span{&known, 1}));
+    peer.Pass();
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{&good, 1})));
+}

@@ -1,0 +1,167 @@
+#include "test/unit/net/peers/test_peer.h"
+
+#include <gmock/gmock.h>
+
+using testing::IsEmpty;
+
+namespace {
+
+constexpr uint32_t HEADER_BYTES = 80;
+
+class BlockMessagesTest : public PeerManagerTest
+{
+protected:
+    explicit BlockMessagesTest(PeerManager::Options options = {.deterministic_rng = true,
+                                                               .max_headers_result = 5})
+        : PeerManagerTest{options}
+    {
+    }
+
+    static CBlockLocator LocatorOf(const uint256& hash) { return {{hash}}; }
+    uint256 GenesisHash() const { return chain.params->genesis.GetHash(); }
+
+    // The number of headers in the answer, or none when there is no answer.
+    std::optional<uint64_t> AskForHeaders(TestPeer& peer, const CBlockLocator& locator, const uint256& stop)
+    {
+        peer.Say(NetMsgType::GETHEADERS, locator, stop);
+        std::optional<DataStream> payload = peer.HeardPayload(NetMsgType::HEADERS);
+        if (!payload) return std::nullopt;
+        const uint64_t count = ReadCompactSize(*payload);
+        EXPECT_EQ(payload->size(), count * (HEADER_BYTES + 1));
+        return count;
+    }
+};
+
+// Room for three headers, and none for a fourth.
+class HeadersByteLimitTest : public BlockMessagesTest
+{
+protected:
+    explicit HeadersByteLimitTest(uint32_t max_headers_bytes = 3 * HEADER_BYTES)
+        : BlockMessagesTest{{.deterministic_rng = true,
+                             .max_headers_bytes = max_headers_bytes,
+                             .headers_bytes_soft_limit = 3 * HEADER_BYTES}}
+    {
+    }
+};
+
+} // namespace
+
+TEST_F(BlockMessagesTest, HeadersFollowTheForkUpToTheStopOrTheLimit)
+{
+    chain.MineBlocks(7);
+    const auto hash_at = [&](int height) {
+        const UniqueLock lock{cs_main};
+        return chain.chainman->ActiveChain()[height]->GetBlockHash();
+    };
+    const uint256 unknown = *ParseUint256Hex(std::string(64, 'a'));
+    TestPeer& peer = ConnectPeer();
+    EXPECT_EQ(AskForHeaders(peer, LocatorOf(GenesisHash()), {}), 5u);
+    EXPECT_EQ(AskForHeaders(peer, LocatorOf(hash_at(4)), {}), 3u);
+    EXPECT_EQ(AskForHeaders(peer, LocatorOf(hash_at(4)), hash_at(6)), 2u);
+    EXPECT_EQ(AskForHeaders(peer, LocatorOf(unknown), hash_at(1)), 1u);
+    EXPECT_EQ(AskForHeaders(peer, LocatorOf(hash_at(7)), {}), 0u);
+    EXPECT_EQ(AskForHeaders(peer, {}, hash_at(3)), 1u);
+    EXPECT_EQ(AskForHeaders(peer, {}, unknown), std::nullopt);
+}
+
+TEST_F(BlockMessagesTest, BlocksThatWereNeverOnTheChainAreNotShown)
+{
+    chain.Mine();
+    const std::shared_ptr<CBlock> rival = chain.MakeBlock(*chain.Tip()->pprev);
+    ASSERT_TRUE(chain.Process(rival));
+    TestPeer& peer = ConnectPeer();
+    EXPECT_EQ(AskForHeaders(peer, {}, rival->GetHash()), std::nullopt);
+    peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_WITNESS_BLOCK, rival->GetHash()}});
+    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+}
+
+TEST_F(BlockMessagesTest, LongLocatorsEndTheConnection)
+{
+    for (const std::string_view type : {NetMsgType::GETHEADERS, NetMsgType::GETBLOCKS}) {
+        TestPeer& peer = ConnectPeer();
+        peer.Say(type, CBlockLocator{std::vector<uint256>(101)}, uint256{});
+        EXPECT_FALSE(peer.IsDisconnected());
+        peer.Say(type, CBlockLocator{std::vector<uint256>(102)}, uint256{});
+        EXPECT_TRUE(peer.IsDisconnected());
+    }
+}
+
+TEST_F(BlockMessagesTest, TooManyHeadersArePunished)
+{
+    TestPeer& peer = ConnectPeer();
+    std::vector<CBlockHeader> headers;
+    for (int i = 0; i < 6; ++i) {
+        headers.push_back(*chain.MakeBlock(*chain.Tip()));
+    }
+    peer.Queue(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+    peer.Process();
+    peer.Pass();
+    EXPECT_TRUE(peer.IsDisconnected());
+}
+
+TEST_F(BlockMessagesTest, ANewBlockBecomesTheTipAndAChangedOneIsPunished)
+{
+    TestPeer& peer = ConnectPeer();
+    const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
+    SetMockTime(block->GetBlockTime());
+    CBlock changed{*block};
+    changed.vtx.push_back(changed.vtx[0]);
+
+    TestPeer& liar = ConnectPeer();
+    liar.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, changed));
+    liar.Pass();
+    EXPECT_TRUE(liar.IsDisconnected());
+    peer.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *block));
+    peer.Pass();
+    EXPECT_FALSE(peer.IsDisconnected());
+    EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
+}
+
+TEST_F(BlockMessagesTest, ALongListOfBlocksGoesOnOnceItsEndWasFetched)
+{
+    chain.MineBlocks(502);
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::GETBLOCKS, LocatorOf(GenesisHash()), uint256{});
+    peer.Pass();
+    const std::vector<CInv> announced = peer.HeardItems(NetMsgType::INV);
+    ASSERT_EQ(announced.size(), 500u);
+
+    const std::vector<CInv> end{{MSG_WITNESS_BLOCK, announced.back().hash}};
+    peer.Say(NetMsgType::GETDATA, end);
+    EXPECT_EQ(peer.HeardItems(NetMsgType::INV),
+              (std::vector<CInv>{{MSG_BLOCK, chain.Tip()->GetBlockHash()}}));
+    peer.Say(NetMsgType::GETDATA, end);
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), IsEmpty());
+
+    // A node that keeps recent blocks alone shows nobody which others it still has.
+    const TestPeer::Settings limited{.offered_services = NODE_NETWORK_LIMITED};
+    for (const auto& [height, is_served] : {std::pair{502 - 290, true}, {502 - 291, false}}) {
+        TestPeer& asking = ConnectPeer(limited, {});
+        asking.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_BLOCK, announced[height - 1].hash}});
+        EXPECT_EQ(asking.HeardTypes().size(), is_served ? 1u : 0u);
+        EXPECT_EQ(asking.IsDisconnected(), !is_served);
+    }
+}
+
+TEST_F(HeadersByteLimitTest, HoldsForPeersThatKnowOfIt)
+{
+    chain.MineBlocks(7);
+    EXPECT_EQ(AskForHeaders(ConnectPeer(), LocatorOf(GenesisHash()), {}), 3u);
+    EXPECT_EQ(AskForHeaders(ConnectPeer({}, {.version = 70'016}), LocatorOf(GenesisHash()), {}), 7u);
+}
+
+namespace {
+
+class HeadersTooLargeTest : public HeadersByteLimitTest
+{
+protected:
+    HeadersTooLargeTest() : HeadersByteLimitTest{3 * HEADER_BYTES - 1} {}
+};
+
+} // namespace
+
+TEST_F(HeadersTooLargeTest, AreNotSent)
+{
+    chain.MineBlocks(7);
+    EXPECT_EQ(AskForHeaders(ConnectPeer(), LocatorOf(GenesisHash()), {}), std::nullopt);
+}

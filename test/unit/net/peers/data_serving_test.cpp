@@ -1,0 +1,119 @@
+#include "address/destination.h"
+#include "filters/bloom_filter.h"
+#include "test/unit/net/peers/test_peer.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class DataServingTest : public PeerManagerWithCoinsTest
+{
+protected:
+    static std::vector<CInv> Items(std::initializer_list<CInv> items) { return items; }
+
+    const CBlockIndex& BlockBelowTip(int depth) const
+    {
+        return *chain.Tip()->GetAncestor(chain.Tip()->nHeight - depth);
+    }
+};
+
+std::vector<unsigned char> BytesOf(const DataStream& stream) { return {stream.begin(), stream.end()}; }
+
+} // namespace
+
+TEST_F(DataServingTest, ATransactionIsServedOnceItWasAnnounced)
+{
+    TestPeer& peer = ConnectPeer();
+    const TransactionRef tx = Submit(RegtestChain::Spend(*coins[0], 10'000));
+    const std::vector<CInv> items = Items({{MSG_WTX, tx->GetWitnessHash()}});
+    peer.Say(NetMsgType::GETDATA, items);
+    EXPECT_EQ(peer.HeardItems(NetMsgType::NOTFOUND), items);
+
+    Wait(60s);
+    peer.Pass();
+    EXPECT_EQ(peer.HeardItems(NetMsgType::INV), items);
+    peer.Say(NetMsgType::GETDATA, items);
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("tx"));
+
+    // Who wants no transactions gets no answer at all.
+    TestPeer& indifferent = ConnectPeer({}, {.relays_txs = false});
+    indifferent.Say(NetMsgType::GETDATA, items);
+    EXPECT_THAT(indifferent.HeardTypes(), IsEmpty());
+}
+
+TEST_F(DataServingTest, TheItemTypeDecidesOnWitnesses)
+{
+    const CScript witness_script = CScript{} << OP_1;
+    CMutableTransaction funding = RegtestChain::Spend(*coins[0], 10'000);
+    const CScript redeem_script = ScriptForDestination(WitnessV0ScriptHash{witness_script});
+    funding.vout[0].scriptPubKey = ScriptForDestination(ScriptHash{redeem_script});
+    CMutableTransaction spend = RegtestChain::Spend(*Submit(funding), 10'000);
+    spend.vin[0].scriptSig = CScript{}.AppendPushData(redeem_script);
+    spend.vin[0].scriptWitness.stack = {{witness_script.begin(), witness_script.end()}};
+    const TransactionRef tx = Submit(spend);
+    ASSERT_TRUE(tx->HasWitness());
+
+    TestPeer& peer = ConnectPeer();
+    const auto fetched_with_witness = [&](uint32_t type, const uint256& id) {
+        peer.Say(NetMsgType::GETDATA, Items({{type, id}}));
+        TransactionRef answer;
+        *peer.HeardPayload(NetMsgType::TX) >> WithParams(WITH_WITNESS, answer);
+        EXPECT_EQ(answer->GetHash(), tx->GetHash());
+        return answer->HasWitness();
+    };
+    EXPECT_FALSE(fetched_with_witness(MSG_TX, tx->GetHash()));
+    EXPECT_TRUE(fetched_with_witness(MSG_WITNESS_TX, tx->GetHash()));
+    EXPECT_TRUE(fetched_with_witness(MSG_WTX, tx->GetWitnessHash()));
+}
+
+TEST_F(DataServingTest, OneBlockIsServedAtATime)
+{
+    std::vector<CInv> items;
+    for (int i = 0; i < 3; ++i) {
+        items.emplace_back(MSG_WTX, Submit(RegtestChain::Spend(*coins[i], 10'000))->GetWitnessHash());
+    }
+    items.emplace_back(MSG_WITNESS_BLOCK, BlockBelowTip(1).GetBlockHash());
+    items.emplace_back(6, uint256{}); // of no known type
+    items.emplace_back(MSG_WITNESS_BLOCK, BlockBelowTip(2).GetBlockHash());
+
+    TestPeer& peer = ConnectPeer();
+    peer.Queue(NetMsgType::GETDATA, items);
+    peer.Queue(NetMsgType::PING, uint64_t{1});
+    EXPECT_TRUE(peer.Process());
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("tx", "tx", "tx", "block"));
+    EXPECT_TRUE(peer.Process());
+    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+    while (peer.Process()) continue;
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block", "pong"));
+}
+
+TEST_F(DataServingTest, BlocksComeInTheFormThatWasAskedFor)
+{
+    TestPeer& peer = ConnectPeer({.offered_services = NODE_NETWORK | NODE_BLOOM}, {});
+    const auto answers = [&](uint32_t type, int depth) {
+        peer.Say(NetMsgType::GETDATA, Items({{type, BlockBelowTip(depth).GetBlockHash()}}));
+        return peer.HeardTypes();
+    };
+    EXPECT_THAT(answers(MSG_CMPCTBLOCK, 0), ElementsAre("cmpctblock"));
+    EXPECT_THAT(answers(MSG_CMPCTBLOCK, 5), ElementsAre("cmpctblock"));
+    EXPECT_THAT(answers(MSG_CMPCTBLOCK, 6), ElementsAre("block"));
+    EXPECT_THAT(answers(MSG_MERKLEBLOCK, 1), IsEmpty());
+
+    CBlock block;
+    ASSERT_TRUE(chain.chainman->m_blockman.ReadBlock(block, BlockBelowTip(1)));
+    BloomFilter filter{10, 0.000'001, 0, BloomFilter::UPDATE_NONE};
+    const uint256& coinbase_id = block.vtx[0]->GetHash();
+    filter.Insert({coinbase_id.data(), coinbase_id.size()});
+    peer.Say(NetMsgType::FILTERLOAD, filter);
+    EXPECT_THAT(answers(MSG_MERKLEBLOCK, 1), ElementsAre("merkleblock", "tx"));
+
+    const CSerializedNetMsg whole = MakeNetMessage(NetMsgType::BLOCK, WithParams(WITH_WITNESS, block));
+    for (const uint32_t type : {MSG_BLOCK, MSG_WITNESS_BLOCK}) {
+        peer.Say(NetMsgType::GETDATA, Items({{type, block.GetHash()}}));
+        EXPECT_EQ(BytesOf(*peer.HeardPayload(NetMsgType::BLOCK)), whole.m_payload) << type;
+    }
+}

@@ -1,0 +1,83 @@
+#include "test/unit/net/peers/test_peer.h"
+
+#include "net/relay/orphans.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using TransactionHandlersTest = PeerManagerWithCoinsTest;
+
+TEST_F(TransactionHandlersTest, AnOrphanWaitsForItsParentWhichIsFetched)
+{
+    const TransactionRef parent = MakeTransactionRef(RegtestChain::Spend(*coins[0], 10'000));
+    const TransactionRef child = MakeTransactionRef(RegtestChain::Spend(*parent, 10'000));
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::TX, WithParams(WITH_WITNESS, *child));
+    EXPECT_EQ(manager->ListOrphans().size(), 1u);
+    EXPECT_FALSE(IsPending(*child));
+
+    Wait(5s);
+    peer.Pass();
+    EXPECT_THAT(peer.HeardItems(NetMsgType::GETDATA), ElementsAre(CInv{MSG_WITNESS_TX, parent->GetHash()}));
+    peer.Say(NetMsgType::TX, WithParams(WITH_WITNESS, *parent));
+    EXPECT_TRUE(IsPending(*parent));
+    EXPECT_TRUE(IsPending(*child));
+    EXPECT_THAT(manager->ListOrphans(), IsEmpty());
+}
+
+TEST_F(TransactionHandlersTest, AChildPaysForItsParent)
+{
+    const auto spend = [](const CTransaction& funding, CAmount fee) {
+        CMutableTransaction tx = RegtestChain::Spend(funding, fee);
+        tx.version = 3; // others must pay for themselves
+        return MakeTransactionRef(tx);
+    };
+    const TransactionRef parent = spend(*coins[0], 0);
+    const TransactionRef child = spend(*parent, 100'000);
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::TX, WithParams(WITH_WITNESS, *parent));
+    EXPECT_FALSE(IsPending(*parent));
+    peer.Say(NetMsgType::TX, WithParams(WITH_WITNESS, *child));
+    peer.Say(NetMsgType::TX, WithParams(WITH_WITNESS, *parent));
+    EXPECT_TRUE(IsPending(*parent));
+    EXPECT_TRUE(IsPending(*child));
+}
+
+TEST_F(TransactionHandlersTest, AnInvalidTransactionIsPunishedAndAnUnwelcomeOneEndsTheConnection)
+{
+    CMutableTransaction invalid = RegtestChain::Spend(*coins[0], 10'000);
+    invalid.vout[0].nValue = -1;
+    TestPeer& liar = ConnectPeer();
+    liar.Say(NetMsgType::TX, WithParams(WITH_WITNESS, CTransaction{invalid}));
+    liar.Pass();
+    EXPECT_TRUE(liar.IsDisconnected());
+
+    const CTransaction valid{RegtestChain::Spend(*coins[0], 10'000)};
+    TestPeer& block_relay = ConnectPeer({.type = ConnectionType::BLOCK_RELAY_ONLY}, {});
+    block_relay.Say(NetMsgType::TX, WithParams(WITH_WITNESS, valid));
+    EXPECT_TRUE(block_relay.IsDisconnected());
+    EXPECT_FALSE(IsPending(valid));
+}
+
+TEST_F(TransactionHandlersTest, WhatOnePeerLacksIsAskedOfTheNext)
+{
+    const CTransaction tx{RegtestChain::Spend(*coins[0], 10'000)};
+    const std::vector<CInv> items{{MSG_WTX, tx.GetWitnessHash()}};
+    TestPeer& first = ConnectPeer();
+    TestPeer& second = ConnectPeer();
+    for (TestPeer* const peer : {&first, &second}) peer->Say(NetMsgType::INV, items);
+    Wait(10s);
+    const auto ask_all = [&] {
+        first.Pass();
+        second.Pass();
+        return std::pair{first.HeardItems(NetMsgType::GETDATA).size(),
+                         second.HeardItems(NetMsgType::GETDATA).size()};
+    };
+    const auto asked = ask_all();
+    ASSERT_EQ(asked.first + asked.second, 1u);
+    (asked.first == 1 ? first : second).Say(NetMsgType::NOTFOUND, items);
+    EXPECT_EQ(ask_all(), std::pair(asked.second, asked.first));
+}
