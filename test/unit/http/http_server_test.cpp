@@ -1,0 +1,165 @@
+#include "test/unit/http/http_server_fixture.h"
+
+#include <condition_variable>
+#include <future>
+#include <stdexcept>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Holds a worker until the test lets it go.
+class Gate
+{
+public:
+    void Pass()
+    {
+        std::unique_lock lock{m_mutex};
+        ++m_waiting;
+        m_changed.notify_all();
+        m_changed.wait(lock, [this] { return m_is_open; });
+    }
+    void AwaitArrival()
+    {
+        std::unique_lock lock{m_mutex};
+        m_changed.wait(lock, [this] { return m_waiting > 0; });
+    }
+    void Open()
+    {
+        const std::lock_guard lock{m_mutex};
+        m_is_open = true;
+        m_changed.notify_all();
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    int m_waiting{0};
+    bool m_is_open{false};
+};
+
+class HttpServer : public testing::Test
+{
+protected:
+    ~HttpServer() override
+    {
+        server.Stop();
+        for (const auto& [prefix, exact] : m_registered) UnregisterHTTPHandler(prefix, exact);
+        g_process_args.ForceOption("-rpcthreads", "4");
+        g_process_args.ForceOption("-rpcworkqueue", "64");
+    }
+
+    void Register(const std::string& prefix, bool exact, HTTPHandlerFn handler)
+    {
+        RegisterHTTPHandler(prefix, exact, std::move(handler));
+        m_registered.emplace_back(prefix, exact);
+    }
+    std::future<HttpReply> GetLater(const std::string& uri)
+    {
+        return std::async(std::launch::async, [this, uri] { return server.Get(uri); });
+    }
+
+    LocalHttpServer server;
+
+private:
+    std::vector<std::pair<std::string, bool>> m_registered;
+};
+
+HTTPHandlerFn Name(const std::string& name)
+{
+    return [name](HTTPRequest* request, const std::string& remainder) {
+        request->WriteReply(200, name + ":" + remainder);
+        return true;
+    };
+}
+
+} // namespace
+
+TEST_F(HttpServer, TheFirstFittingHandlerAnswers)
+{
+    Register("/", true, Name("root"));
+    Register("/a/b/", false, Name("b"));
+    Register("/a/", false, Name("a"));
+    server.Start();
+    EXPECT_EQ(server.Get("/").body, "root:");
+    EXPECT_EQ(server.Get("/a/b/c?d=1").body, "b:c?d=1");
+    EXPECT_EQ(server.Get("/a/b").body, "a:b");
+    EXPECT_EQ(server.Get("/c").status, 404);
+    EXPECT_EQ(server.Send("DELETE /", "").status, 405);
+}
+
+TEST_F(HttpServer, AHandlerThatFailsLeavesTheServerAlive)
+{
+    Register("/throw", true, [](HTTPRequest*, const std::string&) -> bool { throw std::runtime_error{"x"}; });
+    Register("/silent", true, [](HTTPRequest*, const std::string&) { return false; });
+    Register("/", true, Name("root"));
+    server.Start();
+    for (const char* uri : {"/throw", "/silent"}) {
+        const HttpReply reply = server.Get(uri);
+        EXPECT_EQ(reply.status, 500) << uri;
+        EXPECT_EQ(reply.body, "Unhandled request");
+    }
+    EXPECT_EQ(server.Get("/").status, 200);
+}
+
+TEST_F(HttpServer, RequestsBeyondTheQueueAreRefused)
+{
+    Gate gate;
+    Register("/", true, [&](HTTPRequest* request, const std::string&) {
+        gate.Pass();
+        request->WriteReply(200);
+        return true;
+    });
+    g_process_args.ForceOption("-rpcthreads", "1");
+    g_process_args.ForceOption("-rpcworkqueue", "1");
+    server.Start();
+    auto running = GetLater("/");
+    gate.AwaitArrival();
+
+    // One of the two has to wait, the other one is too many.
+    std::vector<std::future<HttpReply>> late;
+    late.push_back(GetLater("/"));
+    late.push_back(GetLater("/"));
+    size_t refused = 0;
+    while (late[refused].wait_for(std::chrono::milliseconds{1}) != std::future_status::ready) {
+        refused = 1 - refused;
+    }
+    const HttpReply refusal = late[refused].get();
+    EXPECT_EQ(refusal.status, 503);
+    EXPECT_EQ(refusal.body, "Work queue depth exceeded");
+    gate.Open();
+    EXPECT_EQ(running.get().status, 200);
+    EXPECT_EQ(late[1 - refused].get().status, 200);
+}
+
+TEST_F(HttpServer, WhatWasAcceptedIsAnsweredBeforeTheEnd)
+{
+    Gate gate;
+    Register("/", true, [&](HTTPRequest* request, const std::string&) {
+        gate.Pass();
+        request->WriteReply(200, std::string(1 << 20, 'x'));
+        return true;
+    });
+    server.Start();
+    auto running = GetLater("/");
+    gate.AwaitArrival();
+    InterruptHTTPServer();
+    EXPECT_EQ(server.Get("/").status, 503);
+    gate.Open();
+    server.Stop();
+    EXPECT_EQ(running.get().body.size(), 1u << 20);
+}
+
+TEST(HttpQuery, TheFirstValueOfAKeyCounts)
+{
+    const struct {
+        const char* uri;
+        std::optional<std::string> value;
+    } cases[]{
+        {"/a?count=5", "5"}, {"/a?x=1&count=5&count=6", "5"}, {"/a?count=%20+", "  "}, {"/a?Count=5", {}},
+        {"/a", {}},
+    };
+    for (const auto& [uri, value] : cases) EXPECT_EQ(QueryParameterFromUri(uri, "count"), value) << uri;
+    EXPECT_THROW(QueryParameterFromUri("/a?count=%zz|", "count"), std::runtime_error);
+}

@@ -1,0 +1,163 @@
+#include "http/rpc_endpoint.h"
+
+#include "http/rpc_users.h"
+#include "rpc/framework/command_table.h"
+#include "rpc/framework/server_state.h"
+#include "test/unit/http/http_server_fixture.h"
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::atomic<int> g_calls{0};
+
+// Gives its parameters back, or fails without any.
+RPCHelpMan echo()
+{
+    return {"echo",
+            "",
+            {{"value", RPCArg::Type::NUM, RPCArg::Presence::OPTIONAL_NO_DEFAULT, ""}},
+            RPCResult{RPCResult::Type::UNCHECKED, "", ""},
+            RPCExampleText{""},
+            [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+                ++g_calls;
+                if (request.params.empty()) throw JSONRPCErrorObject(RPC_MISC_ERROR, "nothing to say");
+                return request.params;
+            }};
+}
+
+// Tells who asked, and where.
+RPCHelpMan whoami()
+{
+    return {"whoami",
+            "",
+            {},
+            RPCResult{RPCResult::Type::UNCHECKED, "", ""},
+            RPCExampleText{""},
+            [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+                return request.auth_user + " " + request.uri;
+            }};
+}
+
+class RpcEndpoint : public testing::Test
+{
+protected:
+    static constexpr const char* USER = "alice:in wonder:land";
+    static constexpr const char* LIMITED = "monitor:secret";
+
+    RpcEndpoint()
+    {
+        static const bool once = [] {
+            static const CRPCCommand COMMANDS[]{{"test", &echo}, {"test", &whoami}};
+            for (const CRPCCommand& command : COMMANDS)
+                g_rpc_command_table.appendCommand(command.name, &command);
+            FinishRPCWarmup();
+            return true;
+        }();
+        static_cast<void>(once);
+        g_process_args.ForceOption("-rpcuser", "alice");
+        g_process_args.ForceOption("-rpcpassword", "in wonder:land");
+        // The hash is HMAC-SHA256 of the password with the salt as its key.
+        g_process_args.ForceOption("-rpcauth", "monitor:aabbccdd$" + std::string{MONITOR_HASH});
+        g_process_args.ForceOption("-rpcwhitelist", "monitor:echo");
+        g_process_args.ForceOption("-rpcwhitelistdefault", "0");
+        server.Start();
+        EXPECT_TRUE(StartHTTPRPC({}, /*has_wallets=*/true));
+        g_calls = 0;
+    }
+    ~RpcEndpoint() override
+    {
+        InterruptHTTPServer();
+        InterruptHTTPRPC();
+        StopHTTPRPC();
+        server.Stop();
+    }
+
+    // Status and body.
+    std::string Ask(const std::string& body, const std::string& credentials = USER, const char* uri = "/")
+    {
+        const HttpReply reply = server.Post(uri, body, credentials);
+        return std::to_string(reply.status) + " " + reply.body;
+    }
+
+    static constexpr const char* MONITOR_HASH =
+        "56d5ebf061f0f1c98825debbe93830bec3df1390487b27ff4992007149775895";
+    LocalHttpServer server;
+};
+
+} // namespace
+
+TEST_F(RpcEndpoint, OnlyKnownUsersGetIn)
+{
+    const HttpReply get = server.Get("/");
+    EXPECT_EQ(get.status, 405);
+    EXPECT_EQ(get.body, "JSONRPC server handles only POST requests");
+
+    const auto start = std::chrono::steady_clock::now();
+    const HttpReply anonymous = server.Post("/", "{}");
+    EXPECT_EQ(anonymous.status, 401);
+    EXPECT_NE(anonymous.headers.find("WWW-Authenticate: Basic realm=\"jsonrpc\""), std::string::npos);
+    for (const char* wrong : {"alice:in wonder", "alice", "monitor:Secret", ":", "bob:in wonder:land"}) {
+        EXPECT_EQ(server.Post("/", "{}", wrong).status, 401) << wrong;
+    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds{5 * 250});
+    EXPECT_EQ(server.Send("POST /", "{}", "Authorization: basic YTpi\r\n").status, 401);
+    EXPECT_EQ(server.Send("POST /", "{}", "Authorization: Basic !\r\n").status, 401);
+}
+
+TEST_F(RpcEndpoint, TheFormOfACallChoosesTheFormOfItsAnswer)
+{
+    const struct {
+        const char* body;
+        const char* answer;
+    } cases[]{
+        {R"({"method":"echo","params":[7]})", "200 {\"result\":[7],\"error\":null}\n"},
+        {R"({"method":"echo","params":[7],"id":null})", "200 {\"result\":[7],\"error\":null,\"id\":null}\n"},
+        {R"({"jsonrpc":"2.0","method":"echo","params":[7],"id":"a"})",
+         "200 {\"jsonrpc\":\"2.0\",\"result\":[7],\"id\":\"a\"}\n"},
+        {R"({"jsonrpc":"2.0","method":"echo"})", "204 "},
+        {R"({"method":"echo","id":1})",
+         "500 {\"result\":null,\"error\":{\"code\":-1,\"message\":\"nothing to say\"},\"id\":1}\n"},
+        {R"({"jsonrpc":"2.0","method":"echo","id":1})",
+         "200 {\"jsonrpc\":\"2.0\",\"error\":{\"code\":-1,\"message\":\"nothing to say\"},\"id\":1}\n"},
+        {R"({"method":"nosuch","id":1})",
+         "404 {\"result\":null,\"error\":{\"code\":-32601,\"message\":\"Method not found\"},\"id\":1}\n"},
+        {R"({"id":1})",
+         "400 {\"result\":null,\"error\":{\"code\":-32600,\"message\":\"Missing method\"},\"id\":1}\n"},
+        {R"({"method")",
+         "500 {\"result\":null,\"error\":{\"code\":-32700,\"message\":\"Parse error\"},\"id\":null}\n"},
+        {"5", "500 {\"result\":null,\"error\":{\"code\":-32700,\"message\":\"Top-level object parse "
+              "error\"},\"id\":null}\n"},
+        {"[]", "200 []\n"},
+        {R"([{"jsonrpc":"2.0","method":"echo"},{"jsonrpc":"2.0","method":"nosuch"}])", "204 "},
+        {R"([{"jsonrpc":"2.0","method":"echo"},{"method":"echo","params":[1],"id":7},5])",
+         "200 [{\"result\":[1],\"error\":null,\"id\":7},{\"result\":null,\"error\":{\"code\":-32600,"
+         "\"message\":\"Invalid Request object\"},\"id\":null}]\n"},
+    };
+    for (const auto& [body, answer] : cases) EXPECT_EQ(Ask(body), answer) << body;
+    EXPECT_EQ(Ask(R"({"method":"whoami"})", USER, "/wallet/my%20one?x"),
+              "200 {\"result\":\"alice /wallet/my%20one?x\",\"error\":null}\n");
+}
+
+TEST_F(RpcEndpoint, ALimitedUserCallsWhatItsListNames)
+{
+    EXPECT_EQ(Ask(R"({"method":"echo","params":[1]})", LIMITED), "200 {\"result\":[1],\"error\":null}\n");
+    g_calls = 0;
+    EXPECT_EQ(Ask(R"({"method":"whoami"})", LIMITED), "403 ");
+    // The whole batch is looked at before its first call runs.
+    EXPECT_EQ(Ask(R"([{"method":"echo"},{"method":"whoami"}])", LIMITED), "403 ");
+    EXPECT_EQ(Ask(R"([5,{"method":"whoami"}])", LIMITED).substr(0, 3), "400");
+    EXPECT_EQ(g_calls, 0);
+
+    // Without a list of its own a user may call everything, or nothing.
+    StopHTTPRPC();
+    g_process_args.ForceOption("-rpcwhitelistdefault", "1");
+    ASSERT_TRUE(StartHTTPRPC({}, /*has_wallets=*/false));
+    EXPECT_EQ(Ask(R"({"method":"echo","params":[1]})"), "403 ");
+    EXPECT_EQ(Ask("{").substr(0, 3), "500");
+    EXPECT_EQ(Ask("{}", USER, "/wallet/x").substr(0, 3), "404");
+}
