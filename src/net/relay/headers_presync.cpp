@@ -24,25 +24,6 @@ uint64_t MaxCommitments(const CBlockIndex& chain_start)
 
 } // namespace
 
-HeadersSyncState::BufferedHeader::BufferedHeader(const CBlockHeader& header)
-    : version{header.nVersion}, merkle_root{header.hashMerkleRoot}, time{header.nTime}, bits{header.nBits},
-      nonce{header.nNonce}, auxpow{header.auxpow}
-{
-}
-
-CBlockHeader HeadersSyncState::BufferedHeader::Restore(const uint256& previous_hash) const
-{
-    CBlockHeader header;
-    header.nVersion = version;
-    header.hashPrevBlock = previous_hash;
-    header.hashMerkleRoot = merkle_root;
-    header.nTime = time;
-    header.nBits = bits;
-    header.nNonce = nonce;
-    header.auxpow = auxpow;
-    return header;
-}
-
 HeadersSyncState::HeadersSyncState(NodeId peer, const Consensus::ConsensusParams& params,
                                    const CBlockIndex& chain_start, const arith_uint256& minimum_work)
     : m_commit_offset{static_cast<uint32_t>(FastRandomGenerator{}.UniformBelow(COMMITMENT_PERIOD))},
@@ -153,7 +134,7 @@ void HeadersSyncState::StartRedownload()
 {
     m_redownload_buffer.clear();
     m_redownload_height = m_chain_start.nHeight;
-    m_redownload_last_hash = m_redownload_first_prev_hash = m_chain_start.GetBlockHash();
+    m_redownload_last_hash = m_chain_start.GetBlockHash();
     m_redownload_work = m_chain_start.nChainWork;
     m_state = State::REDOWNLOAD;
     LOG_DEBUG(LogCategory::NET,
@@ -173,7 +154,7 @@ bool HeadersSyncState::ValidateAndStoreRedownloadedHeader(const CBlockHeader& he
         return false;
     }
     const uint32_t previous_bits =
-        m_redownload_buffer.empty() ? m_chain_start.nBits : m_redownload_buffer.back().bits;
+        m_redownload_buffer.empty() ? m_chain_start.nBits : m_redownload_buffer.back().nBits;
     if (!IsPermittedDifficultyChange(m_params, height, previous_bits, header.nBits)) {
         LOG_DEBUG(LogCategory::NET,
                   "Initial headers sync aborted with peer=%d: invalid difficulty transition at height=%i "
@@ -186,7 +167,7 @@ bool HeadersSyncState::ValidateAndStoreRedownloadedHeader(const CBlockHeader& he
 
     const uint256 hash = header.GetHash();
     if (!m_release_all && CarriesCommitment(height) && !MatchesCommitment(hash, height)) return false;
-    m_redownload_buffer.emplace_back(header);
+    m_redownload_buffer.push_back(header);
     m_redownload_height = height;
     m_redownload_last_hash = hash;
     return true;
@@ -216,9 +197,8 @@ std::vector<CBlockHeader> HeadersSyncState::PopHeadersReadyForAcceptance()
     const size_t kept = m_release_all ? 0 : REDOWNLOAD_BUFFER_SIZE;
     std::vector<CBlockHeader> released;
     while (m_redownload_buffer.size() > kept) {
-        released.push_back(m_redownload_buffer.front().Restore(m_redownload_first_prev_hash));
+        released.push_back(std::move(m_redownload_buffer.front()));
         m_redownload_buffer.pop_front();
-        m_redownload_first_prev_hash = released.back().GetHash();
     }
     return released;
 }
@@ -236,10 +216,9 @@ CBlockLocator HeadersSyncState::NextHeadersRequestLocator() const
 void HeadersSyncState::Finalize()
 {
     m_commitments.clear();
-    std::deque<BufferedHeader>{}.swap(m_redownload_buffer);
+    std::deque<CBlockHeader>{}.swap(m_redownload_buffer);
     m_last_header = {};
     m_redownload_last_hash.SetNull();
-    m_redownload_first_prev_hash.SetNull();
     m_release_all = false;
     m_presync_height = 0;
     m_state = State::FINAL;

@@ -12,7 +12,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -54,19 +53,6 @@ public:
     const arith_uint256& GetPresyncWork() const { return m_presync_work; }
 
 private:
-    // A header without the hash of its predecessor, which is known from there.
-    struct BufferedHeader {
-        explicit BufferedHeader(const CBlockHeader& header);
-        CBlockHeader Restore(const uint256& previous_hash) const;
-
-        int32_t version;
-        uint256 merkle_root;
-        uint32_t time;
-        uint32_t bits;
-        uint32_t nonce;
-        std::shared_ptr<CAuxPow> auxpow;
-    };
-
     void ProcessPresync(std::span<const CBlockHeader> headers, bool full_message, ProcessingResult& result);
     void ProcessRedownload(std::span<const CBlockHeader> headers, bool full_message,
                            ProcessingResult& result);
@@ -95,10 +81,9 @@ private:
     CPureHeader m_last_header;
     int32_t m_presync_height;
 
-    std::deque<BufferedHeader> m_redownload_buffer;
+    std::deque<CBlockHeader> m_redownload_buffer;
     int64_t m_redownload_height{0};
     uint256 m_redownload_last_hash;
-    uint256 m_redownload_first_prev_hash; // of the header before the buffer
     arith_uint256 m_redownload_work;
     bool m_release_all{false}; // the work suffices again
 };
