@@ -1,46 +1,12 @@
 #include "node/transaction_broadcast.h"
 
-#include "net/relay/orphans.h"
+#include "test/unit/node/lonely_peer_manager.h"
 #include "test/unit/node/node_chain_fixture.h"
 
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-namespace {
-
-// Remembers what was announced.
-struct AnnouncingPeers final : PeerManager {
-    using PeerManager::PeerManager;
-
-    void AnnounceTransaction(const uint256& txid, const uint256&) override { announced.push_back(txid); }
-
-    void StartScheduledTasks(CScheduler&) override {}
-    std::optional<std::string> FetchBlock(NodeId, const CBlockIndex&) override { return {}; }
-    void QueuePingsToAll() override {}
-    void StoreBestBlock(int32_t, std::chrono::seconds) override {}
-    bool FillPeerStats(NodeId, CNodeStateStats&) const override { return false; }
-    std::vector<OrphanInfo> ListOrphans() override { return {}; }
-    PeerManagerInfo ManagerInfo() const override { return {}; }
-    ServiceFlags DesirableServiceFlags(ServiceFlags services) const override { return services; }
-    void CheckForStaleTipAndEvictPeers() override {}
-    void ProcessMessage(CNode&, const std::string&, DataStream&, std::chrono::microseconds,
-                        const std::atomic<bool>&) override
-    {
-    }
-    void UnitTestMisbehaving(NodeId) override {}
-    void SetLastBlockAnnouncement(NodeId, std::chrono::seconds) override {}
-    void InitializeNode(const CNode&, ServiceFlags) override {}
-    void FinalizeNode(const CNode&) override {}
-    bool HasAllDesirableServiceFlags(ServiceFlags) const override { return true; }
-    bool ProcessMessages(CNode&, std::atomic<bool>&) override { return false; }
-    bool SendMessages(CNode&) override { return false; }
-
-    std::vector<uint256> announced;
-};
-
-} // namespace
 
 class TransactionBroadcastTest : public NodeChainTest
 {
@@ -53,7 +19,7 @@ protected:
                                           /*wait_for_listeners=*/true);
     }
 
-    AnnouncingPeers* const peers{new AnnouncingPeers};
+    LonelyPeerManager* const peers{new LonelyPeerManager};
     std::string error;
     const CMutableTransaction payment{RegtestChain::Spend(*coins[0], 10'000)};
 };

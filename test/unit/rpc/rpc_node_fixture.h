@@ -7,8 +7,6 @@
 #include "net/addrman/ban_list.h"
 #include "net/connections/connection_manager.h"
 #include "net/network_groups.h"
-#include "net/peers/peer_manager.h"
-#include "net/relay/orphans.h"
 #include "node/interface_makers.h"
 #include "node/kernel_notifications.h"
 #include "node/mining_interface.h"
@@ -26,45 +24,12 @@
 #include "rpc/node.h"
 #include "rpc/output_scripts.h"
 #include "rpc/raw_transactions.h"
+#include "test/unit/node/lonely_peer_manager.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 
 #include <memory>
 #include <string>
 #include <vector>
-
-// Has no peers, and remembers what it was to tell them.
-class LonelyPeerManager final : public PeerManager
-{
-public:
-    std::vector<uint256> announced; // txids
-    std::vector<OrphanInfo> orphans;
-
-    void AnnounceTransaction(const uint256& txid, const uint256&) override { announced.push_back(txid); }
-    std::vector<OrphanInfo> ListOrphans() override { return orphans; }
-
-    void StartScheduledTasks(CScheduler&) override {}
-    std::optional<std::string> FetchBlock(NodeId, const CBlockIndex&) override
-    {
-        return "Peer does not exist";
-    }
-    void QueuePingsToAll() override {}
-    void StoreBestBlock(int32_t, std::chrono::seconds) override {}
-    bool FillPeerStats(NodeId, CNodeStateStats&) const override { return false; }
-    PeerManagerInfo ManagerInfo() const override { return {}; }
-    ServiceFlags DesirableServiceFlags(ServiceFlags) const override { return NODE_NONE; }
-    void CheckForStaleTipAndEvictPeers() override {}
-    void ProcessMessage(CNode&, const std::string&, DataStream&, std::chrono::microseconds,
-                        const std::atomic<bool>&) override
-    {
-    }
-    void UnitTestMisbehaving(NodeId) override {}
-    void SetLastBlockAnnouncement(NodeId, std::chrono::seconds) override {}
-    void InitializeNode(const CNode&, ServiceFlags) override {}
-    void FinalizeNode(const CNode&) override {}
-    bool HasAllDesirableServiceFlags(ServiceFlags) const override { return false; }
-    bool ProcessMessages(CNode&, std::atomic<bool>&) override { return false; }
-    bool SendMessages(CNode&) override { return false; }
-};
 
 // A regtest node without peers, whose methods are called the way the server calls them. Every result is
 // checked against its description.
