@@ -13,7 +13,6 @@
 #include "validation/transaction_acceptance.h"
 
 #include <algorithm>
-#include <future>
 #include <optional>
 
 namespace {
@@ -65,7 +64,7 @@ TxSubmitError BroadcastTransaction(NodeContext& node, const TransactionRef& tx, 
     FATAL_CHECK(node.peerman);
     const uint256 txid = tx->GetHash();
     uint256 wtxid = tx->GetWitnessHash();
-    std::optional<std::promise<void>> listeners_know;
+    bool is_new{false};
     {
         const UniqueLock lock{cs_main};
         if (HasUnspentOutputs(node.chainman->GetActiveChainstate().CoinsTip(), *tx)) {
@@ -77,13 +76,12 @@ TxSubmitError BroadcastTransaction(NodeContext& node, const TransactionRef& tx, 
             const TxSubmitError result = SubmitToMempool(*node.chainman, tx, error, max_fee);
             if (result != TxSubmitError::OK) return result;
             if (relay) node.mempool->AddUnbroadcastTx(txid);
-            if (wait_for_listeners && node.validation_signals) {
-                listeners_know.emplace();
-                node.validation_signals->EnqueueCallback([&listeners_know] { listeners_know->set_value(); });
-            }
+            is_new = true;
         }
     }
-    if (listeners_know) listeners_know->get_future().wait();
+    if (is_new && wait_for_listeners && node.validation_signals) {
+        node.validation_signals->SyncWithValidationInterfaceQueue();
+    }
     if (relay) node.peerman->AnnounceTransaction(txid, wtxid);
     return TxSubmitError::OK;
 }
