@@ -8,6 +8,7 @@
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
+#include "node/cache_sizes.h"
 #include "node/kernel_notifications.h"
 #include "node/node_context.h"
 #include "util/checks.h"
@@ -23,8 +24,6 @@
 using tinyformat::formatBilingual;
 
 namespace {
-
-double ToMebibytes(uint64_t bytes) { return static_cast<double>(bytes) / (1 << 20); }
 
 // The options were tried when they were validated.
 template <typename... Options>

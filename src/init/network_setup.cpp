@@ -3,6 +3,7 @@
 #include "common/args.h"
 #include "common/base_params.h"
 #include "common/messages.h"
+#include "init/node_options.h"
 #include "init/option_validation.h"
 #include "init/process_setup.h"
 #include "interfaces/ui_signals.h"
@@ -196,12 +197,10 @@ uint16_t ListenPort(const ArgsManager& args)
     return static_cast<uint16_t>(args.OptionInt("-port", GetChainParams().defaultPort));
 }
 
-// The next port that is not the one of RPC.
 uint16_t OnionListenPort(const ArgsManager& args)
 {
-    const auto rpc_port = static_cast<uint16_t>(args.OptionInt("-rpcport", GetChainBaseParams().rpcPort));
-    const uint16_t next = ListenPort(args) + 1;
-    return next == rpc_port ? next + 1 : next;
+    return DefaultOnionPort(ListenPort(args),
+                            static_cast<uint16_t>(args.OptionInt("-rpcport", GetChainBaseParams().rpcPort)));
 }
 
 bool AddBind(const ArgsManager& args, const std::string& bind, CConnman::Options& options)

@@ -84,8 +84,6 @@ namespace {
 
 constexpr const char* DEFAULT_ASMAP_FILE = "ip_asn.map";
 
-double ToMebibytes(size_t bytes) { return static_cast<double>(bytes) / (1 << 20); }
-
 void RegisterNodeMethods(RPCCommandTable& table)
 {
     RegisterServerControlMethods(table);

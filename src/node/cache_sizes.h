@@ -3,6 +3,7 @@
 #include "validation/chainstate_loading.h"
 
 #include <cstddef>
+#include <cstdint>
 
 class ArgsManager;
 
@@ -18,6 +19,9 @@ struct NodeCacheSplit {
     IndexCacheSizes indexes;
     kernel::CacheSizes kernel;
 };
+
+// For the log.
+constexpr double ToMebibytes(uint64_t bytes) { return static_cast<double>(bytes) / (1 << 20); }
 
 // Divides what -dbcache allows among databases, indexes and caches.
 NodeCacheSplit CalculateCacheSizes(const ArgsManager& args, size_t filter_index_count = 0);

@@ -1,0 +1,76 @@
+#include "test/functional/node_process.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+using testing::HasSubstr;
+
+namespace {
+
+std::vector<std::string> With(std::vector<std::string> arguments, const std::vector<std::string>& more)
+{
+    arguments.insert(arguments.end(), more.begin(), more.end());
+    return arguments;
+}
+
+TEST(ChainLoading, BlocksOfAnotherNodeAreImported)
+{
+    NodeProcess source{{"-blocksxor=0"}};
+    const std::string tip = source.Mine(5);
+    source.Stop();
+
+    NodeProcess node;
+    node.Stop();
+    const std::string file = source.NetworkDirectory() / "blocks" / "blk00000.dat";
+    const ProcessEnd end =
+        RunDaemon(With(node.BaseArguments(), {"-loadblock=" + file, "-stopafterblockimport"}));
+    EXPECT_EQ(end.status, 0);
+    node.Start();
+    EXPECT_EQ(node.BestBlock(), tip);
+}
+
+TEST(ChainLoading, NodeStopsAtTheWantedHeight)
+{
+    NodeProcess node{{"-stopatheight=3"}};
+    try {
+        node.Mine(5); // may or may not be answered
+    } catch (const std::runtime_error&) {
+    }
+    EXPECT_EQ(node.Process().Wait().status, 0);
+    node.Start({});
+    EXPECT_EQ(node.Height(), 3);
+}
+
+TEST(ChainLoading, DamagedCoinsAreRebuiltOnRequest)
+{
+    NodeProcess node;
+    const std::string tip = node.Mine(5);
+    node.Stop();
+    std::filesystem::resize_file(node.NetworkDirectory() / "chainstate" / "CURRENT", 3);
+    const ProcessEnd end = RunDaemon(node.BaseArguments());
+    EXPECT_EQ(end.status, 1);
+    EXPECT_THAT(end.errors, HasSubstr("Error opening coins database.\nPlease restart with -reindex or "
+                                      "-reindex-chainstate to recover.\n"));
+    node.Start({"-reindex"});
+    node.WaitForTip(tip);
+}
+
+TEST(ChainLoading, IndexThatLacksPrunedBlocksStopsTheNode)
+{
+    const std::vector<std::string> pruning{"-fastprune", "-prune=1"};
+    NodeProcess node{pruning};
+    node.Mine(700);
+    ASSERT_GT(node.Call("pruneblockchain", 400).get_int<int>(), 0);
+    node.Stop();
+    const ProcessEnd end = RunDaemon(With(With(node.BaseArguments(), pruning), {"-coinstatsindex"}));
+    EXPECT_EQ(end.status, 1);
+    EXPECT_THAT(end.errors, HasSubstr("Error: coinstatsindex best block of the index goes beyond pruned "
+                                      "data. Please disable the index or reindex (which will download the "
+                                      "whole blockchain again)\n"));
+    EXPECT_THAT(end.errors, HasSubstr("Failed to start indexes, shutting down.."));
+}
+
+} // namespace

@@ -1,0 +1,99 @@
+#include "test/functional/node_process.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <future>
+#include <string>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(JsonRpc, RepliesDependOnTheDialect)
+{
+    const NodeProcess node;
+    const struct {
+        const char* request;
+        int status;
+        const char* reply;
+    } cases[]{
+        {R"({"method":"getblockcount"})", 200, R"({"result":0,"error":null})"},
+        {R"({"jsonrpc":"2.0","method":"getblockcount"})", 204, ""},
+        {R"({"method":"nosuch","id":1})", 404,
+         R"({"result":null,"error":{"code":-32601,"message":"Method not found"},"id":1})"},
+        {R"({"jsonrpc":"2.0","method":"nosuch","id":1})", 200,
+         R"({"jsonrpc":"2.0","error":{"code":-32601,"message":"Method not found"},"id":1})"},
+        {R"({"method":"getblockhash","params":["x"],"id":1})", 500,
+         R"({"result":null,"error":{"code":-3,"message":"Wrong type passed:\n{\n    \"Position 1 (height)\": )"
+         R"(\"JSON value of type string is not of expected type number\"\n}"},"id":1})"},
+        {R"([{"method":"getblockcount","id":"a"},{"jsonrpc":"2.0","method":"nosuch","id":"b"}])", 200,
+         R"([{"result":0,"error":null,"id":"a"},)"
+         R"({"jsonrpc":"2.0","error":{"code":-32601,"message":"Method not found"},"id":"b"}])"},
+    };
+    for (const auto& [request, status, reply] : cases) {
+        const HttpReply answer = node.Post(request);
+        EXPECT_EQ(answer.status, status) << request;
+        EXPECT_EQ(answer.body, *reply ? std::string{reply} + "\n" : "") << request;
+    }
+}
+
+TEST(JsonRpc, OnlyKnownUsersMayCall)
+{
+    const NodeProcess node;
+    const HttpReply get = node.Request({"GET", "/", "", ""});
+    EXPECT_EQ(get.status, 405);
+    EXPECT_EQ(get.body, "JSONRPC server handles only POST requests");
+
+    const HttpReply nobody = SendHttpRequest(node.RpcPort(), {"POST", "/", "", "{}"});
+    EXPECT_EQ(nobody.status, 401);
+    EXPECT_EQ(nobody.headers.at("www-authenticate"), "Basic realm=\"jsonrpc\"");
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(node.Request({"POST", "/", "__cookie__:guess", "{}"}).status, 401);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 250ms);
+}
+
+TEST(JsonRpc, WhitelistHoldsForTheWholeBatch)
+{
+    // The password is "secret".
+    const NodeProcess node{{"-rpcauth=monitor:18f9758c9c070f6a152d6d45da7f8d08$"
+                            "ba476758940b329baf5479db53c52856e085adc875ac57646c72e494d6f1d815",
+                            "-rpcwhitelist=monitor:getblockcount"}};
+    const auto status_of = [&](const char* body) {
+        return node.Request({"POST", "/", "monitor:secret", body}).status;
+    };
+    EXPECT_EQ(status_of(R"({"method":"getblockcount"})"), 200);
+    EXPECT_EQ(status_of(R"({"method":"uptime"})"), 403);
+    EXPECT_EQ(status_of(R"([{"method":"getblockcount"},{"method":"stop"}])"), 403);
+    EXPECT_EQ(status_of(R"({"method":"getblockcount"})"), 200);
+}
+
+TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
+{
+    NodeProcess node{{"-rpcthreads=1", "-rpcworkqueue=1"}};
+    std::vector<std::future<HttpReply>> calls;
+    for (int i = 0; i < 5; ++i) {
+        calls.push_back(
+            std::async(std::launch::async, [&] { return node.Post(R"({"method":"waitfornewblock"})"); }));
+    }
+    // One call runs, and one may wait.
+    ASSERT_TRUE(node.Process().WaitForOutput("work queue depth exceeded", 3));
+    EXPECT_EQ(node.Stop().status, 0);
+    int refused = 0;
+    for (auto& call : calls) {
+        const HttpReply reply = call.get();
+        if (reply.status == 503) {
+            EXPECT_EQ(reply.body, "Work queue depth exceeded");
+            ++refused;
+        } else {
+            EXPECT_EQ(reply.status, 200);
+        }
+    }
+    EXPECT_GE(refused, 3);
+    EXPECT_LT(refused, 5);
+}
+
+} // namespace

@@ -1,0 +1,22 @@
+#include "test/functional/node_process.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+// The commands write to the output of the node.
+TEST(NotifyCommands, RunAtStartForEachTipAndAtTheEnd)
+{
+    NodeProcess node{{"-startupnotify=echo started", "-blocknotify=echo tip %s and %s",
+                      "-shutdownnotify=echo first end", "-shutdownnotify=echo second end"}};
+    EXPECT_TRUE(node.Process().WaitForOutput("\nstarted\n"));
+    const std::string hash = node.Mine(1);
+    EXPECT_TRUE(node.Process().WaitForOutput("tip " + hash + " and " + hash + "\n"));
+    EXPECT_EQ(node.Stop().status, 0);
+    EXPECT_TRUE(node.Process().WaitForOutput("\nfirst end\n"));
+    EXPECT_TRUE(node.Process().WaitForOutput("\nsecond end\n"));
+}
+
+} // namespace
