@@ -1,6 +1,8 @@
 #include "test/functional/node_process.h"
 
 #include "system/files.h"
+#include "util/format.h"
+#include "util/number_parsing.h"
 
 #include <cerrno>
 #include <chrono>
@@ -165,6 +167,27 @@ HttpReply NodeProcess::Request(HttpRequest request) const
 std::string NodeProcess::Mine(int count, const char* address) const
 {
     return Call("generatetoaddress", count, address).get_array().back().get_str();
+}
+
+std::string NodeProcess::SpendCoinbase(const std::string& block_hash) const
+{
+    const UniValue coinbase = Call("getblock", block_hash, 2)["tx"][0];
+    int64_t quarks = 0;
+    ParseScaledDecimal(coinbase["vout"][0]["value"].get_number_text(), 8, &quarks);
+    const int64_t left = quarks - 100'000;
+
+    UniValue input = UniValue::Object();
+    input.Add("txid", coinbase["txid"]);
+    input.Add("vout", 0);
+    UniValue output = UniValue::Object();
+    output.Add(ANYONE_CAN_SPEND_ADDRESS,
+               UniValue::Number(tinyformat::formatString("%d.%08d", left / 100'000'000, left % 100'000'000)));
+    std::string hex =
+        Call("createrawtransaction", UniValue{std::vector{input}}, UniValue{std::vector{output}}).get_str();
+    // Version, number of inputs and outpoint come before the length of the script, which is empty so far.
+    constexpr size_t SCRIPT_AT = 2 * (4 + 1 + 36);
+    hex.replace(SCRIPT_AT, 2, "020151");
+    return Call("sendrawtransaction", hex).get_str();
 }
 
 void NodeProcess::WaitForTip(const std::string& hash) const

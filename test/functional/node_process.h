@@ -103,6 +103,8 @@ public:
     std::string BestBlock() const { return Call("getbestblockhash").get_str(); }
     // Gives the hash of the last one.
     std::string Mine(int count, const char* address = ANYONE_CAN_SPEND_ADDRESS) const;
+    // Moves the coinbase of a block that is 100 blocks deep, less a small fee. Gives the transaction's id.
+    std::string SpendCoinbase(const std::string& block_hash) const;
     // Until this block is the tip; throws when that takes a minute.
     void WaitForTip(const std::string& hash) const;
 

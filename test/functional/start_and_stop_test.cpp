@@ -37,6 +37,28 @@ TEST(StartAndStop, StopRequestAndSignalEndTheNodeAlike)
     }
 }
 
+TEST(StartAndStop, RestartKeepsChainAndMempool)
+{
+    NodeProcess node;
+    const std::string funding = node.Mine(1);
+    const std::string tip = node.Mine(100);
+    const std::string txid = node.SpendCoinbase(funding);
+    node.Stop();
+
+    node.Start();
+    EXPECT_EQ(node.BestBlock(), tip);
+    ASSERT_TRUE(node.Process().WaitForOutput("Imported mempool transactions from file: 1 succeeded"));
+    EXPECT_EQ(node.Call("getrawmempool")[0].get_str(), txid);
+
+    // What was not written yet is lost with a sudden end, and no more.
+    node.Mine(3);
+    node.Kill();
+    node.Start();
+    EXPECT_GE(node.Height(), 101);
+    node.Mine(1);
+    EXPECT_TRUE(node.Call("verifychain", 4, 0).get_bool());
+}
+
 TEST(StartAndStop, PendingWaitIsAnsweredWhenTheNodeStops)
 {
     NodeProcess node;
