@@ -1,0 +1,204 @@
+#include "consensus/proof_of_work.h"
+#include "kernel/chain_params.h"
+#include "net/message_types.h"
+#include "net/relay/compact_blocks.h"
+#include "test/functional/node_process.h"
+#include "test/functional/raw_peer.h"
+#include "test/support/regtest_blocks.h"
+#include "test/support/regtest_chain.h"
+#include "util/hex.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+using testing::HasSubstr;
+
+namespace {
+
+const std::string LOG_NET = "-debug=net";
+
+template <typename Object>
+std::string HexOf(const Object& object)
+{
+    DataStream stream;
+    stream << WithParams(WITH_WITNESS, object);
+    return BytesToHex(stream);
+}
+
+CBlock BlockAt(const NodeProcess& node, int height)
+{
+    const std::string hex = node.Call("getblock", node.Call("getblockhash", height), 0).get_str();
+    const std::vector<unsigned char> bytes = ParseHexBytes(hex);
+    CBlock block;
+    SpanReader{std::span{bytes}} >> WithParams(WITH_WITNESS, block);
+    return block;
+}
+
+// Moves the coin of that block, which is mature after 100 more.
+CTransaction SpendCoinOf(const NodeProcess& node, int height)
+{
+    return CTransaction{RegtestChain::Spend(*BlockAt(node, height).vtx[0], 10'000)};
+}
+
+std::vector<CInv> ItemsOf(RawPeer::Message message)
+{
+    std::vector<CInv> items;
+    message.payload >> items;
+    return items;
+}
+
+uint256 HashFrom(const UniValue& hex) { return *ParseUint256Hex(hex.get_str()); }
+
+} // namespace
+
+TEST(PeerMessages, AFreshNodeSaysWhatItWants)
+{
+    const NodeProcess node;
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    const auto expect = [&](const std::string& type, size_t size, const std::string& start) {
+        const RawPeer::Message message = peer.Receive();
+        EXPECT_EQ(message.type, type);
+        EXPECT_EQ(message.payload.size(), size);
+        EXPECT_THAT(BytesToHex(message.payload), testing::StartsWith(start));
+    };
+    expect("sendcmpct", 9, "000200000000000000");
+    expect("ping", 8, "");
+    expect("getheaders", 69, "8011010001");
+    expect("feefilter", 8, "35f08b0000000000");
+
+    RawPeer old_peer{node.PeerPort()};
+    old_peer.Handshake(70012);
+    EXPECT_EQ(old_peer.Receive().payload.size(), 168u);
+}
+
+TEST(PeerMessages, FaultsOfAPeerAreLogged)
+{
+    const NodeProcess node{{LOG_NET}};
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    while (peer.Receive().type != "ping") continue;
+    peer.SendFields("pong", std::array<unsigned char, 7>{});
+    peer.SendFields("inv", std::vector<CInv>(50'000));
+    peer.Sync();
+    EXPECT_THAT(node.Log(), HasSubstr("pong peer=0: Short payload, "));
+    EXPECT_THAT(node.Log(), HasSubstr(" expected, 0 received, 7 bytes\n"));
+
+    peer.SendFields("inv", std::vector<CInv>(50'001));
+    peer.WaitForEnd();
+    EXPECT_THAT(node.Log(), HasSubstr("Misbehaving: peer=0: inv message size = 50001\n"));
+    EXPECT_THAT(node.Log(), HasSubstr("Warning: disconnecting but not discouraging local peer 0!\n"));
+}
+
+TEST(PeerMessages, AnOrphanBringsItsParent)
+{
+    const NodeProcess node;
+    node.Mine(101);
+    const CTransaction parent = SpendCoinOf(node, 1);
+    const CTransaction child{RegtestChain::Spend(parent, 10'000)};
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    peer.SendFields("tx", WithParams(WITH_WITNESS, child));
+    peer.Sync();
+    EXPECT_EQ(node.Call("getorphantxs")[0].get_str(), child.GetHash().ToString());
+
+    const std::vector<CInv> wanted = ItemsOf(peer.ReceiveType("getdata"));
+    ASSERT_EQ(wanted.size(), 1u);
+    EXPECT_EQ(wanted[0], (CInv{0x40000001, parent.GetHash()}));
+    peer.SendFields("tx", WithParams(WITH_WITNESS, parent));
+    peer.Sync();
+    EXPECT_EQ(node.Call("getrawmempool").size(), 2u);
+    EXPECT_EQ(node.Call("getorphantxs").size(), 0u);
+}
+
+TEST(PeerMessages, NobodyGetsATransactionBeforeItIsAnnounced)
+{
+    const NodeProcess node;
+    node.Mine(101);
+    const int64_t now = std::time(nullptr);
+    node.Call("setmocktime", now); // nothing is announced while the clock stands still
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    peer.ReceiveType("feefilter"); // the last of what the first round brings
+    const CTransaction tx = SpendCoinOf(node, 1);
+    node.Call("sendrawtransaction", HexOf(tx));
+    const std::vector<CInv> items{{MSG_TX, tx.GetHash()}};
+    peer.SendFields("getdata", items);
+    EXPECT_EQ(ItemsOf(peer.ReceiveType("notfound")), items);
+
+    node.Call("setmocktime", now + 60);
+    EXPECT_EQ(ItemsOf(peer.ReceiveType("inv")), items);
+    peer.SendFields("getdata", items);
+    TransactionRef answer;
+    peer.ReceiveType("tx").payload >> WithParams(WITH_WITNESS, answer);
+    EXPECT_EQ(*answer, tx);
+}
+
+TEST(PeerMessages, ABlockOfKnownTransactionsTravelsInOneMessage)
+{
+    const NodeProcess first;
+    first.Mine(110);
+    const NodeProcess second{{"-addnode=" + first.PeerAddress(), "-debug=cmpctblock"}};
+    // After these the second node wants to hear of blocks at once.
+    for (int i = 0; i < 2; ++i) second.WaitForTip(first.Mine(1));
+
+    constexpr size_t TX_COUNT = 5;
+    for (size_t i = 1; i <= TX_COUNT; ++i) {
+        first.Call("sendrawtransaction", HexOf(SpendCoinOf(first, static_cast<int>(i))));
+    }
+    while (second.Call("getrawmempool").size() < TX_COUNT) continue;
+    const std::string hash = first.Mine(1);
+    second.WaitForTip(hash);
+    EXPECT_THAT(second.Log(), HasSubstr("Successfully reconstructed block " + hash +
+                                        " with 1 txn prefilled, 5 txn from mempool (incl at least 0 from "
+                                        "extra pool) and 0 txn requested\n"));
+}
+
+TEST(PeerMessages, MergedMinedHeadersComeWithTheirProofsAndNothingElse)
+{
+    const NodeProcess node;
+    node.Mine(150);
+    const std::unique_ptr<const ChainParams> params = MakeRegTestParams({});
+    CBlock block = MakeRegtestBlock(BlockAt(node, 150), 151);
+    block.nVersion = 4 | params->consensus.auxpowChainId << 16;
+    CPureHeader& parent = CAuxPow::AttachTestAuxPow(block);
+    while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus)) ++parent.nNonce;
+    const CBlockHeader honest_header = block.GetBlockHeader();
+
+    // Nothing commits to the witness of the other chain's coinbase.
+    CMutableTransaction padded{*block.auxpow->parentCoinbase};
+    padded.vin[0].scriptWitness.stack = {std::vector<unsigned char>(7'000'000)};
+    block.auxpow = std::make_shared<CAuxPow>(*block.auxpow);
+    block.auxpow->parentCoinbase = MakeTransactionRef(padded);
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    peer.SendFields("block", WithParams(WITH_WITNESS, block));
+    node.WaitForTip(block.GetHash().ToString());
+
+    const CBlockLocator locator{{HashFrom(node.Call("getblockhash", 148))}};
+    peer.SendFields("getheaders", locator, uint256{});
+    std::string expected = "03";
+    for (int height = 149; height <= 151; ++height) {
+        expected += node.Call("getblockheader", node.Call("getblockhash", height), false).get_str() + "00";
+    }
+    EXPECT_EQ(BytesToHex(peer.ReceiveType("headers").payload), expected);
+    DataStream honest_bytes;
+    honest_bytes << honest_header;
+    EXPECT_THAT(expected, testing::EndsWith(BytesToHex(honest_bytes) + "00"));
+}
+
+TEST(PeerMessages, AnUnreadableBlockDoesNotStopTheNode)
+{
+    const NodeProcess node;
+    node.Mine(3);
+    const auto block_file = node.NetworkDirectory() / "blocks/blk00000.dat";
+    std::filesystem::rename(block_file, node.DataDirectory() / "away");
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    peer.SendFields("getblocktxn", BlockTxnRequest{HashFrom(node.Call("getblockhash", 2)), {0}});
+    peer.WaitForEnd();
+    EXPECT_EQ(node.Height(), 3);
+    std::filesystem::rename(node.DataDirectory() / "away", block_file);
+}
