@@ -10,6 +10,7 @@
 
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -104,6 +105,22 @@ TEST(StartAndStop, BadOptionsEndTheStart)
         EXPECT_EQ(end.status, 1) << error;
         EXPECT_EQ(end.errors, error);
     }
+}
+
+TEST(StartAndStop, VersionAndHelpStartNothing)
+{
+    const TemporaryDirectory directory;
+    const std::string data_directory = "-datadir=" + directory.Path().string();
+    ChildProcess version{"quorvaned", {"-regtest", data_directory, "-version", "-help"}};
+    EXPECT_TRUE(version.WaitForOutput("Quorvane Core daemon version v2.1.0\nCopyright"));
+    EXPECT_EQ(version.Wait().status, 0);
+    EXPECT_THAT(version.Output(), Not(HasSubstr("Options:")));
+
+    ChildProcess help{"quorvaned", {"-regtest", data_directory, "-h"}};
+    EXPECT_TRUE(help.WaitForOutput("\nUsage: quorvaned [options]\n\nOptions:"));
+    EXPECT_EQ(help.Wait().status, 0);
+    EXPECT_FALSE(std::filesystem::exists(directory.Path() / "regtest" / ".lock"));
+    EXPECT_FALSE(std::filesystem::exists(directory.Path() / "regtest" / "debug.log"));
 }
 
 TEST(StartAndStop, FullDiskKeepsTheOldCookie)
