@@ -4,8 +4,9 @@
 
 namespace {
 
-// A plain array, so that nothing has to be destroyed while the thread may still log.
-thread_local char t_name[128];
+// A plain array, so that nothing has to be destroyed while the thread may still log. Aligned, because one
+// linker (mold) makes programs that cannot start when unaligned data of threads falls on the end of a page.
+alignas(64) thread_local char t_name[128];
 
 } // namespace
 
