@@ -145,6 +145,7 @@ FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
         return {};
     }
     position.nPos += RECORD_HEADER_BYTES;
+    m_header_cache.Insert(block);
     return position;
 }
 
@@ -257,11 +258,13 @@ std::optional<CBlockHeader> BlockManager::BuildHeader(const CBlockIndex& entry) 
 {
     const CPureHeader pure = entry.GetPureHeader();
     CBlockHeader header;
-    if (pure.IsAuxpow()) {
-        if (!LoadBlockHeader(header, entry)) return std::nullopt;
-    } else {
+    if (!pure.IsAuxpow()) {
         static_cast<CPureHeader&>(header) = pure;
+        return header;
     }
+    if (std::optional<CBlockHeader> cached = m_header_cache.Find(entry.GetBlockHash())) return cached;
+    if (!LoadBlockHeader(header, entry)) return std::nullopt;
+    m_header_cache.Insert(header);
     return header;
 }
 

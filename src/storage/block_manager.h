@@ -11,6 +11,7 @@
 #include "serialize/file_streams.h"
 #include "storage/block_index_database.h"
 #include "storage/flat_files.h"
+#include "storage/header_cache.h"
 #include "util/arith_uint256.h"
 #include "util/locks.h"
 #include "util/uint256.h"
@@ -145,7 +146,8 @@ public:
     bool ReadBlockUndo(CBlockUndo& undo, const CBlockIndex& entry) const;
     // The header as stored, auxiliary proof of work included.
     bool LoadBlockHeader(CBlockHeader& header, const CBlockIndex& entry) const;
-    // None when it cannot be read: the header of a merged-mined block is whole on the disk only.
+    // None when it cannot be read: the header of a merged-mined block is whole on the disk only, unless it
+    // was used lately.
     std::optional<CBlockHeader> BuildHeader(const CBlockIndex& entry) const;
 
     // Files.
@@ -206,6 +208,7 @@ private:
     const std::vector<unsigned char> m_xor_key;
     const FlatFileSequence m_block_files;
     const FlatFileSequence m_undo_files;
+    mutable HeaderCache m_header_cache;
 
     std::set<CBlockIndex*, std::less<>> m_dirty_blockindex; // guarded by cs_main
 

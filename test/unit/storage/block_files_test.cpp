@@ -121,13 +121,15 @@ TEST_F(BlockFilesTest, AHeaderIsWholeOrNotThere)
     const CBlockIndex* merged = Store(block);
     const CBlockIndex* plain = Store(params->genesis);
 
-    const std::optional<CBlockHeader> header = manager->BuildHeader(*merged);
-    ASSERT_TRUE(header);
-    EXPECT_EQ(header->auxpow->parentBlock.GetHash(), parent.GetHash());
+    CBlockHeader header;
+    ASSERT_TRUE(manager->LoadBlockHeader(header, *merged));
+    EXPECT_EQ(header.auxpow->parentBlock.GetHash(), parent.GetHash());
 
     std::filesystem::resize_file(BlockFile("blk00000.dat"), 8 + 80 + 60); // inside the proof
-    EXPECT_FALSE(manager->BuildHeader(*merged));
+    EXPECT_FALSE(manager->LoadBlockHeader(header, *merged));
     EXPECT_EQ(manager->BuildHeader(*plain)->GetHash(), params->genesis.GetHash());
+    // What was stored lately is still at hand.
+    EXPECT_EQ(manager->BuildHeader(*merged)->auxpow->parentBlock.GetHash(), parent.GetHash());
 }
 
 TEST_F(BlockFilesTest, FullFilesAreLeftAndCutToTheirContents)
