@@ -41,22 +41,35 @@ RPCHelpMan getblockcount()
             [](const RPCHelpMan&, const JSONRPCRequest&) { return UniValue{123'456}; }};
 }
 
-// JSON-RPC as the node serves it. It runs until the end of the process.
-void StartRpcServer()
+// JSON-RPC as the node serves it.
+class RpcServer
 {
-    static ShutdownSignal interrupt;
-    static const CRPCCommand command{"blockchain", getblockcount};
-    SelectBaseParams(ChainType::REGTEST);
-    g_process_args.ForceOption("-rpcport", std::to_string(RPC_PORT));
-    g_process_args.ForceOption("-rpcuser", "user");
-    g_process_args.ForceOption("-rpcpassword", "password");
-    g_rpc_command_table.appendCommand("getblockcount", &command);
-    FATAL_CHECK(InitHTTPServer(interrupt));
-    StartRPC();
-    FinishRPCWarmup();
-    FATAL_CHECK(StartHTTPRPC(std::any{}, /*has_wallets=*/false));
-    StartHTTPServer();
-}
+public:
+    RpcServer()
+    {
+        SelectBaseParams(ChainType::REGTEST);
+        g_process_args.ForceOption("-rpcport", std::to_string(RPC_PORT));
+        g_process_args.ForceOption("-rpcuser", "user");
+        g_process_args.ForceOption("-rpcpassword", "password");
+        g_rpc_command_table.appendCommand("getblockcount", &m_command);
+        FATAL_CHECK(InitHTTPServer(m_interrupt));
+        StartRPC();
+        FinishRPCWarmup();
+        FATAL_CHECK(StartHTTPRPC(std::any{}, /*has_wallets=*/false));
+        StartHTTPServer();
+    }
+    ~RpcServer()
+    {
+        InterruptHTTPServer();
+        InterruptRPCServer();
+        StopHTTPRPC();
+        StopHTTPServer();
+    }
+
+private:
+    ShutdownSignal m_interrupt;
+    const CRPCCommand m_command{"blockchain", getblockcount};
+};
 
 // The least that the library can do: the same answer to every request, on the thread that reads it.
 void StartBareServer()
@@ -128,8 +141,7 @@ void CallOverAndOver(benchmark::State& state, uint16_t port)
 
 void JsonRpcCall(benchmark::State& state)
 {
-    static const bool started = (StartRpcServer(), true);
-    benchmark::DoNotOptimize(started);
+    static const RpcServer server;
     CallOverAndOver(state, RPC_PORT);
 }
 void BareLibraryCall(benchmark::State& state)
