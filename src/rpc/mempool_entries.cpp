@@ -77,6 +77,7 @@ RPCResult EntriesResult()
 UniValue entryToJSON(const CTxMemPoolEntry& entry, bool replaceable, bool unbroadcast)
 {
     UniValue fees = UniValue::Object();
+    fees.get_object().reserve(4);
     fees.Add("base", AmountToUniv(entry.GetFee()));
     fees.Add("modified", AmountToUniv(entry.GetModifiedFee()));
     fees.Add("ancestor", AmountToUniv(entry.GetModFeesWithAncestors()));
@@ -93,6 +94,7 @@ UniValue entryToJSON(const CTxMemPoolEntry& entry, bool replaceable, bool unbroa
     }
 
     UniValue result = UniValue::Object();
+    result.get_object().reserve(14);
     result.Add("vsize", entry.GetTxSize());
     result.Add("weight", entry.GetTxWeight());
     result.Add("time", entry.GetTime());
@@ -116,6 +118,7 @@ UniValue EntriesToJSON(const CTxMemPool& mempool, const Entries& entries, const 
 {
     const std::set<uint256> unbroadcast = mempool.GetUnbroadcastTxs();
     UniValue result = UniValue::Object();
+    result.get_object().reserve(entries.size());
     for (const CTxMemPoolEntry* entry : entries) {
         const uint256& txid = entry->GetTxid();
         result.Add(txid.ToString(), entryToJSON(*entry, is_replaceable(*entry), unbroadcast.contains(txid)));
