@@ -29,7 +29,12 @@ protected:
         index.StartBackgroundSync();
         while (!index.Summarize().synced) std::this_thread::yield();
     }
-    ~FilterScans() override { DestroyAllBlockFilterIndexes(); }
+    ~FilterScans() override
+    {
+        FindBlockFilterIndex(BlockFilterType::BASIC)->StopSync();
+        chain.signals.SyncWithValidationInterfaceQueue(); // it may be hearing of a block
+        DestroyAllBlockFilterIndexes();
+    }
 };
 
 } // namespace

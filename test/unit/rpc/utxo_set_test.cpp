@@ -1,5 +1,7 @@
 #include "index/coin_statistics_index.h"
+#include "test/support/regtest_blocks.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
+#include "util/clock.h"
 #include "util/hex.h"
 
 #include <atomic>
@@ -97,8 +99,8 @@ TEST_F(UtxoSetMethods, TheIndexKnowsEveryBlock)
               "-8 hash_serialized_3 hash type cannot be queried for a specific block");
     EXPECT_EQ(ErrorOf("gettxoutsetinfo", R"(["none", 5, false])"),
               "-8 Cannot set use_index to false when querying for a specific block");
-    g_coin_statistics_index->Interrupt();
     g_coin_statistics_index->StopSync();
+    chain.signals.SyncWithValidationInterfaceQueue(); // it may be hearing of a block
     g_coin_statistics_index.reset();
 }
 
@@ -180,4 +182,49 @@ TEST_F(UtxoSetMethods, AFullDiskFailsTheDumpAndLeavesTheNodeAsItWas)
         EXPECT_EQ(Call("getbestblockhash"), tip);
         EXPECT_TRUE(node.connection_manager->GetNetworkActive());
     }
+}
+
+// The network's first snapshot point lies on the common test chain.
+TEST_F(UtxoSetMethods, ALoadedSnapshotIsUsedWhileTheBlocksBelowItAreMissing)
+{
+    const std::vector<CBlock> blocks = MakeRegtestChain(110);
+    const std::string path = PathOf("utxo.dat");
+    const auto serve = [this](const RegtestChain& other) {
+        node.chainman.release();
+        node.chainman.reset(other.chainman.get());
+    };
+    {
+        RegtestChain source;
+        serve(source);
+        for (const CBlock& block : blocks) ASSERT_TRUE(source.Process(std::make_shared<CBlock>(block)));
+        EXPECT_EQ(Call("dumptxoutset", Latest("utxo.dat"))["base_height"], UniValue{110});
+    }
+
+    RegtestChain target{{.mempool = &mempool}};
+    serve(target);
+    SetMockTime(blocks.back().GetBlockTime());
+    EXPECT_NE(ErrorOf("loadtxoutset", ArrayOf(path)).find("must appear in the headers chain"),
+              std::string::npos);
+    const std::vector<CBlockHeader> headers{blocks.begin() + 1, blocks.end()};
+    BlockValidationState state;
+    ASSERT_TRUE(target.chainman->ProcessNewBlockHeaders(headers, true, state)) << state.ToString();
+    node.connection_manager->AddLocalServices(NODE_NETWORK);
+
+    const UniValue loaded = Call("loadtxoutset", ArrayOf(path));
+    EXPECT_EQ(loaded["coins_loaded"], UniValue{110});
+    EXPECT_EQ(loaded["tip_hash"], Call("getbestblockhash"));
+    EXPECT_EQ(node.connection_manager->GetLocalServices(), NODE_NETWORK_LIMITED);
+    const UniValue states = Call("getchainstates")["chainstates"];
+    ASSERT_EQ(states.size(), 2u);
+    EXPECT_EQ(states[size_t{0}]["validated"], UniValue{true});
+    EXPECT_EQ(states[1]["validated"], UniValue{false});
+    EXPECT_EQ(states[1]["snapshot_blockhash"], loaded["tip_hash"]);
+    EXPECT_EQ(ErrorOf("loadtxoutset", ArrayOf(path)),
+              "-32603 Unable to load UTXO snapshot: Can't activate a snapshot-based chainstate more than "
+              "once. (" +
+                  path + ")");
+    // There are no blocks to go back through.
+    EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("old.dat", "50")),
+              "-1 Could not roll back to requested height since necessary block data is already pruned.");
+    node.chainman.release();
 }
