@@ -67,15 +67,17 @@ std::optional<CAmount> OutputTotal(const CMutableTransaction& tx)
 }
 
 // The virtual size with placeholders for the signatures that are missing. None when more than that is.
-std::optional<size_t> EstimateFinalSize(Psbt& psbt)
+std::optional<size_t> EstimateFinalSize(Psbt& psbt, const std::vector<PsbtInputAnalysis>& inputs)
 {
     CMutableTransaction tx = *psbt.tx;
     CCoinsView no_coins;
     CCoinsViewCache coins{&no_coins};
     for (size_t i = 0; i < tx.vin.size(); ++i) {
+        const bool has_final_scripts = inputs[i].next >= PSBTRole::FINALIZER;
         CTxOut spent;
-        if (!PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, i, nullptr) || !psbt.GetInputUtxo(spent, i))
+        if (!has_final_scripts && !PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, i, nullptr))
             return std::nullopt;
+        if (!psbt.GetInputUtxo(spent, i)) return std::nullopt;
         tx.vin[i].scriptSig = psbt.inputs[i].final_scriptSig;
         tx.vin[i].scriptWitness = psbt.inputs[i].final_scriptwitness;
         coins.InsertCoin(tx.vin[i].prevout, UnspentCoin{std::move(spent), 1, false}, true);
@@ -129,7 +131,7 @@ PsbtAnalysis PsbtAnalyze(Psbt psbt)
     const std::optional<CAmount> output_total = OutputTotal(*psbt.tx);
     if (!output_total) return invalid("Output amount invalid");
     result.fee = input_total - *output_total;
-    result.estimated_vsize = EstimateFinalSize(psbt);
+    result.estimated_vsize = EstimateFinalSize(psbt, result.inputs);
     if (result.estimated_vsize)
         result.estimated_feerate.emplace(*result.fee, static_cast<uint32_t>(*result.estimated_vsize));
     return result;

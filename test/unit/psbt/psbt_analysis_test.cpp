@@ -1,6 +1,7 @@
 #include "psbt/psbt_analysis.h"
 
 #include "address/destination.h"
+#include "psbt/psbt_signing.h"
 #include "test/unit/script/signing/known_keys.h"
 
 #include <gtest/gtest.h>
@@ -44,6 +45,21 @@ TEST(PsbtAnalysis, AnInputThatLacksOnlySignaturesHasASize)
     EXPECT_EQ(analysis.estimated_feerate->FeePerKvB(), 90'090'090);
     EXPECT_EQ(analysis.fee, 10'000'000);
     EXPECT_EQ(PsbtRoleText(analysis.next), "signer");
+}
+
+TEST(PsbtAnalysis, ACompleteTaprootPaymentHasASize)
+{
+    const SigningContext context;
+    Psbt psbt = PaymentOf(COIN, ScriptForDestination(WitnessV1Taproot{XOnlyKey{KnownPubKey(1)}}));
+    const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
+    for (const bool finalize : {false, true}) {
+        ASSERT_TRUE(
+            PsbtSignInput(ProviderWithKeys({1}), psbt, 0, &txdata, SIGHASH_DEFAULT, nullptr, finalize));
+        const PsbtAnalysis analysis = PsbtAnalyze(psbt);
+        EXPECT_EQ(analysis.next, finalize ? PSBTRole::EXTRACTOR : PSBTRole::FINALIZER);
+        // 83 bytes at full weight, and a witness of 68.
+        EXPECT_EQ(analysis.estimated_vsize, 100);
+    }
 }
 
 TEST(PsbtAnalysis, AnEmptyPreimageIsNone)
