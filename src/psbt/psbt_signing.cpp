@@ -68,14 +68,9 @@ bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const Precom
     CTxOut spent;
     if (!psbt.GetInputUtxo(spent, input_index)) return false;
     const PsbtInput& input = psbt.inputs[input_index];
-    const auto verifies = [&](const BaseSignatureChecker& checker) {
-        return VerifyInputScript(input.final_scriptSig, spent.scriptPubKey, &input.final_scriptwitness,
-                                 STANDARD_SCRIPT_VERIFY_FLAGS, checker);
-    };
-    const auto index = static_cast<uint32_t>(input_index);
-    constexpr auto MISSING = MissingDataBehavior::FAIL;
-    if (!txdata) return verifies(MutableTransactionSignatureChecker{&*psbt.tx, index, spent.nValue, MISSING});
-    return verifies(MutableTransactionSignatureChecker{&*psbt.tx, index, spent.nValue, *txdata, MISSING});
+    return VerifyInputScript(
+        input.final_scriptSig, spent.scriptPubKey, &input.final_scriptwitness, STANDARD_SCRIPT_VERIFY_FLAGS,
+        MakeInputChecker(*psbt.tx, static_cast<uint32_t>(input_index), spent.nValue, txdata));
 }
 
 bool PsbtSignInput(const SigningProvider& provider, Psbt& psbt, size_t input_index,

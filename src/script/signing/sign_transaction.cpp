@@ -107,7 +107,7 @@ struct InputSigner {
     bilingual_str Sign(uint32_t input_index, const CTxOut& spent) const
     {
         CTxIn& input = tx.vin[input_index];
-        InputSigningData data = SignatureDataFromInput(tx, input_index, spent);
+        InputSigningData data = SignatureDataFromInput(tx, input_index, spent, &precomputed);
         const bool single = (hash_type & ~SIGHASH_ANYONECANPAY) == SIGHASH_SINGLE;
         if (!single || input_index < tx.vout.size()) {
             const MutableTransactionSignatureCreator creator{tx, input_index, spent.nValue, &precomputed,
@@ -119,11 +119,10 @@ struct InputSigner {
         if (spent.nValue == MAX_MONEY_AMOUNT && !input.scriptWitness.IsNull())
             return TranslatedLiteralToBilingual(Tr("Missing amount"));
         if (data.is_complete) return {};
-        const MutableTransactionSignatureChecker checker{&tx, input_index, spent.nValue, precomputed,
-                                                         MissingDataBehavior::FAIL};
         ScriptError_t error = SCRIPT_ERROR_NONE;
         if (VerifyInputScript(input.scriptSig, spent.scriptPubKey, &input.scriptWitness,
-                              STANDARD_SCRIPT_VERIFY_FLAGS, checker, &error)) {
+                              STANDARD_SCRIPT_VERIFY_FLAGS,
+                              MakeInputChecker(tx, input_index, spent.nValue, &precomputed), &error)) {
             return {};
         }
         return UntranslatedString(SigningErrorText(error));
@@ -133,7 +132,7 @@ struct InputSigner {
 } // namespace
 
 InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t input_index,
-                                        const CTxOut& spent_output)
+                                        const CTxOut& spent_output, const PrecomputedTxData* precomputed)
 {
     FATAL_CHECK(tx.vin.size() > input_index);
     const CTxIn& input = tx.vin[input_index];
@@ -141,8 +140,8 @@ InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t 
     data.input_script = input.scriptSig;
     data.input_witness = input.scriptWitness;
 
-    const MutableTransactionSignatureChecker checker{&tx, input_index, spent_output.nValue,
-                                                     MissingDataBehavior::FAIL};
+    const MutableTransactionSignatureChecker checker =
+        MakeInputChecker(tx, input_index, spent_output.nValue, precomputed);
     const SignatureExtractorChecker extractor{checker, data};
     if (VerifyInputScript(data.input_script, spent_output.scriptPubKey, &data.input_witness,
                           STANDARD_SCRIPT_VERIFY_FLAGS, extractor)) {

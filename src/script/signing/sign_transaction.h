@@ -10,10 +10,13 @@
 #include <map>
 
 class SigningProvider;
+struct PrecomputedTxData;
 
-// What an input carries already: its scripts, and the signatures that verify.
+// What an input carries already: its scripts, and the signatures that verify. Taproot signatures can be
+// judged only with precomputed data.
 InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t input_index,
-                                        const CTxOut& spent_output);
+                                        const CTxOut& spent_output,
+                                        const PrecomputedTxData* precomputed = nullptr);
 void ApplySignatureToInput(CTxIn& input, const InputSigningData& data);
 
 // Signs every input that it can, and rewrites all of them. `errors` gets a text for each input that does not

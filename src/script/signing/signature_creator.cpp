@@ -29,14 +29,14 @@ public:
 
 constinit const DummySignatureChecker PLACEHOLDER_CHECKER;
 
-MutableTransactionSignatureChecker MakeChecker(const CMutableTransaction& tx, uint32_t input_index,
-                                               CAmount amount, const PrecomputedTxData* precomputed)
+} // namespace
+
+MutableTransactionSignatureChecker MakeInputChecker(const CMutableTransaction& tx, uint32_t input_index,
+                                                    CAmount amount, const PrecomputedTxData* precomputed)
 {
     if (!precomputed) return {&tx, input_index, amount, MissingDataBehavior::FAIL};
     return {&tx, input_index, amount, *precomputed, MissingDataBehavior::FAIL};
 }
-
-} // namespace
 
 MutableTransactionSignatureCreator::MutableTransactionSignatureCreator(const CMutableTransaction& transaction,
                                                                        uint32_t index, CAmount amount,
@@ -50,7 +50,7 @@ MutableTransactionSignatureCreator::MutableTransactionSignatureCreator(const CMu
                                                                        const PrecomputedTxData* data,
                                                                        int32_t type)
     : tx{transaction}, input_index{index}, hash_type{type}, spent_amount{amount},
-      embedded_checker{MakeChecker(transaction, index, amount, data)}, precomputed{data}
+      embedded_checker{MakeInputChecker(transaction, index, amount, data)}, precomputed{data}
 {
 }
 

@@ -15,6 +15,11 @@
 
 class SigningProvider;
 
+// Fails what needs precomputed data when there is none.
+MutableTransactionSignatureChecker MakeInputChecker(const CMutableTransaction& tx, uint32_t input_index,
+                                                    CAmount spent_amount,
+                                                    const PrecomputedTxData* precomputed);
+
 // Signs for one input with the keys of a provider. After a failure the signature is to be discarded.
 class BaseSignatureCreator
 {

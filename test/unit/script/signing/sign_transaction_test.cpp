@@ -55,6 +55,16 @@ TEST_F(TransactionSigning, MultisigIsSignedByOneAfterTheOther)
     EXPECT_EQ(m_tx.GetHash(), TXID);
 }
 
+TEST_F(TransactionSigning, CompleteTaprootInputsAreNotSignedAnew)
+{
+    const CScript output = ScriptForDestination(WitnessV1Taproot{XOnlyKey{KnownPubKey(1)}});
+    for (const int hash_type : {SIGHASH_ALL, SIGHASH_DEFAULT}) {
+        EXPECT_TRUE(Sign(ProviderWithKeys({1}), output, COIN, hash_type));
+        // The first signature spells its hash type out.
+        EXPECT_EQ(m_tx.vin[0].scriptWitness.stack[0].size(), 65);
+    }
+}
+
 TEST_F(TransactionSigning, RelativeLocksAndAmountsOfWitnessScriptsCount)
 {
     const CScript output =
