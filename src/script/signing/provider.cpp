@@ -153,10 +153,8 @@ bool FillableSigningProvider::HasScript(const ScriptId& id) const
 
 bool FillableSigningProvider::LookupPubKey(const CKeyID& id, CPubKey& pubkey) const
 {
-    CKey key;
-    if (!GetKey(id, key)) return false;
-    pubkey = key.ComputePubKey();
-    return true;
+    UniqueLock lock{store_mutex};
+    return mapKeys.contains(id) && Find(m_pubkeys, id, pubkey);
 }
 
 bool FillableSigningProvider::GetKey(const CKeyID& id, CKey& key) const
@@ -174,7 +172,9 @@ bool FillableSigningProvider::HasKey(const CKeyID& id) const
 bool FillableSigningProvider::AddKeyWithPubKey(const CKey& key, const CPubKey& pubkey)
 {
     UniqueLock lock{store_mutex};
-    mapKeys[pubkey.ComputeKeyId()] = key;
+    const CKeyID id = pubkey.ComputeKeyId();
+    mapKeys[id] = key;
+    m_pubkeys[id] = pubkey;
     LearnWitnessKeyScripts(pubkey);
     return true;
 }

@@ -108,6 +108,10 @@ protected:
     std::map<CKeyID, CKey> mapKeys;
     std::map<ScriptId, CScript> script_map;
     mutable RecursiveMutex store_mutex;
+
+private:
+    // Of the keys above. To derive one takes longer than all else that a fee estimate does for a coin.
+    std::map<CKeyID, CPubKey> m_pubkeys;
 };
 
 // Asks its providers in the order in which they were added.

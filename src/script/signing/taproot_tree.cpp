@@ -114,7 +114,7 @@ TaprootBuilder& TaprootBuilder::FinalizeWithInternalKey(const XOnlyKey& internal
 TaprootSpendInfo TaprootBuilder::SpendInfo() const
 {
     FATAL_CHECK(IsComplete());
-    FATAL_CHECK(m_output_key.IsFullyValid());
+    FATAL_CHECK(!m_output_key.IsNull());
     TaprootSpendInfo spend;
     spend.internal_key = m_inner_key;
     if (m_branch.empty()) return spend;
