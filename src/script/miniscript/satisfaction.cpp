@@ -159,7 +159,8 @@ public:
     {
         m_is_satisfied.reserve(parts.size());
         for (const MiniscriptInputResult& part : parts) {
-            if (m_best.size() <= most_satisfied) m_best.push_back(UNAVAILABLE);
+            if (part.sat.available != Availability::NO && m_best.size() <= most_satisfied)
+                m_best.push_back(UNAVAILABLE);
             std::vector<bool>& is_satisfied = m_is_satisfied.emplace_back(m_best.size());
             for (size_t count = m_best.size() - 1; count > 0; --count) {
                 const Quality without = m_best[count] + part.nsat;
@@ -171,12 +172,14 @@ public:
         }
     }
 
-    const Quality& BestWith(size_t satisfied) const { return m_best[satisfied]; }
+    Quality BestWith(size_t satisfied) const
+    {
+        return satisfied < m_best.size() ? m_best[satisfied] : UNAVAILABLE;
+    }
 
     MiniscriptInputStack StackWith(size_t satisfied) const
     {
-        FATAL_CHECK(satisfied < m_best.size());
-        const Quality& quality = m_best[satisfied];
+        const Quality quality = BestWith(satisfied);
         if (quality.available == Availability::NO) return {quality};
         std::vector<const MiniscriptInputStack*> chosen(m_parts.size());
         for (size_t i = m_parts.size(); i-- > 0;) {
@@ -193,7 +196,7 @@ public:
 private:
     MiniscriptInputStack m_start;
     std::span<const MiniscriptInputResult> m_parts;
-    // By number of satisfied parts.
+    // By number of satisfied parts, as far as there are witnesses for them.
     std::vector<Quality> m_best;
     std::vector<std::vector<bool>> m_is_satisfied;
 };

@@ -1,5 +1,7 @@
 #include "script/miniscript/text_span.h"
 
+#include <iterator>
+
 bool ConsumePrefix(std::string_view prefix, std::string_view& text)
 {
     if (!text.starts_with(prefix)) return false;
@@ -34,7 +36,7 @@ std::string_view TakeArgument(std::string_view& text)
 
 int FindArgumentEnd(std::string_view text, char end)
 {
-    const size_t position = text.find(end);
-    if (position == text.npos || text.find(')') < position) return -1;
-    return static_cast<int>(position);
+    const char stops[]{end, ')'};
+    const size_t position = text.find_first_of({stops, std::size(stops)});
+    return position == text.npos || text[position] != end ? -1 : static_cast<int>(position);
 }

@@ -38,12 +38,13 @@ WorstWays<Value> WorstOfThresh(const Node& node, Value nothing, Value between, W
     for (const NodePtr& sub : node.subs) {
         const WorstWays<Value> way = ways(*sub);
         const Value after = sub == node.subs.front() ? nothing : between;
-        if (worst.size() <= node.k) worst.emplace_back();
+        // Scripts can have many children that nothing satisfies; they add no number.
+        if (way.sat.valid && worst.size() <= node.k) worst.emplace_back();
         for (size_t count = worst.size() - 1; count > 0; --count)
             worst[count] = ((worst[count] + way.nsat) | (worst[count - 1] + way.sat)) + after;
         worst[0] = worst[0] + way.nsat + after;
     }
-    return {worst[node.k], worst[0]};
+    return {node.k < worst.size() ? worst[node.k] : Value{}, worst[0]};
 }
 
 OpCounts ComputeOpCounts(const Node& node)

@@ -209,3 +209,15 @@ TEST(Satisfaction, ManyKeysTakeNoTime)
     EXPECT_EQ(FindSatisfaction(*tree, satisfier, stack), Availability::AVAILABLE);
     EXPECT_EQ(stack.size(), 999U);
 }
+
+TEST(Satisfaction, PartsThatNothingSatisfiesTakeNoTime)
+{
+    std::string text = "thresh(20000,0";
+    for (int i = 1; i < 40'000; ++i) text += ",a:0";
+    LetterKeys keys{TAPSCRIPT};
+    const NodePtr tree = ParseMiniscript(text + ")", keys);
+    EXPECT_TRUE(tree->IsValidScript() && tree->IsUnsatisfiable());
+    LetterSatisfier satisfier{keys, ""};
+    ScriptStack stack;
+    EXPECT_EQ(FindSatisfaction(*tree, satisfier, stack), Availability::NO);
+}
