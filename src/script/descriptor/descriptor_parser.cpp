@@ -321,7 +321,7 @@ DescriptorList DescriptorParser::ParseMiniscript(std::string_view text, ScriptNe
 {
     const bool in_wsh = context == ScriptNestingContext::INSIDE_WSH;
     MiniscriptKeyParser keys{in_wsh ? MsContext::P2WSH : MsContext::TAPSCRIPT, m_out, m_key_index};
-    const miniscript::NodePtr tree = miniscript::ParseMiniscript(text, keys);
+    miniscript::NodePtr tree = miniscript::ParseMiniscript(text, keys);
     if (!keys.m_key_error.empty()) return Fail(keys.m_key_error);
     if (!tree) {
         if (context == ScriptNestingContext::INSIDE_SH) return Fail("A function is needed within P2SH");
@@ -338,9 +338,11 @@ DescriptorList DescriptorParser::ParseMiniscript(std::string_view text, ScriptNe
     if (!AlignBranches(keys.m_keys, branches))
         return Fail("Miniscript: Multipath derivation paths have mismatched lengths");
     DescriptorList descriptors;
-    for (size_t i = 0; i < branches; ++i)
-        descriptors.push_back(
-            std::make_unique<MiniscriptDescriptor>(TakeBranch(keys.m_keys, i), miniscript::CloneTree(*tree)));
+    for (size_t i = 0; i < branches; ++i) {
+        const bool is_last = i + 1 == branches;
+        descriptors.push_back(std::make_unique<MiniscriptDescriptor>(
+            TakeBranch(keys.m_keys, i), is_last ? std::move(tree) : miniscript::CloneTree(*tree)));
+    }
     return descriptors;
 }
 
