@@ -100,10 +100,11 @@ function(quorvane_functional_tests)
   include(GoogleTest)
   add_executable(functional_tests ${tests})
   target_include_directories(functional_tests PRIVATE ${CMAKE_SOURCE_DIR})
-  target_compile_definitions(functional_tests PRIVATE PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin")
+  target_compile_definitions(functional_tests PRIVATE
+    PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin" SOURCE_FOLDER="${CMAKE_SOURCE_DIR}")
   target_link_libraries(functional_tests PRIVATE
     test_support node client GTest::gmock GTest::gtest GTest::gtest_main)
-  add_dependencies(functional_tests quorvaned)
+  add_dependencies(functional_tests quorvaned quorvane-cli quorvane-tx quorvane-util)
   gtest_discover_tests(functional_tests TEST_PREFIX functional/ DISCOVERY_MODE PRE_TEST
     PROPERTIES TIMEOUT 600 LABELS functional)
 endfunction()

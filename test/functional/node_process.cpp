@@ -24,7 +24,7 @@ constexpr auto PATIENCE = 60s;
 
 pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int output, int errors)
 {
-    const std::string path = PROGRAM_FOLDER "/" + program;
+    const std::string path = std::filesystem::path{PROGRAM_FOLDER} / program;
     std::vector<char*> pointers{const_cast<char*>(path.c_str())};
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);

@@ -31,7 +31,7 @@ struct ProcessEnd {
     std::string errors;
 };
 
-// A program of the build, whose output is read as it comes.
+// A program of the build, or any other by its full path, whose output is read as it comes.
 class ChildProcess
 {
 public:

@@ -1,0 +1,105 @@
+#include "test/functional/node_process.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+struct ToolRun {
+    int status;
+    std::string output;
+    std::string errors;
+};
+
+ToolRun RunProgram(const std::string& program, const std::vector<std::string>& arguments)
+{
+    ChildProcess process{program, arguments};
+    ProcessEnd end = process.Wait();
+    return {end.status, process.Output(), std::move(end.errors)};
+}
+
+class CommandLine : public testing::Test
+{
+protected:
+    ToolRun Client(std::vector<std::string> arguments) const
+    {
+        arguments.insert(arguments.begin(), {"-regtest", "-datadir=" + node.DataDirectory().string(),
+                                             "-rpcport=" + std::to_string(node.RpcPort())});
+        return RunProgram("quorvane-cli", arguments);
+    }
+
+    NodeProcess node;
+};
+
+TEST_F(CommandLine, ClientPrintsResultsAndErrors)
+{
+    EXPECT_EQ(Client({"getblockcount"}).output, "0\n");
+    EXPECT_EQ(Client({"getblockhash", "0"}).output, node.BestBlock() + "\n");
+    EXPECT_EQ(Client({"-named", "getblockhash", "height=0"}).output, node.BestBlock() + "\n");
+
+    const ToolRun unknown = Client({"nosuch"});
+    EXPECT_EQ(unknown.errors, "error code: -32601\nerror message:\nMethod not found\n");
+    EXPECT_EQ(unknown.status, 32601 % 256);
+    EXPECT_EQ(unknown.output, "");
+    const ToolRun password = Client({"-rpcuser=u", "-rpcpassword=wrong", "getblockcount"});
+    EXPECT_EQ(password.errors, "error: Authorization failed: Incorrect rpcuser or rpcpassword\n");
+    EXPECT_EQ(password.status, 1);
+
+    EXPECT_THAT(Client({"-getinfo"}).output, EndsWith("Warnings: (none)\n"));
+    EXPECT_THAT(Client({"-netinfo"}).output, HasSubstr("total   block"));
+    EXPECT_THAT(Client({"-addrinfo"}).output, HasSubstr("\"total\": 0"));
+}
+
+TEST_F(CommandLine, ClientWaitsForAServerOnlyWhenAsked)
+{
+    node.Stop();
+    const ToolRun refused = Client({"getblockcount"});
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_THAT(refused.errors, StartsWith("error: timeout on transient error: Could not connect to the "
+                                           "server 127.0.0.1:" +
+                                           std::to_string(node.RpcPort())));
+    EXPECT_THAT(refused.errors, EndsWith("\n\nMake sure the quorvaned server is running and that you are "
+                                         "connecting to the correct RPC port.\nUse \"quorvane-cli -help\" "
+                                         "for more info.\n"));
+    EXPECT_EQ(Client({"-rpcwait", "-rpcwaittimeout=1", "getblockcount"}).status, 1);
+}
+
+TEST_F(CommandLine, EditorSignsWhatTheNodeAccepts)
+{
+    // The witness form of a key in P2SH: miners pass such spendings over, yet the mempool takes them.
+    const UniValue info = node.Call(
+        "getdescriptorinfo", "sh(wpkh(0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798))");
+    const std::string address = node.Call("deriveaddresses", info["descriptor"])[0].get_str();
+    const std::string block = node.Mine(1, address.c_str());
+    node.Mine(100);
+    const std::string txid = node.Call("getblock", block)["tx"][0].get_str();
+    const std::string script = "a914bcfeb728b584253d5f3f70bcb780e9ef218a68f487";
+
+    const auto spend = [&](const std::string& amount) {
+        return RunProgram("quorvane-tx",
+                          {"-regtest", "-create", "in=" + txid + ":0",
+                           std::string{"outaddr=49.999:"} + ANYONE_CAN_SPEND_ADDRESS,
+                           R"(set=privatekeys:["cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA"])",
+                           R"(set=prevtxs:[{"txid":")" + txid + R"(","vout":0,"scriptPubKey":")" + script +
+                               "\"" + amount + "}]",
+                           "sign=ALL"});
+    };
+    std::string tx = spend(R"(,"amount":50)").output;
+    tx.pop_back(); // the end of the line
+    const UniValue results = node.Call("testmempoolaccept", std::vector<UniValue>{UniValue{tx}});
+    EXPECT_TRUE(results[0]["allowed"].get_bool()) << results.Write();
+
+    const ToolRun refused = spend("");
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_EQ(refused.output, "");
+    EXPECT_EQ(refused.errors, "error: Missing amount for CTxOut with scriptPubKey=" + script + "\n");
+}
+
+} // namespace
