@@ -42,19 +42,14 @@ private:
     std::optional<BlockValidationState> m_state;
 };
 
-CBlockIndex* LookUpParent(ChainstateManager& chainman, const CBlockHeader& header)
-{
-    const UniqueLock lock{cs_main};
-    return chainman.m_blockman.LookupBlockIndex(header.hashPrevBlock);
-}
-
 UniValue SubmitBlock(ChainstateManager& chainman, const std::string& hex)
 {
     const auto block = std::make_shared<CBlock>();
     if (!DecodeBlockHex(*block, hex)) {
         throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "Block decode failed");
     }
-    if (const CBlockIndex* parent = LookUpParent(chainman, *block)) chainman.AddWitnessNonce(*block, parent);
+    if (const CBlockIndex* parent = FindBlock(chainman, block->hashPrevBlock))
+        chainman.AddWitnessNonce(*block, parent);
 
     const auto catcher = std::make_shared<submitblock_StateCatcher>(block->GetHash());
     ValidationSignals& signals = *NONFATAL_CHECK(chainman.GetSignals());
@@ -75,7 +70,7 @@ void SubmitHeader(ChainstateManager& chainman, const std::string& hex)
     if (!DecodeBlockHeaderHex(header, hex)) {
         throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "Block header decode failed");
     }
-    if (!LookUpParent(chainman, header)) {
+    if (!FindBlock(chainman, header.hashPrevBlock)) {
         throw JSONRPCErrorObject(RPC_VERIFY_ERROR, "Must submit previous header (" +
                                                        header.hashPrevBlock.ToString() + ") first");
     }

@@ -56,12 +56,6 @@ bool IsSegwitNext(const CBlockIndex& previous, const Consensus::ConsensusParams&
     return DeploymentActiveAfter(&previous, params, Consensus::BuriedDeployment::SEGWIT);
 }
 
-const CBlockIndex& FindBlock(ChainstateManager& chainman, const uint256& hash)
-{
-    const UniqueLock lock{cs_main};
-    return *NONFATAL_CHECK(chainman.m_blockman.LookupBlockIndex(hash));
-}
-
 UniValue TransactionsToJSON(interfaces::BlockTemplate& block_template, const CBlock& block, bool segwit)
 {
     const std::vector<CAmount> fees = block_template.txFees();
@@ -113,7 +107,7 @@ CachedTemplate GetTemplate(const node::NodeContext& node)
     const std::unique_ptr<interfaces::BlockTemplate> block_template = miner.createNewBlock();
     NONFATAL_CHECK(block_template);
     const CBlock block = block_template->block();
-    const CBlockIndex& previous = FindBlock(chainman, block.hashPrevBlock);
+    const CBlockIndex& previous = *NONFATAL_CHECK(FindBlock(chainman, block.hashPrevBlock));
     g_template = {
         .node = &node,
         .previous_hash = block.hashPrevBlock,
@@ -190,7 +184,7 @@ UniValue TemplateToJSON(CachedTemplate block_template, ChainstateManager& chainm
                         const std::set<std::string>& client_rules)
 {
     const Consensus::ConsensusParams& params = chainman.GetConsensus();
-    const CBlockIndex& previous = FindBlock(chainman, block_template.previous_hash);
+    const CBlockIndex& previous = *NONFATAL_CHECK(FindBlock(chainman, block_template.previous_hash));
     CBlockHeader& header = block_template.header;
     UpdateBlockTime(header, params, previous);
     Rules rules = CollectRules(chainman, previous, client_rules, header.nVersion);

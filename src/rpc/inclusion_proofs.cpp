@@ -33,13 +33,6 @@ std::set<uint256> ReadTxids(const UniValue& texts)
     return txids;
 }
 
-// Null when the block is not known.
-const CBlockIndex* FindBlock(ChainstateManager& chainman, const uint256& hash)
-{
-    const UniqueLock lock{cs_main};
-    return chainman.m_blockman.LookupBlockIndex(hash);
-}
-
 // The block of the first transaction that still has an unspent output; null when none has.
 const CBlockIndex* FindBlockByCoins(ChainstateManager& chainman, const std::set<uint256>& txids)
 {

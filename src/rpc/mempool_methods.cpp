@@ -87,7 +87,7 @@ RPCHelpMan savemempool()
                 throw JSONRPCErrorObject(RPC_MISC_ERROR, "Unable to dump mempool to disk");
             }
             UniValue result = UniValue::Object();
-            result.Add("filename", path.string());
+            result.Add("filename", PathToUtf8String(path));
             return result;
         },
     };
@@ -146,7 +146,7 @@ RPCHelpMan importmempool()
                     RPC_CLIENT_IN_INITIAL_DOWNLOAD,
                     "Can only import the mempool after the block download and sync is done.");
             }
-            if (!LoadMempool(mempool, self.ArgOrDefault<std::string>("filepath"),
+            if (!LoadMempool(mempool, PathFromUtf8String(self.ArgOrDefault<std::string>("filepath")),
                              chainman.GetActiveChainstate(), ReadLoadOptions(request.params[1]))) {
                 throw JSONRPCErrorObject(RPC_MISC_ERROR,
                                          "Unable to import mempool file, see debug.log for details.");

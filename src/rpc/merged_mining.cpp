@@ -53,12 +53,6 @@ uint256 TargetOf(uint32_t bits)
     return FromArith256(target);
 }
 
-int32_t HeightAfter(const uint256& parent_hash, ChainstateManager& chainman)
-{
-    const UniqueLock lock{cs_main};
-    return NONFATAL_CHECK(chainman.m_blockman.LookupBlockIndex(parent_hash))->nHeight + 1;
-}
-
 // The version's low half, marked as merge-mined on our chain.
 int32_t MergedVersion(int32_t version, int32_t chain_id)
 {
@@ -80,6 +74,7 @@ UniValue AuxpowMiningState::CreateAuxBlock(const JSONRPCRequest& request, const 
     CheckMiningReady(node);
     const BlockRef block = GetCurrentBlock(node, payout_script);
     const uint256 target = TargetOf(block->nBits);
+    const CBlockIndex& parent = *NONFATAL_CHECK(FindBlock(RequireChainman(node), block->hashPrevBlock));
 
     UniValue result = UniValue::Object();
     result.Add("hash", block->GetHash().ToString());
@@ -87,7 +82,7 @@ UniValue AuxpowMiningState::CreateAuxBlock(const JSONRPCRequest& request, const 
     result.Add("previousblockhash", block->hashPrevBlock.ToString());
     result.Add("coinbasevalue", block->vtx[0]->vout[0].nValue);
     result.Add("bits", tinyformat::formatString("%08x", block->nBits));
-    result.Add("height", HeightAfter(block->hashPrevBlock, RequireChainman(node)));
+    result.Add("height", parent.nHeight + 1);
     result.Add("_target", BytesToHex(target));
     return result;
 }

@@ -2,11 +2,13 @@
 
 #include "chain/block_index.h"
 #include "consensus/proof_of_work.h"
+#include "kernel/cs_main.h"
 #include "node/block_template.h"
 #include "node/node_context.h"
 #include "rpc/framework/server_state.h"
 #include "rpc/protocol/request.h"
 #include "util/interrupts.h"
+#include "validation/chainstate_manager.h"
 
 namespace {
 
@@ -118,6 +120,12 @@ AddrMan& RequireAnyAddrman(const std::any& context) { return RequireAddrman(Ensu
 bool IsNodeStopping(const node::NodeContext& node)
 {
     return !IsRPCRunning() || (node.shutdown_signal && node.shutdown_signal->IsSet());
+}
+
+const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& hash)
+{
+    const UniqueLock lock{cs_main};
+    return chainman.m_blockman.LookupBlockIndex(hash);
 }
 
 void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,

@@ -12,6 +12,7 @@ class CConnman;
 class CTxMemPool;
 class ChainstateManager;
 class PeerManager;
+class uint256;
 struct JSONRPCRequest;
 namespace Consensus {
 struct ConsensusParams;
@@ -47,6 +48,9 @@ AddrMan& RequireAnyAddrman(const std::any& context);
 
 // Whether calls that wait should answer now: the server is interrupted only after the shutdown has begun.
 bool IsNodeStopping(const node::NodeContext& node);
+
+// Null when the block is not known. Takes cs_main.
+const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& hash);
 
 // Makes `next` an entry for the block that would follow the tip now. It must be fresh.
 void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,

@@ -78,12 +78,6 @@ std::vector<RPCResult> DecodedTransactionDoc(const std::string& txid_description
 
 // getrawtransaction
 
-const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& hash)
-{
-    const UniqueLock lock{cs_main};
-    return chainman.m_blockman.LookupBlockIndex(hash);
-}
-
 uint32_t StatusOf(const CBlockIndex& block)
 {
     const UniqueLock lock{cs_main};

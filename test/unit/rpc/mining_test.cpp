@@ -283,6 +283,13 @@ TEST_F(MiningMethodsTest, MergedMinersGetBlocksAndBringProofs)
     EXPECT_TRUE(Call("submitauxblock", submission(upper_case, AuxProof(first, true) + "00")).get_bool());
     EXPECT_EQ(chain.Tip()->GetBlockHash().ToString(), first["hash"].get_str());
     EXPECT_EQ(chain.Tip()->nVersion, 0x00560100);
+    // The proof goes with the header.
+    const UniValue block = Call("getblock", "[" + first["hash"].Write() + "]");
+    EXPECT_EQ(block.get_object().back().name, "auxpow");
+    const std::string txids = block["tx"].Write();
+    const std::string inclusion = Call("gettxoutproof", "[" + txids + "]").get_str();
+    EXPECT_EQ(inclusion.substr(160, AuxProof(first, true).size()), AuxProof(first, true));
+    EXPECT_EQ(Call("verifytxoutproof", ArrayOf(inclusion)).Write(), txids);
 
     Call("createauxblock", to_address);
     const std::string proof = AuxProof(second, true);

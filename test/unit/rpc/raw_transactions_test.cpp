@@ -131,6 +131,15 @@ TEST_F(RawTransactionsTest, CombiningKeepsPostQuantumSignatures)
     for (const std::string& variants : {HexOf(signed_tx), HexOf(unsigned_tx) + ", " + HexOf(signed_tx)}) {
         EXPECT_EQ(Call("combinerawtransaction", "[[" + variants + "]]").Write(), HexOf(signed_tx));
     }
+
+    // The same behind a script hash.
+    const TransactionRef carried = FundScript(*coins[1], GetScriptForP2SHCarriedP2QR(key.Program()));
+    P2QRSpendExample spend{carried->vout[0].scriptPubKey};
+    spend.spent = {carried->vout[0]};
+    spend.tx.vin[0].prevout = {carried->GetHash(), 0};
+    spend.SetPushes({spend.Sign(key), key.public_key, {native.begin(), native.end()}});
+    EXPECT_EQ(Call("combinerawtransaction", "[[" + HexOf(spend.tx) + "]]").Write(), HexOf(spend.tx));
+
     EXPECT_EQ(ErrorOf("combinerawtransaction", "[[]]"), "-22 Missing transactions");
     EXPECT_EQ(ErrorOf("combinerawtransaction", "[[" + HexOf(signed_tx) + R"(, "00"]])"),
               "-22 TX decode failed for tx 1. Make sure the tx has at least one input.");
