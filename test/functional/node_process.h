@@ -1,8 +1,8 @@
 // Real quorvaned processes for tests.
 #pragma once
 
-#include "test/functional/http_client.h"
-#include "test/functional/loopback.h"
+#include "test/support/http_client.h"
+#include "test/support/loopback.h"
 #include "test/support/temporary_directory.h"
 #include "json/univalue.h"
 

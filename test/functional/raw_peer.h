@@ -1,7 +1,7 @@
 #pragma once
 
 #include "serialize/streams.h"
-#include "test/functional/loopback.h"
+#include "test/support/loopback.h"
 
 #include <cstdint>
 #include <string>

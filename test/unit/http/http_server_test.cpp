@@ -86,7 +86,7 @@ TEST_F(HttpServer, TheFirstFittingHandlerAnswers)
     EXPECT_EQ(server.Get("/a/b/c?d=1").body, "b:c?d=1");
     EXPECT_EQ(server.Get("/a/b").body, "a:b");
     EXPECT_EQ(server.Get("/c").status, 404);
-    EXPECT_EQ(server.Send("DELETE /", "").status, 405);
+    EXPECT_EQ(SendHttpRequest(server.Port(), {"DELETE", "/", "", ""}).status, 405);
 }
 
 TEST_F(HttpServer, AHandlerThatFailsLeavesTheServerAlive)

@@ -100,13 +100,16 @@ TEST_F(RpcEndpoint, OnlyKnownUsersGetIn)
     const auto start = std::chrono::steady_clock::now();
     const HttpReply anonymous = server.Post("/", "{}");
     EXPECT_EQ(anonymous.status, 401);
-    EXPECT_NE(anonymous.headers.find("WWW-Authenticate: Basic realm=\"jsonrpc\""), std::string::npos);
+    EXPECT_EQ(anonymous.headers.at("www-authenticate"), "Basic realm=\"jsonrpc\"");
     for (const char* wrong : {"alice:in wonder", "alice", "monitor:Secret", ":", "bob:in wonder:land"}) {
         EXPECT_EQ(server.Post("/", "{}", wrong).status, 401) << wrong;
     }
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds{5 * 250});
-    EXPECT_EQ(server.Send("POST /", "{}", "Authorization: basic YTpi\r\n").status, 401);
-    EXPECT_EQ(server.Send("POST /", "{}", "Authorization: Basic !\r\n").status, 401);
+    for (const char* header : {"basic YWxpY2U6aW4gd29uZGVyOmxhbmQ=", "Basic !"}) {
+        LoopbackConnection connection{server.Port()};
+        connection.Send("POST / HTTP/1.1\r\nAuthorization: " + std::string{header} + "\r\n\r\n");
+        EXPECT_TRUE(connection.Receive().starts_with("HTTP/1.1 401 ")) << header;
+    }
 }
 
 TEST_F(RpcEndpoint, TheFormOfACallChoosesTheFormOfItsAnswer)

@@ -183,6 +183,11 @@ TEST_F(RestInterface, AHeaderWhoseProofIsGoneIsNotFound)
     const std::shared_ptr<CBlock> merged = chain.MakeBlock(*chain.Tip());
     merged->nVersion = 4 | consensus.auxpowChainId << 16;
     CPureHeader& parent = CAuxPow::AttachTestAuxPow(*merged);
+    // So large a proof does not stay in memory.
+    CMutableTransaction coinbase{*merged->auxpow->parentCoinbase};
+    coinbase.vout.emplace_back(0, CScript(10'000, OP_NOP));
+    merged->auxpow->parentCoinbase = MakeTransactionRef(coinbase);
+    parent.hashMerkleRoot = coinbase.GetHash();
     while (!CheckProofOfWorkHash(parent.GetHash(), merged->nBits, consensus)) ++parent.nNonce;
     ASSERT_TRUE(chain.Process(merged));
 

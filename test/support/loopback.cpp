@@ -1,4 +1,4 @@
-#include "test/functional/loopback.h"
+#include "test/support/loopback.h"
 
 #include <array>
 #include <cerrno>

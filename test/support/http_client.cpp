@@ -1,6 +1,6 @@
-#include "test/functional/http_client.h"
+#include "test/support/http_client.h"
 
-#include "test/functional/loopback.h"
+#include "test/support/loopback.h"
 #include "util/base64.h"
 #include "util/number_parsing.h"
 #include "util/text.h"
