@@ -276,7 +276,7 @@ void CTxMemPool::addNewTransaction(const CTxMemPoolEntry& entry, const EntrySet&
     m_total_tx_size += entry.GetTxSize();
     m_total_fee += entry.GetFee();
     entry.m_randomized_position = txns_randomized.size();
-    txns_randomized.push_back(entry.GetSharedTx());
+    txns_randomized.push_back({entry.GetWtxid(), entry.GetSharedTx()});
 }
 
 void CTxMemPool::UpdateLink(EntrySet& links, const CTxMemPoolEntry& relative, bool add)

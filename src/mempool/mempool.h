@@ -83,6 +83,12 @@ struct MempoolTxInfo {
     CAmount fee_delta{0}; // what the operator added to the fee
 };
 
+// With its witness id beside it: whoever searches all of them has everything in a row.
+struct ListedTransaction {
+    uint256 wtxid;
+    TransactionRef tx;
+};
+
 struct PrioritisedTxInfo {
     bool in_mempool;
     CAmount delta;
@@ -141,7 +147,7 @@ public:
     std::vector<const CTxMemPoolEntry*> GetSortedEntries() const;
     const MempoolEntryMap& Entries() const { return mapTx; }
     // Every transaction, in no particular order.
-    const std::vector<TransactionRef>& RandomizedTransactions() const { return txns_randomized; }
+    const std::vector<ListedTransaction>& RandomizedTransactions() const { return txns_randomized; }
     uint64_t TotalTxSize() const { return m_total_tx_size; }
     CAmount TotalFee() const { return m_total_fee; }
 
@@ -276,7 +282,7 @@ private:
 
     // Guarded by cs_mempool from here on.
     MempoolEntryMap mapTx;
-    std::vector<TransactionRef> txns_randomized;
+    std::vector<ListedTransaction> txns_randomized;
     // Who spends an output.
     std::unordered_map<COutPoint, const CTxMemPoolEntry*, OutpointSipHasher> mapNextTx;
     std::map<uint256, CAmount> m_fee_deltas;

@@ -38,10 +38,10 @@ void CTxMemPool::removeUnchecked(const CTxMemPoolEntry& entry, MemPoolRemovalRea
 // The last transaction takes the place of the removed one.
 void CTxMemPool::RemoveFromRandomizedList(const CTxMemPoolEntry& entry)
 {
-    const CTxMemPoolEntry* last{GetEntry(txns_randomized.back()->GetHash())};
+    const CTxMemPoolEntry* last{GetEntry(txns_randomized.back().tx->GetHash())};
     FATAL_CHECK(last);
     last->m_randomized_position = entry.m_randomized_position;
-    txns_randomized[entry.m_randomized_position] = last->GetSharedTx();
+    txns_randomized[entry.m_randomized_position] = std::move(txns_randomized.back());
     txns_randomized.pop_back();
     if (!txns_randomized.empty() && txns_randomized.size() < txns_randomized.capacity() / 2) {
         txns_randomized.shrink_to_fit();

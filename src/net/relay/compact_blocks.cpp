@@ -11,6 +11,7 @@
 #include "util/locks.h"
 
 #include <algorithm>
+#include <bitset>
 #include <unordered_map>
 #include <utility>
 
@@ -70,16 +71,17 @@ public:
         for (const uint64_t short_id : m_compact_block.short_ids) {
             while (m_block.m_txs[slot]) ++slot;
             if (!m_slots.emplace(short_id, slot++).second) return false;
+            m_low_bits[short_id % m_low_bits.size()] = true;
             if (m_slots.bucket_size(m_slots.bucket(short_id)) > MAX_BUCKET_ENTRIES) return false;
         }
         return true;
     }
 
-    void MatchMempool(std::span<const TransactionRef> txs)
+    void MatchMempool(std::span<const ListedTransaction> txs)
     {
-        for (const TransactionRef& tx : txs) {
+        for (const auto& [wtxid, tx] : txs) {
             if (IsComplete()) return;
-            TransactionRef* const slot = FindSlot(*tx);
+            TransactionRef* const slot = FindSlot(wtxid);
             if (!slot) continue;
             if (Claim(slot)) {
                 *slot = tx;
@@ -95,7 +97,7 @@ public:
     {
         for (const TransactionRef& tx : txs) {
             if (IsComplete()) return;
-            TransactionRef* const slot = tx ? FindSlot(*tx) : nullptr;
+            TransactionRef* const slot = tx ? FindSlot(tx->GetWitnessHash()) : nullptr;
             if (!slot) continue;
             if (Claim(slot)) {
                 *slot = tx;
@@ -113,9 +115,11 @@ public:
 private:
     bool IsComplete() const { return m_block.m_mempool_count == m_slots.size(); }
 
-    TransactionRef* FindSlot(const CTransaction& tx)
+    TransactionRef* FindSlot(const uint256& wtxid)
     {
-        const auto found = m_slots.find(m_compact_block.ShortIdOf(tx.GetWitnessHash()));
+        const uint64_t short_id = m_compact_block.ShortIdOf(wtxid);
+        if (!m_low_bits[short_id % m_low_bits.size()]) return nullptr;
+        const auto found = m_slots.find(short_id);
         return found == m_slots.end() ? nullptr : &m_block.m_txs[found->second];
     }
 
@@ -131,6 +135,7 @@ private:
     PartiallyDownloadedBlock& m_block;
     const CBlockHeaderAndShortTxIDs& m_compact_block;
     std::unordered_map<uint64_t, size_t> m_slots;
+    std::bitset<0x10000> m_low_bits; // of all short ids: most transactions need no look at the table
     std::vector<bool> m_claimed;
 };
 

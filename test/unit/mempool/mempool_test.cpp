@@ -141,7 +141,7 @@ TEST_F(MempoolTest, StaysConsistent)
     std::vector<COutPoint> unspent;
     const auto random_entry = [&]() -> TransactionRef {
         const auto& transactions{mempool->RandomizedTransactions()};
-        return transactions.empty() ? nullptr : transactions[random.UniformBelow(transactions.size())];
+        return transactions.empty() ? nullptr : transactions[random.UniformBelow(transactions.size())].tx;
     };
     const auto mine = [&](const TransactionRef& last) {
         std::vector<TransactionRef> block;
