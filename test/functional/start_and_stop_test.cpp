@@ -96,6 +96,12 @@ TEST(StartAndStop, BadOptionsEndTheStart)
         {{"-prune=550", "-txindex=1"}, "Error: Prune mode is incompatible with -txindex.\n"},
         {{"-port=65536"}, "Error: Invalid port specified in -port: '65536'\n"},
         {{"-maxuploadtarget=abc"}, "Error: Unable to parse -maxuploadtarget: 'abc'\n"},
+        // These are found once the chain is loaded.
+        {{"-server=0", "-bind=127.0.0.1=i2p"}, "Error: Cannot resolve -bind address: '127.0.0.1=i2p'\n"},
+        {{"-server=0", "-whitelist=nobody"}, "Error: Invalid netmask specified in -whitelist: 'nobody'\n"},
+        {{"-server=0", "-dns=0", "-i2psam=a.name"}, "Error: Invalid -i2psam address or hostname: 'a.name'\n"},
+        {{"-server=0", "-onlynet=i2p"},
+         "Error: Outbound connections restricted to i2p (-onlynet=i2p) but -i2psam is not provided\n"},
     };
     for (const auto& [options, error] : cases) {
         const TemporaryDirectory directory;
