@@ -39,6 +39,7 @@ TEST(PeerConnections, BlockFiltersAreServedOnRequest)
     const NodeProcess node{{"-blockfilterindex=1", "-peerblockfilters=1"}};
     const uint256 tip = ParseUint256Hex(node.Mine(3)).value();
     while (!node.Call("getindexinfo")["basic block filter index"]["synced"].get_bool()) continue;
+    node.Call("syncwithvalidationinterfacequeue"); // from then on the index hears of blocks later
     RawPeer peer{node.PeerPort()};
     peer.Handshake();
     peer.SendFields("getcfheaders", uint8_t{0}, uint32_t{1}, tip);
