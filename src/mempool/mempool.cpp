@@ -173,8 +173,10 @@ std::vector<const CTxMemPoolEntry*> CTxMemPool::GetSortedEntries() const
 size_t CTxMemPool::DynamicMemoryUsage() const
 {
     const UniqueLock lock{cs_mempool};
+    // Counted by its pointers alone, like an entry by a fixed size: limits mean the same everywhere.
+    const size_t list_usage{AllocationUsage(txns_randomized.capacity() * sizeof(TransactionRef))};
     return ENTRY_USAGE * mapTx.size() + SPEND_USAGE * mapNextTx.size() +
-           FEE_DELTA_USAGE * m_fee_deltas.size() + AllocationUsage(txns_randomized) + m_inner_usage;
+           FEE_DELTA_USAGE * m_fee_deltas.size() + list_usage + m_inner_usage;
 }
 
 // What the operator adds to fees.
