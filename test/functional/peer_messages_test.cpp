@@ -202,3 +202,23 @@ TEST(PeerMessages, AnUnreadableBlockDoesNotStopTheNode)
     EXPECT_EQ(node.Height(), 3);
     std::filesystem::rename(node.DataDirectory() / "away", block_file);
 }
+
+TEST(PeerMessages, AStallingPeerDoesNotKeepTheChainFromUs)
+{
+    const NodeProcess honest;
+    // More than are downloaded ahead of the oldest missing block.
+    const std::string tip = honest.Mine(1'100);
+    RawPeer source{honest.PeerPort()};
+    source.Handshake();
+    source.SendFields("getheaders", CBlockLocator{{HashFrom(honest.Call("getblockhash", 0))}}, uint256{});
+    const RawPeer::Message headers = source.ReceiveType("headers");
+
+    const NodeProcess node;
+    RawPeer staller{node.PeerPort()};
+    staller.Handshake();
+    staller.Send("headers", headers.payload);
+    EXPECT_EQ(ItemsOf(staller.ReceiveType("getdata")).size(), 16u);
+    node.Call("addnode", honest.PeerAddress(), "onetry");
+    node.WaitForTip(tip);
+    EXPECT_THAT(node.Log(), HasSubstr("Peer is stalling block download, disconnecting peer=0\n"));
+}
