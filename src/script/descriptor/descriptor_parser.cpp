@@ -337,6 +337,12 @@ DescriptorList DescriptorParser::ParseMiniscript(std::string_view text, ScriptNe
     const size_t branches = BranchCount(keys.m_keys);
     if (!AlignBranches(keys.m_keys, branches))
         return Fail("Miniscript: Multipath derivation paths have mismatched lengths");
+    // Keys that differ in the first branch can be the same in another.
+    for (size_t i = 1; i < branches; ++i) {
+        keys.SelectBranch(i);
+        miniscript::MarkDuplicateKeys(*tree, [&](uint32_t a, uint32_t b) { return keys.KeyLess(a, b); });
+        if (!tree->IsSaneScript()) return Fail(WhyInsane(*tree, keys));
+    }
     DescriptorList descriptors;
     for (size_t i = 0; i < branches; ++i) {
         const bool is_last = i + 1 == branches;

@@ -41,10 +41,21 @@ ScriptNestingContext MiniscriptKeyParser::NestingContext() const
     return IsTapscript(m_ms_context) ? ScriptNestingContext::INSIDE_TR : ScriptNestingContext::INSIDE_WSH;
 }
 
+void MiniscriptKeyParser::SelectBranch(size_t branch)
+{
+    m_branch = branch;
+    for (size_t i = 0; i < m_keys.size(); ++i) m_pubkeys[i] = ComparedKey(*m_keys[i][branch]);
+}
+
+CPubKey MiniscriptKeyParser::ComparedKey(const PubkeyProvider& key)
+{
+    const std::optional derived = key.DeriveKey(0, NULL_SIGNING_PROVIDER);
+    return derived ? derived->pubkey : CPubKey{};
+}
+
 uint32_t MiniscriptKeyParser::Add(DescriptorImpl::KeyList branches)
 {
-    const std::optional key = branches.front()->DeriveKey(0, NULL_SIGNING_PROVIDER);
-    m_pubkeys.push_back(key ? key->pubkey : CPubKey{});
+    m_pubkeys.push_back(ComparedKey(*branches.front()));
     m_keys.push_back(std::move(branches));
     return static_cast<uint32_t>(m_keys.size() - 1);
 }

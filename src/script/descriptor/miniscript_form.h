@@ -58,7 +58,10 @@ public:
     std::optional<uint32_t> KeyFromHash(std::span<const unsigned char> hash) override;
     bool KeyLess(uint32_t a, uint32_t b) const override { return m_pubkeys[a] < m_pubkeys[b]; }
 
-    std::string TextOfKey(uint32_t key) const { return m_keys[key].front()->KeyText(KeyTextKind::Public); }
+    std::string TextOfKey(uint32_t key) const { return m_keys[key][m_branch]->KeyText(KeyTextKind::Public); }
+
+    // Lets KeyLess and TextOfKey speak of another multipath branch, which every key must have by now.
+    void SelectBranch(size_t branch);
 
     // For every key of the tree its expressions, one for each multipath branch.
     std::vector<DescriptorImpl::KeyList> m_keys;
@@ -67,6 +70,7 @@ public:
 
 private:
     ScriptNestingContext NestingContext() const;
+    static CPubKey ComparedKey(const PubkeyProvider& key);
     uint32_t Add(DescriptorImpl::KeyList branches);
     std::optional<uint32_t> AddFound(std::unique_ptr<PubkeyProvider> key);
 
@@ -74,6 +78,7 @@ private:
     const SigningProvider* m_in_provider{nullptr};
     const MsContext m_ms_context;
     const uint32_t m_index_offset{0};
+    size_t m_branch{0};
     // What tells keys apart: the first public key of each, or the invalid one when that takes private keys.
     std::vector<CPubKey> m_pubkeys;
 };

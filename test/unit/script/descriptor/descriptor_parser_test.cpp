@@ -92,6 +92,9 @@ TEST_F(Descriptors, FaultsAreNamed)
          "and_v(v:older(1),older(4194305)) is not sane: contains mixes of timelocks expressed in blocks and "
          "seconds"},
         {"wsh(and_b(pk($K1),a:0))", Fill("and_b(pk($K1),a:0) is not satisfiable")},
+        // Only the second branch repeats a key.
+        {"wsh(and_v(v:pk($T/<0;1>),pk($T/1)))",
+         Fill("and_v(v:pk($T/1),pk($T/1)) is not sane: contains duplicate public keys")},
         // What stands after a descriptor is not talked about.
         {"pk($K1),pk($K2)", ""},
         {"sh(wpkh($K1),x)", ""},
