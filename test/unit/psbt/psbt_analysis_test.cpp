@@ -2,19 +2,12 @@
 
 #include "address/destination.h"
 #include "psbt/psbt_signing.h"
+#include "psbt_from_text.h"
 #include "test/unit/script/signing/known_keys.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-Psbt FromBase64(std::string_view text)
-{
-    Psbt psbt;
-    std::string error;
-    EXPECT_TRUE(PsbtFromBase64(psbt, text, error)) << error;
-    return psbt;
-}
 
 Psbt PaymentOf(CAmount amount, const CScript& script, size_t inputs = 1)
 {

@@ -2,6 +2,7 @@
 
 #include "address/destination.h"
 #include "psbt/external_signer.h"
+#include "psbt_from_text.h"
 #include "script/signing/input_signatures.h"
 #include "script/templates.h"
 #include "test/unit/script/signing/known_keys.h"
@@ -11,14 +12,6 @@
 namespace {
 
 constexpr uint32_t REPLACEABLE = 0xFFFFFFFD;
-
-Psbt FromBase64(std::string_view text)
-{
-    Psbt psbt;
-    std::string error;
-    EXPECT_TRUE(PsbtFromBase64(psbt, text, error)) << error;
-    return psbt;
-}
 
 class PsbtSigning : public testing::Test
 {
