@@ -133,6 +133,8 @@ std::unique_ptr<DescriptorImpl> ComboDescriptor::Duplicate() const
 
 // ---- multi, sortedmulti ----
 
+std::string ThresholdDescriptor::ExtraArgText() const { return ToStringClassic(m_required_sigs); }
+
 std::optional<int64_t> MultisigDescriptor::ScriptSize() const
 {
     int64_t size = 1 + NumberSize(std::ssize(m_key_args)) + NumberSize(m_required_sigs);
@@ -149,8 +151,6 @@ std::optional<int64_t> MultisigDescriptor::SatisfactionWeight(bool use_max_sig) 
 {
     return NonWitnessWeight(SatisfactionSize(use_max_sig));
 }
-
-std::string MultisigDescriptor::ExtraArgText() const { return ToStringClassic(m_required_sigs); }
 
 std::vector<CScript> MultisigDescriptor::BuildScripts(const std::vector<CPubKey>& keys,
                                                       std::span<const CScript>, FlatSigningProvider&) const
@@ -178,8 +178,6 @@ std::optional<int64_t> MultiADescriptor::SatisfactionSize(bool) const
     // Each key has a length byte, with or without a signature after it.
     return (SCHNORR_SIGNATURE_SIZE - 1) * m_required_sigs + std::ssize(m_key_args);
 }
-
-std::string MultiADescriptor::ExtraArgText() const { return ToStringClassic(m_required_sigs); }
 
 std::vector<CScript> MultiADescriptor::BuildScripts(const std::vector<CPubKey>& keys,
                                                     std::span<const CScript>, FlatSigningProvider&) const

@@ -100,16 +100,32 @@ protected:
                                       FlatSigningProvider& out) const override;
 };
 
-class MultisigDescriptor final : public DescriptorImpl
+// A function of many keys, of which a number must sign.
+class ThresholdDescriptor : public DescriptorImpl
 {
 public:
-    MultisigDescriptor(int required, KeyList keys, bool sorted = false)
-        : DescriptorImpl{std::move(keys), sorted ? "sortedmulti" : "multi"}, m_required_sigs{required},
-          m_sort_keys{sorted}
+    std::optional<OutputType> OutputKind() const override { return std::nullopt; }
+
+protected:
+    ThresholdDescriptor(int required, KeyList keys, bool sorted, std::string name)
+        : DescriptorImpl{std::move(keys), std::move(name)}, m_required_sigs{required}, m_sort_keys{sorted}
     {
     }
 
-    std::optional<OutputType> OutputKind() const override { return std::nullopt; }
+    std::string ExtraArgText() const override;
+
+    const int m_required_sigs;
+    const bool m_sort_keys;
+};
+
+class MultisigDescriptor final : public ThresholdDescriptor
+{
+public:
+    MultisigDescriptor(int required, KeyList keys, bool sorted = false)
+        : ThresholdDescriptor{required, std::move(keys), sorted, sorted ? "sortedmulti" : "multi"}
+    {
+    }
+
     std::optional<int64_t> ScriptSize() const override;
     std::optional<int64_t> SatisfactionSize(bool use_max_sig) const override;
     std::optional<int64_t> SatisfactionWeight(bool use_max_sig) const override;
@@ -117,39 +133,27 @@ public:
     std::unique_ptr<DescriptorImpl> Duplicate() const override;
 
 protected:
-    std::string ExtraArgText() const override;
     std::vector<CScript> BuildScripts(const std::vector<CPubKey>& keys, std::span<const CScript> scripts,
                                       FlatSigningProvider& out) const override;
-
-private:
-    const int m_required_sigs;
-    const bool m_sort_keys;
 };
 
 // The multisig of tapscript.
-class MultiADescriptor final : public DescriptorImpl
+class MultiADescriptor final : public ThresholdDescriptor
 {
 public:
     MultiADescriptor(int required, KeyList keys, bool sorted = false)
-        : DescriptorImpl{std::move(keys), sorted ? "sortedmulti_a" : "multi_a"}, m_required_sigs{required},
-          m_sort_keys{sorted}
+        : ThresholdDescriptor{required, std::move(keys), sorted, sorted ? "sortedmulti_a" : "multi_a"}
     {
     }
 
-    std::optional<OutputType> OutputKind() const override { return std::nullopt; }
     std::optional<int64_t> ScriptSize() const override;
     std::optional<int64_t> SatisfactionSize(bool use_max_sig) const override;
     std::optional<int64_t> SatisfactionItems() const override { return std::ssize(m_key_args); }
     std::unique_ptr<DescriptorImpl> Duplicate() const override;
 
 protected:
-    std::string ExtraArgText() const override;
     std::vector<CScript> BuildScripts(const std::vector<CPubKey>& keys, std::span<const CScript> scripts,
                                       FlatSigningProvider& out) const override;
-
-private:
-    const int m_required_sigs;
-    const bool m_sort_keys;
 };
 
 class SHDescriptor final : public DescriptorImpl

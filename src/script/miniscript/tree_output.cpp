@@ -1,6 +1,7 @@
 #include "script/miniscript/tree_output.h"
 
 #include "serialize/hash.h"
+#include "util/checks.h"
 #include "util/hex.h"
 #include "util/text.h"
 
@@ -45,6 +46,14 @@ Output WriteTree(const Node& root, PiecesOf pieces_of)
         }
     }
     return output;
+}
+
+// Either context has a multisig of its own.
+void CheckMultisigContext(const Node& node)
+{
+    const bool is_tapscript = IsTapscript(node.ms_ctx);
+    if (node.frag == Fragment::MULTI) NONFATAL_CHECK(!is_tapscript);
+    if (node.frag == Fragment::MULTI_A) NONFATAL_CHECK(is_tapscript);
 }
 
 using ScriptPieces = std::vector<Piece<CScript>>;
@@ -124,7 +133,7 @@ private:
 
     CScript MultisigScript(const Node& node, bool verify) const
     {
-        CHECK_MULTISIG_CONTEXT(node);
+        CheckMultisigContext(node);
         const size_t count = node.node_keys.size();
         CScript script;
         if (node.frag == Fragment::MULTI) {
@@ -224,7 +233,7 @@ public:
         case Fragment::THRESH: return Call(start, node);
         case Fragment::MULTI:
         case Fragment::MULTI_A:
-            CHECK_MULTISIG_CONTEXT(node);
+            CheckMultisigContext(node);
             return {start + KeyList(node, "(" + ToStringClassic(node.k) + ",")};
         default: return {name, {subs[0], true}};
         }

@@ -4,7 +4,6 @@
 #include "keys/public_key.h"
 #include "primitives/script.h"
 #include "script/miniscript/tree.h"
-#include "util/checks.h"
 
 #include <cstdint>
 #include <functional>
@@ -20,12 +19,5 @@ CScript EmitScript(const Node& root, std::span<const CPubKey> keys);
 // None when one of the keys has no text.
 std::optional<std::string> EmitText(const Node& root,
                                     const std::function<std::optional<std::string>(uint32_t)>& text_of_key);
-
-// Either context has a multisig of its own.
-inline constexpr auto CHECK_MULTISIG_CONTEXT = [](const Node& node) {
-    const bool is_tapscript = IsTapscript(node.ms_ctx);
-    if (node.frag == Fragment::MULTI) NONFATAL_CHECK(!is_tapscript);
-    if (node.frag == Fragment::MULTI_A) NONFATAL_CHECK(is_tapscript);
-};
 
 } // namespace miniscript
