@@ -93,16 +93,18 @@ bool StartNode(node::NodeContext& node)
     return AppInitLockDirectories() && AppInitInterfaces(node) && AppInitMain(node);
 }
 
-bool StartNodeReportingExceptions(node::NodeContext& node)
+// Returns when the node is to stop.
+void RunNode(node::NodeContext& node)
 {
     try {
-        return StartNode(node);
+        // Whoever asks a node to stop while it starts gets no failure.
+        if (StartNode(node) ? node.shutdown_signal->Wait() : ShutdownRequested(node)) return;
     } catch (const std::exception& exception) {
         PrintExceptionContinue(&exception, "AppInit()");
     } catch (...) {
         PrintExceptionContinue(nullptr, "AppInit()");
     }
-    return false;
+    node.exit_status = EXIT_FAILURE;
 }
 
 } // namespace
@@ -116,9 +118,7 @@ int main(int argc, char* argv[])
     SetThreadLogName("init");
     if (const std::optional<int> status = ReadOptions(*node.args, argc, argv)) return *status;
 
-    if (!StartNodeReportingExceptions(node) || !node.shutdown_signal->Wait()) {
-        node.exit_status = EXIT_FAILURE;
-    }
+    RunNode(node);
     InterruptNode(node);
     Shutdown(node);
     return node.exit_status;

@@ -115,11 +115,7 @@ bool AppInitServers(node::NodeContext& node)
 class NodeStart
 {
 public:
-    explicit NodeStart(node::NodeContext& node)
-        : m_node{node}, m_args{*node.args}, m_params{GetChainParams()}, m_data_directory{m_args.DataDirectory(
-                                                                            /*per_network=*/true)}
-    {
-    }
+    explicit NodeStart(node::NodeContext& node) : m_node{node}, m_args{*node.args} {}
 
     bool Run(interfaces::BlockAndHeaderTipInfo* tip_info)
     {
@@ -157,8 +153,8 @@ private:
 
     node::NodeContext& m_node;
     ArgsManager& m_args;
-    const ChainParams& m_params;
-    const fs::path m_data_directory;
+    const ChainParams& m_params = GetChainParams();
+    const fs::path m_data_directory = m_args.DataDirectory(/*per_network=*/true);
 
     uint64_t m_max_upload{0}; // bytes a day
     PeerManager::Options m_peer_options;

@@ -40,6 +40,8 @@ TEST(ChainLoading, NodeStopsAtTheWantedHeight)
     } catch (const std::runtime_error&) {
     }
     EXPECT_EQ(node.Process().Wait().status, 0);
+    // It is there already, so that the node stops while it starts.
+    EXPECT_EQ(RunDaemon(With(node.BaseArguments(), {"-stopatheight=3"})).status, 0);
     node.Start({});
     EXPECT_EQ(node.Height(), 3);
 }
