@@ -8,12 +8,15 @@
 #include "test/support/regtest_chain.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/paths.h"
+#include "validation/block_import.h"
 #include "validation/transaction_acceptance.h"
 
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <memory>
 #include <vector>
 
@@ -25,33 +28,62 @@ constexpr int SPENDS = 4'000;
 constexpr CAmount COIN_VALUE = 1'000'000;
 constexpr CAmount FEE = 10'000;
 
-// A regtest chain with a block, stored but not connected, that spends 4,000 outputs of one ML-DSA-87 key.
-struct FullBlock {
-    FullBlock()
+// Moves coins that lie on one ML-DSA-87 key.
+class KeyOwner
+{
+public:
+    KeyOwner()
     {
-        MLDSA87KeyGenFromSeed(std::vector<unsigned char>(MLDSA87_SEED_SIZE, 1), public_key, secret_key);
-        const TransactionRef coinbase = chain.Mine()->vtx[0];
-        chain.MineBlocks(100);
-        CMutableTransaction funding = RegtestChain::Spend(*coinbase, 0);
-        funding.vout.assign(SPENDS, spent_output());
-        const TransactionRef funded = chain.Mine({MakeTransactionRef(funding)})->vtx[1];
-        for (uint32_t i = 0; i < SPENDS; ++i) spends.push_back(SignedSpend(*funded, i));
+        MLDSA87KeyGenFromSeed(std::vector<unsigned char>(MLDSA87_SEED_SIZE, 1), m_public_key, m_secret_key);
     }
 
-    CTxOut spent_output() const { return {COIN_VALUE, GetScriptForP2QR(ComputeP2QRProgram(public_key))}; }
+    CTxOut Coin() const { return {COIN_VALUE, GetScriptForP2QR(ComputeP2QRProgram(m_public_key))}; }
 
-    TransactionRef SignedSpend(const CTransaction& funding, uint32_t output) const
+    // Makes as many coins as one block will spend.
+    TransactionRef Fund(const CTransaction& coinbase) const
+    {
+        CMutableTransaction funding = RegtestChain::Spend(coinbase, 0);
+        funding.vout.assign(SPENDS, Coin());
+        return MakeTransactionRef(std::move(funding));
+    }
+
+    std::vector<TransactionRef> SpendAll(const CTransaction& funding) const
+    {
+        std::vector<TransactionRef> spends;
+        for (uint32_t i = 0; i < SPENDS; ++i) spends.push_back(Spend(funding, i));
+        return spends;
+    }
+
+private:
+    TransactionRef Spend(const CTransaction& funding, uint32_t output) const
     {
         CMutableTransaction tx = RegtestChain::Spend(funding, FEE, output);
         tx.vin[0].scriptSig = {};
         const std::vector<CTxOut> spent{funding.vout[output]};
         const CTransaction unsigned_tx{tx};
         std::vector<unsigned char> signature;
-        MLDSA87Sign(secret_key,
+        MLDSA87Sign(m_secret_key,
                     SignatureHash(unsigned_tx, 0, spent[0], spent, BuildSighashMidstate(unsigned_tx, spent)),
                     signature);
-        tx.vin[0].scriptSig = ScriptFromParts(signature, public_key);
+        tx.vin[0].scriptSig = ScriptFromParts(signature, m_public_key);
         return MakeTransactionRef(std::move(tx));
+    }
+
+    std::vector<unsigned char> m_public_key, m_secret_key;
+};
+
+RegtestChainOptions AllCores()
+{
+    return {.script_check_threads = HardwareThreadCount() - 1, .check_block_index = 0};
+}
+
+// A regtest chain with a block, stored but not connected, that spends 4,000 outputs of one ML-DSA-87 key.
+struct FullBlock {
+    FullBlock()
+    {
+        const TransactionRef coinbase = chain.Mine()->vtx[0];
+        chain.MineBlocks(100);
+        spends = owner.SpendAll(*chain.Mine({owner.Fund(*coinbase)})->vtx[1]);
     }
 
     void StoreBlock()
@@ -78,7 +110,7 @@ struct FullBlock {
     // How long one core takes for the signatures alone.
     Clock::duration VerifyOnOneCore() const
     {
-        const std::vector<CTxOut> spent{spent_output()};
+        const std::vector<CTxOut> spent{owner.Coin()};
         Clock::duration total{};
         for (const TransactionRef& tx : spends) {
             const P2QRSighashMidstate midstate = BuildSighashMidstate(*tx, spent);
@@ -92,9 +124,12 @@ struct FullBlock {
 
     bilingual_str mempool_error;
     CTxMemPool mempool{{}, mempool_error};
-    RegtestChain chain{
-        {.script_check_threads = HardwareThreadCount() - 1, .check_block_index = 0, .mempool = &mempool}};
-    std::vector<unsigned char> public_key, secret_key;
+    RegtestChain chain{[this] {
+        RegtestChainOptions options = AllCores();
+        options.mempool = &mempool;
+        return options;
+    }()};
+    const KeyOwner owner;
     std::vector<TransactionRef> spends;
     std::shared_ptr<const CBlock> block;
     CBlockIndex* entry{nullptr};
@@ -131,5 +166,49 @@ void ConnectSpendsFromTheMempool(benchmark::State& state)
     for (auto _ : state) full.Connect();
 }
 BENCHMARK(ConnectSpendsFromTheMempool)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Writes a chain that ends in full blocks into a file for the import.
+void WriteFullBlocks(const std::filesystem::path& path, int count)
+{
+    RegtestChain chain{AllCores()};
+    const KeyOwner owner;
+    AutoFile file{OpenFileAtPath(path, "wb")};
+    const auto mine = [&](const std::vector<TransactionRef>& transactions) {
+        const std::shared_ptr<const CBlock> block = chain.Mine(transactions);
+        file << chain.params->messageStart << static_cast<uint32_t>(GetSerializedSize(*block, WITH_WITNESS))
+             << WithParams(WITH_WITNESS, *block);
+        return block;
+    };
+    std::vector<TransactionRef> coinbases, fundings;
+    for (int i = 0; i < count + 99; ++i) coinbases.push_back(mine({})->vtx[0]);
+    for (int i = 0; i < count; ++i) fundings.push_back(mine({owner.Fund(*coinbases[i])})->vtx[1]);
+    for (const TransactionRef& funding : fundings) mine(owner.SpendAll(*funding));
+}
+
+double ProcessorSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
+
+// "busy" says how much of all cores was used.
+void ImportFullBlocks(benchmark::State& state)
+{
+    constexpr int FULL_BLOCKS = 12;
+    const TemporaryDirectory directory;
+    const std::vector files{directory.Path() / "blocks.dat"};
+    WriteFullBlocks(files[0], FULL_BLOCKS);
+    double busy = 0;
+    for (auto _ : state) {
+        RegtestChain chain{AllCores()};
+        SetMockTime(chain.Tip()->GetBlockTime() + 1'000'000);
+        const double processor_start = ProcessorSeconds();
+        const auto start = Clock::now();
+        ImportBlocks(*chain.chainman, files);
+        const std::chrono::duration<double> elapsed = Clock::now() - start;
+        busy =
+            std::max(busy, (ProcessorSeconds() - processor_start) / elapsed.count() / HardwareThreadCount());
+        state.SetIterationTime(elapsed.count());
+        FATAL_CHECK(chain.Tip()->nHeight == 99 + 3 * FULL_BLOCKS);
+    }
+    state.counters["busy"] = busy;
+}
+BENCHMARK(ImportFullBlocks)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 
 } // namespace

@@ -9,6 +9,7 @@
 #include "util/format.h"
 #include "util/interrupts.h"
 #include "util/translation.h"
+#include "validation/block_source.h"
 #include "validation/chainstate_manager.h"
 #include "validation/disconnected_transactions.h"
 
@@ -105,10 +106,11 @@ bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<
 
     // Locks are given up between the passes. The first pass runs even when the node is to stop: at the first
     // start it connects the genesis block.
+    BlockSource blocks{m_chainman, std::move(block)};
     CBlockIndex* target = nullptr;
     while (true) {
         AwaitListeners();
-        const Activation result = AdvanceChain(state, block, target);
+        const Activation result = AdvanceChain(state, blocks, target);
         if (result == Activation::FAILED) return false;
         if (result == Activation::NOTHING_TO_DO) return true;
         if (result == Activation::INTERRUPTED) break;
@@ -124,8 +126,7 @@ bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<
     return FlushStateToDisk(state, FlushMode::Periodic);
 }
 
-Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state,
-                                                const std::shared_ptr<const CBlock>& block,
+Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state, BlockSource& blocks,
                                                 CBlockIndex*& target)
 {
     const UniqueLock lock{cs_main};
@@ -142,10 +143,9 @@ Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state,
 
         // The step may complete the validation of a snapshot; its blocks still count for the role before.
         const ChainstateRole role = GetChainstateRole();
-        const bool is_at_hand = block && block->GetHash() == target->GetBlockHash();
         std::vector<ConnectedBlock> connected;
         bool invalid_found = false;
-        if (!ActivateBestChainStep(state, target, is_at_hand ? block : nullptr, invalid_found, connected)) {
+        if (!ActivateBestChainStep(state, target, blocks, invalid_found, connected)) {
             return Activation::FAILED;
         }
         moved = true;
@@ -177,9 +177,8 @@ Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state,
     return Activation::MOVED;
 }
 
-bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target,
-                                       const std::shared_ptr<const CBlock>& block, bool& invalid_found,
-                                       std::vector<ConnectedBlock>& connected)
+bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target, BlockSource& blocks,
+                                       bool& invalid_found, std::vector<ConnectedBlock>& connected)
 {
     const CBlockIndex* old_tip = m_chain.Tip();
     const CBlockIndex* fork = m_chain.FindFork(target);
@@ -193,7 +192,7 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
         }
         disconnected_any = true;
     }
-    if (!ConnectTowards(state, target, old_tip, block, invalid_found, connected, queue)) {
+    if (!ConnectTowards(state, target, old_tip, blocks, invalid_found, connected, queue)) {
         MaybeUpdateMempoolForReorg(queue, /*add_back=*/false);
         return false;
     }
@@ -209,7 +208,7 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
 
 // Ends at the target, at an invalid block, or as soon as the chain has more work than the old tip.
 bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target, const CBlockIndex* old_tip,
-                                const std::shared_ptr<const CBlock>& block, bool& invalid_found,
+                                BlockSource& blocks, bool& invalid_found,
                                 std::vector<ConnectedBlock>& connected, DisconnectedBlockTransactions& queue)
 {
     while (m_chain.Height() < target->nHeight) {
@@ -220,7 +219,8 @@ bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target
             listed.push_back(entry);
 
         for (CBlockIndex* entry : std::views::reverse(listed)) {
-            if (!ConnectTip(state, entry, entry == target ? block : nullptr, connected, queue)) {
+            const CBlockIndex* next = entry == target ? nullptr : target->GetAncestor(entry->nHeight + 1);
+            if (!ConnectTip(state, entry, next, blocks, connected, queue)) {
                 if (!state.IsInvalid()) return false;
                 if (state.GetResult() != BlockValidationResult::BLOCK_MUTATED) InvalidChainFound(highest);
                 state = {};
@@ -234,23 +234,19 @@ bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target
     return true;
 }
 
-bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry,
-                            std::shared_ptr<const CBlock> block, std::vector<ConnectedBlock>& connected,
+bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex* next,
+                            BlockSource& blocks, std::vector<ConnectedBlock>& connected,
                             DisconnectedBlockTransactions& queue)
 {
     FATAL_CHECK(entry->pprev == m_chain.Tip());
     BlockTimings& timings = m_chainman.m_timings;
     StepClock clock;
-    if (block) {
-        LOG_DEBUG(LogCategory::BENCH, "  - Using cached block\n");
-    } else {
-        const auto read_block = std::make_shared<CBlock>();
-        if (!m_blockman.ReadBlock(*read_block, *entry)) {
-            return ReportFatalError(m_chainman.GetNotifications(), state,
-                                    TranslatedLiteralToBilingual(Tr("Failed to read block.")));
-        }
-        block = read_block;
+    std::shared_ptr<const CBlock> block = blocks.Get(*entry);
+    if (!block) {
+        return ReportFatalError(m_chainman.GetNotifications(), state,
+                                TranslatedLiteralToBilingual(Tr("Failed to read block.")));
     }
+    if (next) blocks.ReadAhead(*next);
     LOG_DEBUG(LogCategory::BENCH, "  - Load block from disk: %.2fms\n", ToMilliseconds(clock.Lap()));
 
     {

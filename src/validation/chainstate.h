@@ -24,6 +24,7 @@
 #include <string>
 #include <vector>
 
+class BlockSource;
 class ChainstateManager;
 class CTxMemPool;
 class DisconnectedBlockTransactions;
@@ -178,16 +179,16 @@ private:
     // best_chain.cpp
     enum class Activation { FAILED, NOTHING_TO_DO, INTERRUPTED, MOVED };
     // Follows the target until the chain has more work than before; a null target is chosen first.
-    Activation AdvanceChain(BlockValidationState& state, const std::shared_ptr<const CBlock>& block,
-                            CBlockIndex*& target);
-    bool ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target,
-                               const std::shared_ptr<const CBlock>& block, bool& invalid_found,
-                               std::vector<ConnectedBlock>& connected);
+    Activation AdvanceChain(BlockValidationState& state, BlockSource& blocks, CBlockIndex*& target);
+    bool ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target, BlockSource& blocks,
+                               bool& invalid_found, std::vector<ConnectedBlock>& connected);
     bool ConnectTowards(BlockValidationState& state, CBlockIndex* target, const CBlockIndex* old_tip,
-                        const std::shared_ptr<const CBlock>& block, bool& invalid_found,
-                        std::vector<ConnectedBlock>& connected, DisconnectedBlockTransactions& queue);
-    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, std::shared_ptr<const CBlock> block,
-                    std::vector<ConnectedBlock>& connected, DisconnectedBlockTransactions& queue);
+                        BlockSource& blocks, bool& invalid_found, std::vector<ConnectedBlock>& connected,
+                        DisconnectedBlockTransactions& queue);
+    // The block after it, if there is one, is read meanwhile.
+    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex* next,
+                    BlockSource& blocks, std::vector<ConnectedBlock>& connected,
+                    DisconnectedBlockTransactions& queue);
     CBlockIndex* FindMostWorkChain();
     void DropBranch(CBlockIndex* candidate, CBlockIndex* obstacle);
     void UpdateTip(const CBlockIndex* new_tip);
