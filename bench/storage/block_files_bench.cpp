@@ -2,6 +2,7 @@
 #include "kernel/notifications.h"
 #include "storage/block_manager.h"
 #include "storage/coins_database.h"
+#include "system/process.h"
 #include "test/support/temporary_directory.h"
 #include "util/interrupts.h"
 
@@ -29,6 +30,7 @@ CBlock FullBlock(const CBlockHeader& header)
 
 void StoreAndReadFullBlock(benchmark::State& state)
 {
+    PrepareProcessEnvironment();
     SelectSha256Implementation();
     const TemporaryDirectory directory;
     const std::unique_ptr<const ChainParams> params = MakeRegTestParams({});

@@ -15,9 +15,11 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <ctime>
 #include <memory>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -107,19 +109,24 @@ struct FullBlock {
         return Clock::now() - start;
     }
 
-    // How long one core takes for the signatures alone.
-    Clock::duration VerifyOnOneCore() const
+    // How long all cores take for the signatures alone.
+    Clock::duration Verify() const
     {
         const std::vector<CTxOut> spent{owner.Coin()};
-        Clock::duration total{};
-        for (const TransactionRef& tx : spends) {
-            const P2QRSighashMidstate midstate = BuildSighashMidstate(*tx, spent);
-            std::string error;
-            const auto start = Clock::now();
-            FATAL_CHECK(VerifyP2QRSpend(*tx, 0, spent[0], spent, midstate, error, true));
-            total += Clock::now() - start;
+        std::atomic<size_t> next{0};
+        const auto verify = [&] {
+            for (size_t i; (i = next++) < spends.size();) {
+                std::string error;
+                FATAL_CHECK(VerifyP2QRSpend(*spends[i], 0, spent[0], spent,
+                                            BuildSighashMidstate(*spends[i], spent), error, true));
+            }
+        };
+        const auto start = Clock::now();
+        {
+            std::vector<std::jthread> threads;
+            for (int i = 0; i < HardwareThreadCount(); ++i) threads.emplace_back(verify);
         }
-        return total;
+        return Clock::now() - start;
     }
 
     bilingual_str mempool_error;
@@ -135,17 +142,22 @@ struct FullBlock {
     CBlockIndex* entry{nullptr};
 };
 
-// "share" says how much of all cores' verification rate the fastest run reached; 0.85 is wanted.
+// "share" says how much of all cores' verification rate is reached; 0.85 is wanted. Both are measured in
+// turns, so that other programs slow them down alike.
 void ConnectUnseenSpends(benchmark::State& state)
 {
     FullBlock full;
     full.StoreBlock();
-    const auto ideal = full.VerifyOnOneCore() / HardwareThreadCount();
-    Clock::duration fastest = Clock::duration::max();
-    for (auto _ : state) fastest = std::min(fastest, full.Connect());
-    state.counters["share"] = std::chrono::duration<double>{ideal} / fastest;
+    Clock::duration connecting{}, verifying{};
+    for (auto _ : state) {
+        verifying += full.Verify();
+        const Clock::duration elapsed = full.Connect();
+        connecting += elapsed;
+        state.SetIterationTime(std::chrono::duration<double>{elapsed}.count());
+    }
+    state.counters["share"] = std::chrono::duration<double>{verifying} / connecting;
 }
-BENCHMARK(ConnectUnseenSpends)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(ConnectUnseenSpends)->Unit(benchmark::kMillisecond)->UseManualTime()->MinTime(3);
 
 // Nothing is verified again.
 void ConnectSpendsFromTheMempool(benchmark::State& state)
@@ -191,6 +203,7 @@ double ProcessorSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PE
 void ImportFullBlocks(benchmark::State& state)
 {
     constexpr int FULL_BLOCKS = 12;
+    PrepareProcessEnvironment();
     const TemporaryDirectory directory;
     const std::vector files{directory.Path() / "blocks.dat"};
     WriteFullBlocks(files[0], FULL_BLOCKS);

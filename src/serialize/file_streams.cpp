@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr size_t CHUNK_BYTES = 4096;
+constexpr size_t CHUNK_BYTES = 64 << 10;
 
 } // namespace
 

@@ -54,6 +54,15 @@ void StoreXorKey(const std::filesystem::path& path, const std::vector<unsigned c
     SyncDirectoryEntry(path.parent_path());
 }
 
+// One large piece reaches a file much faster than many small ones.
+std::vector<unsigned char> ToBytes(const auto& value)
+{
+    std::vector<unsigned char> bytes;
+    bytes.reserve(GetSerializedSize(value));
+    ByteVectorWriter{bytes, 0} << value;
+    return bytes;
+}
+
 // Whether everything has reached the file, of which the last bytes may leave only when it is closed.
 bool WriteAndClose(AutoFile& file, const auto&... values)
 {
@@ -131,7 +140,8 @@ AutoFile BlockManager::OpenUndoFile(const FlatFilePos& position, bool read_only)
 
 FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
 {
-    const uint32_t size = ComputeSerializedSize(block, WITH_WITNESS);
+    const std::vector<unsigned char> contents = ToBytes(WithParams(WITH_WITNESS, block));
+    const uint32_t size = contents.size();
     FlatFilePos position = FindNextBlockPos(size + RECORD_HEADER_BYTES, height, block.GetBlockTime());
     if (position.IsNull()) {
         LOG_ERROR("FindNextBlockPos failed");
@@ -140,7 +150,7 @@ FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
     AutoFile file{OpenBlockFile(position, /*read_only=*/false)};
     if (file.IsNull()) LOG_ERROR("OpenBlockFile failed");
     if (file.IsNull() ||
-        !WriteAndClose(file, m_options.chain_params.messageStart, size, WithParams(WITH_WITNESS, block))) {
+        !WriteAndClose(file, m_options.chain_params.messageStart, size, std::span{contents})) {
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Failed to write block.")));
         return {};
     }
@@ -153,8 +163,7 @@ bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& 
 {
     if (!entry.UndoFilePos().IsNull()) return true;
 
-    std::vector<unsigned char> contents;
-    ByteVectorWriter{contents, 0} << undo;
+    const std::vector<unsigned char> contents = ToBytes(undo);
     const uint32_t size = contents.size();
 
     FlatFilePos position;
@@ -206,7 +215,11 @@ bool BlockManager::ReadBlockOrHeader(BlockOrHeader& result, const FlatFilePos& p
         return false;
     }
     try {
-        file >> WithParams(WITH_WITNESS, result);
+        if constexpr (std::is_same_v<BlockOrHeader, CBlock>) {
+            SpanReader{ReadContents(file, position)} >> WithParams(WITH_WITNESS, result);
+        } else {
+            file >> WithParams(WITH_WITNESS, result);
+        }
     } catch (const std::exception& error) {
         LOG_ERROR("%s: Deserialize or I/O error - %s at %s\n", __func__, error.what(), position.ToString());
         return false;

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <csignal>
 
+#include <malloc.h>
 #include <sched.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -58,6 +59,10 @@ void PrepareProcessEnvironment()
     nothing.sa_handler = [](int) {};
     nothing.sa_flags = SA_RESTART;
     sigaction(SIGPIPE, &nothing, nullptr);
+    // Blocks come and go as large pieces of memory. Whoever gives each back to the system pays for every page
+    // of the next.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 128 << 20);
 }
 
 bool InitSocketLayer() { return true; }

@@ -4,7 +4,8 @@
 #include <string>
 #include <string_view>
 
-// Every program calls this before it writes a file: private files, and no death by a closed pipe.
+// Every program calls this before it writes a file: private files, no death by a closed pipe, and memory that
+// is kept for the next block.
 void PrepareProcessEnvironment();
 bool InitSocketLayer();
 

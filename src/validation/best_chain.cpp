@@ -219,8 +219,7 @@ bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target
             listed.push_back(entry);
 
         for (CBlockIndex* entry : std::views::reverse(listed)) {
-            const CBlockIndex* next = entry == target ? nullptr : target->GetAncestor(entry->nHeight + 1);
-            if (!ConnectTip(state, entry, next, blocks, connected, queue)) {
+            if (!ConnectTip(state, entry, *target, blocks, connected, queue)) {
                 if (!state.IsInvalid()) return false;
                 if (state.GetResult() != BlockValidationResult::BLOCK_MUTATED) InvalidChainFound(highest);
                 state = {};
@@ -234,7 +233,7 @@ bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target
     return true;
 }
 
-bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex* next,
+bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex& target,
                             BlockSource& blocks, std::vector<ConnectedBlock>& connected,
                             DisconnectedBlockTransactions& queue)
 {
@@ -246,8 +245,9 @@ bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, con
         return ReportFatalError(m_chainman.GetNotifications(), state,
                                 TranslatedLiteralToBilingual(Tr("Failed to read block.")));
     }
-    if (next) blocks.ReadAhead(*next);
-    LOG_DEBUG(LogCategory::BENCH, "  - Load block from disk: %.2fms\n", ToMilliseconds(clock.Lap()));
+    blocks.ReadAhead(*entry, target);
+    const BlockTimings::Duration loading = clock.Lap();
+    LOG_DEBUG(LogCategory::BENCH, "  - Load block from disk: %.2fms\n", ToMilliseconds(loading));
 
     {
         CCoinsViewCache view{&CoinsTip()};

@@ -1,9 +1,11 @@
 #include "validation/block_import.h"
 
+#include "consensus/block_checks.h"
 #include "kernel/cs_main.h"
 #include "kernel/notifications.h"
 #include "logging/logger.h"
 #include "serialize/file_streams.h"
+#include "serialize/streams.h"
 #include "util/checks.h"
 #include "util/interrupts.h"
 #include "util/paths.h"
@@ -14,11 +16,13 @@
 #include <chrono>
 #include <deque>
 #include <exception>
+#include <future>
 #include <map>
 #include <memory>
 #include <stdexcept>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -32,6 +36,22 @@ auto WithMainLock(const auto& function)
     const UniqueLock lock{cs_main};
     return function();
 }
+
+// Blocks that are read while those before them are being stored.
+constexpr size_t MAX_BLOCKS_AHEAD = 16;
+constexpr size_t MAX_BYTES_AHEAD = 4 * MAX_BLOCK_BYTES;
+// A smaller block is read before a thread has started.
+constexpr size_t MIN_BYTES_FOR_THREAD = 64 << 10;
+
+// A block in the file; only its header is known at first.
+struct FoundBlock {
+    uint256 hash;
+    uint256 parent_hash;
+    FlatFilePos position; // null unless it stands in the node's own files
+    uint32_t size;
+    uint64_t end;
+    std::future<std::shared_ptr<const CBlock>> contents; // none when it is stored already
+};
 
 // Reads the blocks of one file. Between them the file may hold anything.
 class BlockFileScan
@@ -61,11 +81,17 @@ public:
                 break; // the end of the file
             }
             try {
-                if (!ReadRecord(size)) break;
+                ReadRecord(size);
             } catch (const std::exception& error) {
-                LOG_DEBUG(LogCategory::REINDEX, "%s: unexpected data at file offset 0x%x - %s. continuing\n",
-                          "LoadExternalBlockFile", m_resume - 1, error.what());
+                LogUnexpectedData(m_resume, error);
             }
+            while (m_found.size() > MAX_BLOCKS_AHEAD || m_bytes_ahead > MAX_BYTES_AHEAD) {
+                if (!TakeNextBlock()) return true;
+            }
+        }
+        while (!m_found.empty()) {
+            if (m_chainman.m_interrupt) return false;
+            if (!TakeNextBlock()) break;
         }
         return true;
     }
@@ -73,6 +99,12 @@ public:
     int LoadedBlocks() const { return m_loaded; }
 
 private:
+    static void LogUnexpectedData(uint64_t resume, const std::exception& error)
+    {
+        LOG_DEBUG(LogCategory::REINDEX, "%s: unexpected data at file offset 0x%x - %s. continuing\n",
+                  "LoadExternalBlockFile", resume - 1, error.what());
+    }
+
     // Moves behind the next message start and size; false when they are not those of a block.
     bool FindRecord(uint32_t& size)
     {
@@ -86,61 +118,108 @@ private:
         return size >= MIN_BLOCK_BYTES && size <= MAX_BLOCK_BYTES;
     }
 
-    // False when the scan cannot go on.
-    bool ReadRecord(uint32_t size)
+    void ReadRecord(uint32_t size)
     {
         const uint64_t start = m_reader.ReadPosition();
         if (m_position) m_position->nPos = static_cast<uint32_t>(start);
         m_reader.LimitTo(start + size);
         CBlockHeader header;
         m_reader >> header;
-        const uint256 hash = header.GetHash();
-        // A known block needs no more than its header.
-        m_resume = start + size;
-        m_reader.AdvanceTo(m_resume);
+        FoundBlock found{.hash = header.GetHash(),
+                         .parent_hash = header.hashPrevBlock,
+                         .position = m_position ? *m_position : FlatFilePos{},
+                         .size = size,
+                         .end = start + size,
+                         .contents = {}};
+        m_resume = found.end;
+        if (WithMainLock([&] { return IsStored(found.hash); })) {
+            m_reader.AdvanceTo(found.end);
+        } else {
+            m_reader.MoveTo(start);
+            found.contents = ReadContents(size);
+        }
+        m_bytes_ahead += size;
+        m_found.push_back(std::move(found));
+    }
 
-        std::shared_ptr<CBlock> block;
+    std::future<std::shared_ptr<const CBlock>> ReadContents(uint32_t size)
+    {
+        auto bytes = std::make_unique_for_overwrite<unsigned char[]>(size);
+        m_reader.read({bytes.get(), size});
+        auto parse = [this, size, bytes = std::move(bytes)]() mutable -> std::shared_ptr<const CBlock> {
+            const auto contents = std::move(bytes);
+            const auto block = std::make_shared<CBlock>();
+            SpanReader{std::span{contents.get(), size}} >> WithParams(WITH_WITNESS, *block);
+            // The block remembers that it passed; why it did not is found out when it is accepted.
+            BlockValidationState ignored;
+            CheckBlock(*block, ignored, m_chainman.GetConsensus());
+            return block;
+        };
+        if (size < MIN_BYTES_FOR_THREAD) return std::async(std::launch::deferred, std::move(parse));
+        return std::async(std::move(parse));
+    }
+
+    // False when the scan cannot go on.
+    bool TakeNextBlock()
+    {
+        FoundBlock found = std::move(m_found.front());
+        m_found.pop_front();
+        m_bytes_ahead -= found.size;
+        try {
+            return ProcessBlock(found);
+        } catch (const std::exception& error) {
+            LogUnexpectedData(found.end, error);
+            return true;
+        }
+    }
+
+    bool ProcessBlock(FoundBlock& found)
+    {
+        std::shared_ptr<const CBlock> block;
+        if (found.contents.valid()) block = found.contents.get();
         {
             const UniqueLock lock{cs_main};
-            if (!IsConnectable(header, hash)) return true;
-            if (IsWanted(hash)) {
-                m_reader.MoveTo(start);
-                block = std::make_shared<CBlock>();
-                m_reader >> WithParams(WITH_WITNESS, *block);
-                m_resume = m_reader.ReadPosition();
+            if (!IsConnectable(found)) return true;
+            if (IsStored(found.hash)) {
+                LogStoredBlock(found.hash);
+                block.reset();
+            } else {
                 BlockValidationState state;
-                Accept(block, m_position, state);
+                Accept(block, m_position ? &found.position : nullptr, state);
                 if (state.IsError()) return false;
             }
         }
-        if (hash == m_chainman.GetConsensus().hashGenesisBlock && !ActivateGenesisBlock()) return false;
+        if (found.hash == m_chainman.GetConsensus().hashGenesisBlock && !ActivateGenesisBlock()) return false;
         if (block && !AdvancePrunedChain(block)) return false;
         m_chainman.AnnounceHeaderTip();
-        if (m_waiting) AcceptWaitingDescendants(hash);
+        if (m_waiting) AcceptWaitingDescendants(found.hash);
         return true;
     }
 
-    bool IsConnectable(const CBlockHeader& header, const uint256& hash)
+    bool IsConnectable(const FoundBlock& found)
     {
-        if (hash == m_chainman.GetConsensus().hashGenesisBlock ||
-            m_chainman.m_blockman.LookupBlockIndex(header.hashPrevBlock)) {
+        if (found.hash == m_chainman.GetConsensus().hashGenesisBlock ||
+            m_chainman.m_blockman.LookupBlockIndex(found.parent_hash)) {
             return true;
         }
         LOG_DEBUG(LogCategory::REINDEX, "%s: Out of order block %s, parent %s not known\n",
-                  "LoadExternalBlockFile", hash.GetHex(), header.hashPrevBlock.GetHex());
-        if (m_waiting) m_waiting->emplace(header.hashPrevBlock, *m_position);
+                  "LoadExternalBlockFile", found.hash.GetHex(), found.parent_hash.GetHex());
+        if (m_waiting) m_waiting->emplace(found.parent_hash, found.position);
         return false;
     }
 
-    bool IsWanted(const uint256& hash) const
+    bool IsStored(const uint256& hash) const
     {
         const CBlockIndex* const entry = m_chainman.m_blockman.LookupBlockIndex(hash);
-        if (!entry || !(entry->nStatus & BLOCK_HAVE_DATA)) return true;
-        if (entry->nHeight > 0 && entry->nHeight % 1'000 == 0) {
-            LOG_DEBUG(LogCategory::REINDEX, "Block Import: already had block %s at height %d\n",
-                      hash.GetHex(), entry->nHeight);
-        }
-        return false;
+        return entry && (entry->nStatus & BLOCK_HAVE_DATA);
+    }
+
+    void LogStoredBlock(const uint256& hash) const
+    {
+        const int height = m_chainman.m_blockman.LookupBlockIndex(hash)->nHeight;
+        if (height == 0 || height % 1'000 != 0) return;
+        LOG_DEBUG(LogCategory::REINDEX, "Block Import: already had block %s at height %d\n", hash.GetHex(),
+                  height);
     }
 
     bool Accept(const std::shared_ptr<const CBlock>& block, const FlatFilePos* position,
@@ -202,6 +281,8 @@ private:
     FlatFilePos* const m_position;
     BlocksByUnknownParent* const m_waiting;
     uint64_t m_resume{0}; // where the search for the next block begins
+    std::deque<FoundBlock> m_found;
+    size_t m_bytes_ahead{0};
     int m_loaded{0};
 };
 

@@ -4,13 +4,13 @@
 #include "logging/logger.h"
 #include "validation/chainstate_manager.h"
 
-#include <system_error>
-#include <utility>
+#include <algorithm>
 
 namespace {
 
+constexpr int MAX_BLOCKS_AHEAD = 3;
 // A smaller block is read before a thread has started.
-constexpr uint32_t MIN_TRANSACTIONS_TO_READ_AHEAD = 50;
+constexpr uint32_t MIN_TRANSACTIONS_FOR_THREAD = 50;
 
 } // namespace
 
@@ -18,7 +18,10 @@ std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
 {
     std::shared_ptr<const CBlock> known;
     if (m_at_hand && m_at_hand->GetHash() == entry.GetBlockHash()) known = m_at_hand;
-    if (std::exchange(m_next_entry, nullptr) == &entry) known = m_next_block.get();
+    while (!m_ahead.empty() && m_ahead.front().entry->nHeight <= entry.nHeight) {
+        if (m_ahead.front().entry == &entry) known = m_ahead.front().block.get();
+        m_ahead.pop_front();
+    }
     if (known) {
         LOG_DEBUG(LogCategory::BENCH, "  - Using cached block\n");
         return known;
@@ -27,11 +30,23 @@ std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
     return m_chainman.m_blockman.ReadBlock(*block, entry) ? block : nullptr;
 }
 
-void BlockSource::ReadAhead(const CBlockIndex& entry)
+void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
 {
-    if (entry.nTx < MIN_TRANSACTIONS_TO_READ_AHEAD) return;
+    if (!m_ahead.empty() && target.GetAncestor(m_ahead.back().entry->nHeight) != m_ahead.back().entry) {
+        m_ahead.clear(); // of another branch
+    }
+    const int first = m_ahead.empty() ? entry.nHeight + 1 : m_ahead.back().entry->nHeight + 1;
+    const int last = std::min(entry.nHeight + MAX_BLOCKS_AHEAD, target.nHeight);
+    for (int height = first; height <= last; ++height) {
+        const CBlockIndex* next = target.GetAncestor(height);
+        if (next->nTx >= MIN_TRANSACTIONS_FOR_THREAD) m_ahead.push_back({next, StartReading(*next)});
+    }
+}
+
+std::future<std::shared_ptr<const CBlock>> BlockSource::StartReading(const CBlockIndex& entry) const
+{
     // The other thread must do without cs_main.
-    const auto read = [&chainman = m_chainman, position = entry.DataFilePos(),
+    return std::async([&chainman = m_chainman, position = entry.DataFilePos(),
                        hash = entry.GetBlockHash()]() -> std::shared_ptr<const CBlock> {
         const auto block = std::make_shared<CBlock>();
         if (!chainman.m_blockman.ReadBlock(*block, position) || block->GetHash() != hash) return nullptr;
@@ -39,11 +54,5 @@ void BlockSource::ReadAhead(const CBlockIndex& entry)
         BlockValidationState ignored;
         CheckBlock(*block, ignored, chainman.GetConsensus());
         return block;
-    };
-    try {
-        m_next_block = std::async(std::launch::async, read);
-        m_next_entry = &entry;
-    } catch (const std::system_error&) {
-        // Without a thread the block is read when it is wanted.
-    }
+    });
 }

@@ -2,13 +2,15 @@
 
 #include "primitives/block.h"
 
+#include <deque>
 #include <future>
 #include <memory>
+#include <utility>
 
 class CBlockIndex;
 class ChainstateManager;
 
-// Hands out the blocks that are to be connected, and reads the next one while the last is being connected.
+// Hands out the blocks that are to be connected, and reads the next ones while one is being connected.
 //
 // Used with cs_main held.
 class BlockSource
@@ -22,12 +24,18 @@ public:
 
     // Null when the block is neither at hand nor could be read.
     std::shared_ptr<const CBlock> Get(const CBlockIndex& entry);
-    // Get will ask for this block next.
-    void ReadAhead(const CBlockIndex& entry);
+    // Get will ask for the blocks between these two, and for the target.
+    void ReadAhead(const CBlockIndex& entry, const CBlockIndex& target);
 
 private:
+    struct BlockAhead {
+        const CBlockIndex* entry;
+        std::future<std::shared_ptr<const CBlock>> block;
+    };
+
+    std::future<std::shared_ptr<const CBlock>> StartReading(const CBlockIndex& entry) const;
+
     const ChainstateManager& m_chainman;
     const std::shared_ptr<const CBlock> m_at_hand;
-    const CBlockIndex* m_next_entry{nullptr};
-    std::future<std::shared_ptr<const CBlock>> m_next_block;
+    std::deque<BlockAhead> m_ahead; // of one branch, the lowest first
 };

@@ -185,8 +185,8 @@ private:
     bool ConnectTowards(BlockValidationState& state, CBlockIndex* target, const CBlockIndex* old_tip,
                         BlockSource& blocks, bool& invalid_found, std::vector<ConnectedBlock>& connected,
                         DisconnectedBlockTransactions& queue);
-    // The block after it, if there is one, is read meanwhile.
-    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex* next,
+    // The next blocks on the way to the target are read meanwhile.
+    bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex& target,
                     BlockSource& blocks, std::vector<ConnectedBlock>& connected,
                     DisconnectedBlockTransactions& queue);
     CBlockIndex* FindMostWorkChain();
