@@ -36,34 +36,39 @@ struct ModifiedPackageEntry {
 class ModifiedPackageSet
 {
 public:
-    explicit ModifiedPackageSet(size_t mempool_size) : m_slot_of(mempool_size, NO_SLOT) {}
-
-    // Takes an ancestor that is in the block now out of the entry's totals. The entry joins the set, also
-    // when it was erased before.
-    void RemoveAncestor(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& ancestor)
+    explicit ModifiedPackageSet(size_t mempool_size) : m_slot_of(mempool_size, NO_SLOT)
     {
-        Slot& slot{SlotFor(entry)};
-        slot.package.size_with_ancestors -= ancestor.GetTxSize();
-        slot.package.fees_with_ancestors -= ancestor.GetModifiedFee();
-        slot.package.sigop_cost_with_ancestors -= ancestor.GetSigOpCost();
+        m_slots.reserve(mempool_size);
+    }
+
+    // Takes ancestors that are in the block now out of the entry's totals. The entry joins the set, also when
+    // it was erased before.
+    void RemoveAncestors(const CTxMemPoolEntry& entry, int64_t size, CAmount modified_fees,
+                         int64_t sigop_cost)
+    {
+        const uint32_t number{SlotNumber(entry)};
+        Slot& slot{m_slots[number]};
+        slot.package.size_with_ancestors -= size;
+        slot.package.fees_with_ancestors -= modified_fees;
+        slot.package.sigop_cost_with_ancestors -= sigop_cost;
         const FeerateScore score{slot.package.AncestorScore()};
-        if (!slot.present || score.IsHigherThan(slot.queued_score)) Enqueue(slot, score);
+        if (!slot.present || score.IsHigherThan(slot.queued_score)) Enqueue(number, score);
     }
     // The entry must be in the set.
-    void Erase(const CTxMemPoolEntry& entry) { SlotFor(entry).present = false; }
+    void Erase(const CTxMemPoolEntry& entry) { m_slots[SlotNumber(entry)].present = false; }
 
     // Null when the set is empty; good until the next change.
     const ModifiedPackageEntry* Best()
     {
         while (!m_queue.empty()) {
             const Place best{m_queue.front()};
-            Slot& slot{SlotFor(*best.entry)};
+            const Slot& slot{m_slots[best.slot]};
             const bool is_current{slot.present && slot.queued_score == best.score};
             const FeerateScore score{slot.package.AncestorScore()};
             if (is_current && !best.score.IsHigherThan(score)) return &slot.package;
-            std::pop_heap(m_queue.begin(), m_queue.end());
+            std::pop_heap(m_queue.begin(), m_queue.end(), QueueOrder{m_slots});
             m_queue.pop_back();
-            if (is_current) Enqueue(slot, score);
+            if (is_current) Enqueue(best.slot, score);
         }
         return nullptr;
     }
@@ -77,30 +82,34 @@ private:
         FeerateScore queued_score{};
     };
     struct Place {
-        const CTxMemPoolEntry* entry;
+        uint32_t slot;
         FeerateScore score;
+    };
+    struct QueueOrder {
+        const std::vector<Slot>& slots;
 
-        bool operator<(const Place& other) const
+        bool operator()(const Place& a, const Place& b) const
         {
-            return AncestorScoreOrder{}(*other.entry, other.score, *entry, score);
+            return AncestorScoreOrder{}(*slots[b.slot].package.entry, b.score, *slots[a.slot].package.entry,
+                                        a.score);
         }
     };
 
-    Slot& SlotFor(const CTxMemPoolEntry& entry)
+    uint32_t SlotNumber(const CTxMemPoolEntry& entry)
     {
         uint32_t& number{m_slot_of[entry.GetRandomizedPosition()]};
         if (number == NO_SLOT) {
             number = static_cast<uint32_t>(m_slots.size());
             m_slots.push_back({ModifiedPackageEntry{entry}});
         }
-        return m_slots[number];
+        return number;
     }
-    void Enqueue(Slot& slot, const FeerateScore& score)
+    void Enqueue(uint32_t number, const FeerateScore& score)
     {
-        slot.present = true;
-        slot.queued_score = score;
-        m_queue.push_back({slot.package.entry, score});
-        std::push_heap(m_queue.begin(), m_queue.end());
+        m_slots[number].present = true;
+        m_slots[number].queued_score = score;
+        m_queue.push_back({number, score});
+        std::push_heap(m_queue.begin(), m_queue.end(), QueueOrder{m_slots});
     }
 
     // By the entries' positions in the mempool.

@@ -93,7 +93,7 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
         return a->GetTxid() < b->GetTxid();
     });
     for (const CTxMemPoolEntry* member : m_members) AddToBlock(*member, totals, block_template);
-    for (const CTxMemPoolEntry* member : m_members) totals.descendants_updated += UpdateDescendants(*member);
+    totals.descendants_updated += UpdateDescendants(package);
     block_template.package_feerates.push_back(
         {package.fees_with_ancestors, static_cast<int32_t>(adjusted_size)});
     return Outcome::TAKEN;
@@ -166,22 +166,40 @@ void PackageSelector::AddToBlock(const CTxMemPoolEntry& entry, BlockTotals& tota
     }
 }
 
-// Gives the number of descendants that now count one ancestor less.
-int PackageSelector::UpdateDescendants(const CTxMemPoolEntry& mined)
+// Takes what the block holds now out of the totals of all that descend from it. Gives the number of ancestors
+// taken out, counted for each descendant.
+int PackageSelector::UpdateDescendants(const ModifiedPackageEntry& mined)
+{
+    // What descends from the entry itself descends from all members.
+    const uint32_t settled_walk{m_walk + 1};
+    int updated{RemoveFromDescendants(*mined.entry, mined.size_with_ancestors, mined.fees_with_ancestors,
+                                      mined.sigop_cost_with_ancestors, settled_walk) *
+                static_cast<int>(m_members.size())};
+    for (const CTxMemPoolEntry* member : m_members) {
+        if (member == mined.entry) continue;
+        updated += RemoveFromDescendants(*member, member->GetTxSize(), member->GetModifiedFee(),
+                                         member->GetSigOpCost(), settled_walk);
+    }
+    return updated;
+}
+
+// Leaves out those that the settled walk met.
+int PackageSelector::RemoveFromDescendants(const CTxMemPoolEntry& ancestor, int64_t size,
+                                           CAmount modified_fees, int64_t sigop_cost, uint32_t settled_walk)
 {
     int updated{0};
     ++m_walk;
-    m_descendants.assign(1, &mined);
+    m_descendants.assign(1, &ancestor);
     for (size_t i{0}; i < m_descendants.size(); ++i) {
         for (const CTxMemPoolEntry* child : m_descendants[i]->GetMemPoolChildrenConst()) {
             Progress& progress{ProgressOf(*child)};
-            if (progress.visited_in == m_walk) continue;
+            if (progress.visited_in == m_walk || progress.visited_in == settled_walk) continue;
             progress.visited_in = m_walk;
             m_descendants.push_back(child);
             // Members of the same package.
             if (progress.status == Status::IN_BLOCK) continue;
             progress.status = Status::MODIFIED;
-            m_modified.RemoveAncestor(*child, mined);
+            m_modified.RemoveAncestors(*child, size, modified_fees, sigop_cost);
             ++updated;
         }
     }

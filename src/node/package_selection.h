@@ -55,7 +55,9 @@ private:
     int32_t FeeSizeOf(const CTxMemPoolEntry& entry);
     void AddToBlock(const CTxMemPoolEntry& entry, BlockTotals& totals,
                     AssembledBlockTemplate& block_template);
-    int UpdateDescendants(const CTxMemPoolEntry& mined);
+    int UpdateDescendants(const ModifiedPackageEntry& mined);
+    int RemoveFromDescendants(const CTxMemPoolEntry& ancestor, int64_t size, CAmount modified_fees,
+                              int64_t sigop_cost, uint32_t settled_walk);
 
     const CTxMemPool& m_mempool;
     CCoinsViewMemPool m_unconfirmed_coins;
