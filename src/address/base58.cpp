@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <limits>
+#include <utility>
 
 namespace {
 
@@ -23,34 +24,38 @@ constexpr std::array<int8_t, 256> DIGITS = [] {
     return digits;
 }();
 
-// A big-endian number in a base of up to 256, and how many of its digits are in use.
+// Bytes are worked on in groups of 4, characters in groups of 5: either fits into 32 bits.
+constexpr uint64_t BYTE_GROUP = uint64_t{1} << 32;
+constexpr uint64_t CHARACTER_GROUP = uint64_t{58} * 58 * 58 * 58 * 58;
+
+// A big-endian number.
+template <uint64_t BASE>
 class BigNumber
 {
 public:
-    BigNumber(int base, size_t capacity) : m_base{base}, m_digits(capacity) {}
+    explicit BigNumber(size_t capacity) : m_digits(capacity) {}
     // The number may be a private key.
-    ~BigNumber() { CleanseMemory(m_digits.data(), m_digits.size()); }
+    ~BigNumber() { CleanseMemory(m_digits.data(), m_digits.size() * sizeof(uint32_t)); }
     BigNumber(const BigNumber&) = delete;
     BigNumber& operator=(const BigNumber&) = delete;
 
-    void MultiplyAdd(int factor, int addend)
+    void MultiplyAdd(uint64_t factor, uint64_t addend)
     {
-        int carry = addend;
+        uint64_t carry = addend;
         size_t visited = 0;
         for (auto digit = m_digits.rbegin(); digit != m_digits.rend() && (carry != 0 || visited < m_used);
              ++digit, ++visited) {
             carry += factor * *digit;
-            *digit = static_cast<unsigned char>(carry % m_base);
-            carry /= m_base;
+            *digit = static_cast<uint32_t>(carry % BASE);
+            carry /= BASE;
         }
         m_used = visited;
     }
 
-    std::span<const unsigned char> Digits() const { return std::span{m_digits}.last(m_used); }
+    std::span<const uint32_t> Digits() const { return std::span{m_digits}.last(m_used); }
 
 private:
-    int m_base;
-    std::vector<unsigned char> m_digits;
+    std::vector<uint32_t> m_digits;
     size_t m_used{0};
 };
 
@@ -70,10 +75,27 @@ std::string Base58Encode(std::span<const unsigned char> bytes)
     const size_t zeros = first - bytes.begin();
     const std::span rest = bytes.subspan(zeros);
 
-    BigNumber number{58, rest.size() * 138 / 100 + 1};
-    for (const unsigned char byte : rest) number.MultiplyAdd(256, byte);
+    BigNumber<CHARACTER_GROUP> number{rest.size() * 8 / 29 + 1};
+    uint64_t group = 0;
+    for (size_t left = rest.size(); left > 0;) {
+        group = group << 8 | rest[rest.size() - left];
+        if (--left % 4 != 0) continue;
+        number.MultiplyAdd(BYTE_GROUP, group);
+        group = 0;
+    }
+
     std::string text(zeros, ALPHABET[0]);
-    for (const unsigned char digit : number.Digits()) text += ALPHABET[digit];
+    text.reserve(zeros + number.Digits().size() * 5);
+    for (uint32_t digit : number.Digits()) {
+        std::array<char, 5> characters;
+        for (auto character = characters.rbegin(); character != characters.rend(); ++character) {
+            *character = ALPHABET[digit % 58];
+            digit /= 58;
+        }
+        text.append(characters.data(), characters.size());
+    }
+    // The first group may begin with zeros that are none of the bytes'.
+    text.erase(zeros, std::min(text.find_first_not_of(ALPHABET[0], zeros), text.size()) - zeros);
     return text;
 }
 
@@ -88,15 +110,31 @@ bool Base58Decode(std::string_view text, std::vector<unsigned char>& bytes, int 
     if (zeros > limit) return false;
     text.remove_prefix(zeros);
 
-    BigNumber number{256, text.size() * 733 / 1000 + 1};
-    for (const char character : text) {
-        const int digit = DIGITS[static_cast<unsigned char>(character)];
+    BigNumber<BYTE_GROUP> number{text.size() * 6 / 32 + 1};
+    uint64_t group = 0;
+    for (size_t left = text.size(); left > 0;) {
+        const int digit = DIGITS[static_cast<unsigned char>(text[text.size() - left])];
         if (digit < 0) return false;
-        number.MultiplyAdd(58, digit);
-        if (number.Digits().size() + zeros > limit) return false;
+        group = group * 58 + digit;
+        if (--left % 5 != 0) continue;
+        number.MultiplyAdd(CHARACTER_GROUP, group);
+        group = 0;
+        // Long texts are given up early.
+        if ((number.Digits().size() - 1) * 4 + zeros >= limit) return false;
     }
-    bytes.assign(zeros, 0);
-    bytes.insert(bytes.end(), number.Digits().begin(), number.Digits().end());
+
+    std::vector<unsigned char> decoded(zeros);
+    for (const uint32_t digit : number.Digits()) {
+        for (int shift = 24; shift >= 0; shift -= 8) {
+            const auto byte = static_cast<unsigned char>(digit >> shift);
+            if (byte != 0 || decoded.size() > zeros) decoded.push_back(byte);
+        }
+    }
+    if (decoded.size() > limit) {
+        CleanseMemory(decoded.data(), decoded.size());
+        return false;
+    }
+    bytes = std::move(decoded);
     return true;
 }
 

@@ -20,6 +20,12 @@ TEST(Base58, BytesAndTextsBelongTogether)
         {"000000", "111"},
         {"0001", "12"},
         {"00010966776006953d5567439e5e39f86a0d273beed61967f6", "16UwLL9Risc3QfPqBUvKofHmBQ7wMtjvM"},
+        {"0100000000", "7YXq9H"},
+        {"ffffffffffffffffffffffffff", "NKioeUVktgzXLJ1B3t"},
+        {"000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f202122232425262728292a2b2c2d2e2f303"
+         "132333435363738393a3b3c3d3e3f404142434445464748494a4b4c4d4e4f505152",
+         "1DQks7uxhJnakSEhWUgyY3nqPEGxMvnj8HDfX94WdCtrVi7vUxrx17JsuBFLaG6fwG2RErDM2rFtXbSfUi2EhesijguEKsRtBBc"
+         "AaXDiRMCG9mA9"},
     };
     for (const auto& [hex, text] : cases) {
         EXPECT_EQ(Base58Encode(ParseHexBytes(hex)), text);
