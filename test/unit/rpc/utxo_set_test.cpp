@@ -156,6 +156,10 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
     EXPECT_EQ(Call("getbestblockhash"), tip);
     EXPECT_TRUE(node.connection_manager->GetNetworkActive());
 
+    node.rpc_interruption_point = [] { throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Shutting down"); };
+    EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("new.dat", "100")), "-9 Shutting down");
+    EXPECT_EQ(Call("getbestblockhash"), tip);
+
     const auto stale = chain.MakeBlock(*chain.Tip()->pprev);
     ASSERT_TRUE(chain.Process(stale));
     EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("x", Quoted(stale->GetHash().GetHex()))),
