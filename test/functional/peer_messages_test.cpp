@@ -1,7 +1,6 @@
-#include "consensus/proof_of_work.h"
-#include "kernel/chain_params.h"
 #include "net/message_types.h"
 #include "net/relay/compact_blocks.h"
+#include "test/functional/node_blocks.h"
 #include "test/functional/node_process.h"
 #include "test/functional/raw_peer.h"
 #include "test/support/regtest_blocks.h"
@@ -19,23 +18,6 @@ namespace {
 
 const std::string LOG_NET = "-debug=net";
 
-template <typename Object>
-std::string HexOf(const Object& object)
-{
-    DataStream stream;
-    stream << WithParams(WITH_WITNESS, object);
-    return BytesToHex(stream);
-}
-
-CBlock BlockAt(const NodeProcess& node, int height)
-{
-    const std::string hex = node.Call("getblock", node.Call("getblockhash", height), 0).get_str();
-    const std::vector<unsigned char> bytes = ParseHexBytes(hex);
-    CBlock block;
-    SpanReader{std::span{bytes}} >> WithParams(WITH_WITNESS, block);
-    return block;
-}
-
 // Moves the coin of that block, which is mature after 100 more.
 CTransaction SpendCoinOf(const NodeProcess& node, int height)
 {
@@ -48,8 +30,6 @@ std::vector<CInv> ItemsOf(RawPeer::Message message)
     message.payload >> items;
     return items;
 }
-
-uint256 HashFrom(const UniValue& hex) { return *ParseUint256Hex(hex.get_str()); }
 
 } // namespace
 
@@ -160,11 +140,7 @@ TEST(PeerMessages, MergedMinedHeadersComeWithTheirProofsAndNothingElse)
 {
     const NodeProcess node;
     node.Mine(150);
-    const std::unique_ptr<const ChainParams> params = MakeRegTestParams({});
-    CBlock block = MakeRegtestBlock(BlockAt(node, 150), 151);
-    block.nVersion = 4 | params->consensus.auxpowChainId << 16;
-    CPureHeader& parent = CAuxPow::AttachTestAuxPow(block);
-    while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus)) ++parent.nNonce;
+    CBlock block = MakeMergedMinedBlock(BlockAt(node, 150), 151);
     const CBlockHeader honest_header = block.GetBlockHeader();
 
     // Nothing commits to the witness of the other chain's coinbase.

@@ -1,3 +1,4 @@
+#include "test/functional/node_blocks.h"
 #include "test/functional/node_process.h"
 #include "test/functional/raw_peer.h"
 
@@ -24,6 +25,26 @@ TEST(TwoNodes, ShorterSideOfASplitFollowsTheLongerOne)
     EXPECT_EQ(second.Call("getblockheader", short_side)["confirmations"].get_int<int>(), -1);
     // Both sides hear of the next block, whoever finds it.
     first.WaitForTip(second.Mine(1));
+}
+
+TEST(TwoNodes, MergedMinedChainIsSyncedOverBothTransports)
+{
+    const NodeProcess miner;
+    miner.Mine(149);
+    CBlock block = BlockAt(miner, 149);
+    for (int height = 150; height < 160; ++height) {
+        block = MakeMergedMinedBlock(block, height);
+        EXPECT_TRUE(miner.Call("submitblock", HexOf(block)).IsNull());
+    }
+    const std::string tip = miner.Mine(5); // the chain's own work goes on counting
+
+    for (const std::string transport : {"v1", "v2"}) {
+        const NodeProcess fresh{
+            {"-connect=" + miner.PeerAddress(), transport == "v1" ? "-nov2transport" : "-v2transport"}};
+        fresh.WaitForTip(tip);
+        EXPECT_EQ(fresh.Call("getpeerinfo")[0]["transport_protocol_type"].get_str(), transport);
+        EXPECT_EQ(HexOf(BlockAt(fresh, 159)), HexOf(block));
+    }
 }
 
 TEST(RawPeer, PingIsAnswered)
