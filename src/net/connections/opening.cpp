@@ -135,7 +135,6 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
                                       CalculateKeyedNetGroup(addr), MakeLocalNonce(id), addr_bind, "",
                                       ConnectionType::INBOUND, inbound_onion,
                                       CNodeOptions{.permission_flags = permissions,
-                                                   .i2p_sam_session = nullptr,
                                                    .prefer_evict = is_discouraged,
                                                    .recv_flood_size = m_receive_flood_size,
                                                    .use_v2transport = HasLocalService(NODE_P2P_V2)})};

@@ -28,7 +28,7 @@
 
 struct CNodeOptions {
     NetPermissionFlags permission_flags{NetPermissionFlags::None};
-    std::unique_ptr<I2PSession> i2p_sam_session; // made for this connection alone
+    std::unique_ptr<I2PSession> i2p_sam_session{}; // made for this connection alone
     bool prefer_evict{false};
     size_t recv_flood_size{0};
     bool use_v2transport{false};

@@ -1,14 +1,53 @@
-#include "crypto/siphash.h"
-#include "net/connections/connection_manager.h"
+// Addresses of other nodes, told by peers and to them.
 #include "net/peers/peer_manager_impl.h"
+
+#include "crypto/siphash.h"
+#include "logging/logger.h"
+#include "net/addrman/addrman.h"
+#include "net/addrman/ban_list.h"
+#include "net/connections/advertised_address.h"
+#include "net/connections/connection_manager.h"
+#include "net/local_addresses.h"
+#include "net/peers/message_payloads.h"
+#include "net/reachable_networks.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/format.h"
+#include "validation/chainstate_manager.h"
 
+#include <algorithm>
 #include <array>
 
 namespace {
 
-constexpr size_t MAX_QUEUED_ADDRESSES = 1000;
+using namespace std::chrono_literals;
+
+constexpr size_t MAX_ADDRESSES{1'000}; // of one message, and of a queue
+constexpr size_t MAX_PERCENT_OF_ADDRESSES{23};
+// A peer's allowance: addresses that it may send a second, and at once.
+constexpr double ADDRESS_TOKENS_PER_SECOND{0.1};
+constexpr double MAX_ADDRESS_TOKENS{1'000};
+// Only a few fresh addresses at a time are news; the rest are answers to "getaddr".
+constexpr std::chrono::seconds FRESH_ADDRESS_AGE{10min};
+constexpr size_t MAX_ADDRESSES_TO_RELAY{10};
+constexpr std::chrono::seconds AGE_OF_UNLIKELY_TIMES{5 * 24h};
+constexpr std::chrono::seconds HEARSAY_PENALTY{2h};
+
+constexpr std::chrono::microseconds SELF_ANNOUNCEMENT_INTERVAL{24h};
+constexpr std::chrono::microseconds ADDRESS_SENDING_INTERVAL{30s};
+// A queue with more room gives it back once it was sent.
+constexpr size_t KEPT_QUEUE_CAPACITY{40};
+
+void RefillAddressTokens(Peer& peer, std::chrono::microseconds now)
+{
+    if (peer.m_addr_tokens < MAX_ADDRESS_TOKENS) {
+        const std::chrono::duration<double> elapsed = std::max(now - peer.m_addr_token_time, 0us);
+        peer.m_addr_tokens =
+            std::min(peer.m_addr_tokens + elapsed.count() * ADDRESS_TOKENS_PER_SECOND, MAX_ADDRESS_TOKENS);
+    }
+    peer.m_addr_token_time = now;
+}
+
 // For so long an address goes to the same peers: it cannot reach everybody by being sent again and again.
 constexpr uint64_t RELAY_TARGETS_PERIOD_SECONDS = 24 * 60 * 60;
 constexpr uint64_t ADDRESS_RELAY_RANDOMIZER = 0x3cac0035b5866b90;
@@ -29,6 +68,127 @@ uint64_t HashOfService(const CService& service)
 
 } // namespace
 
+void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string& message_type,
+                                      DataStream& payload, const std::atomic<bool>& interrupt)
+{
+    std::vector<CAddress> addresses;
+    payload >>
+        WithParams(message_type == NetMsgType::ADDRV2 ? ADDRESS_V2_NETWORK : ADDRESS_V1_NETWORK, addresses);
+    if (!StartAddressRelay(node, peer)) {
+        LOG_DEBUG(LogCategory::NET, "ignoring %s message from %s peer=%d\n", message_type,
+                  ConnectionTypeName(node.m_conn_type), node.m_id);
+        return;
+    }
+    if (addresses.size() > MAX_ADDRESSES) {
+        Misbehaving(peer, tinyformat::formatString("%s message size = %u", message_type, addresses.size()));
+        return;
+    }
+    const std::chrono::microseconds now = MicrosecondsNow();
+    RefillAddressTokens(peer, now);
+    // Which ones fall to the limit is not the peer's choice.
+    Shuffle(addresses.begin(), addresses.end(), m_rng);
+
+    const bool may_exceed = node.HasPermission(NetPermissionFlags::Addr);
+    const bool is_news = !peer.m_getaddr_sent && addresses.size() <= MAX_ADDRESSES_TO_RELAY;
+    std::vector<CAddress> kept;
+    uint64_t processed = 0;
+    uint64_t rate_limited = 0;
+    for (CAddress& address : addresses) {
+        if (interrupt) return;
+        if (peer.m_addr_tokens >= 1) {
+            peer.m_addr_tokens -= 1;
+        } else if (!may_exceed) {
+            ++rate_limited;
+            continue;
+        }
+        if (!TakeAddress(peer, address, std::chrono::floor<std::chrono::seconds>(now))) continue;
+        ++processed;
+        const bool reachable = g_reachable_networks.Contains(address);
+        if (is_news && address.nLastSeen > now - FRESH_ADDRESS_AGE && address.IsRoutable()) {
+            RelayAddress(peer.m_id, address, reachable);
+        }
+        if (reachable) kept.push_back(address);
+    }
+    peer.m_addr_processed += processed;
+    peer.m_addr_rate_limited += rate_limited;
+    LOG_DEBUG(LogCategory::NET, "Received addr: %u addresses (%u processed, %u rate-limited) from peer=%d\n",
+              addresses.size(), processed, rate_limited, node.m_id);
+
+    m_addrman.Add(kept, node.m_addr, HEARSAY_PENALTY);
+    if (addresses.size() < MAX_ADDRESSES) peer.m_getaddr_sent = false;
+    if (node.IsAddrFetch() && addresses.size() > 1) {
+        LOG_DEBUG(LogCategory::NET, "addrfetch connection completed, %s\n", node.DisconnectLogText());
+        node.m_disconnect = true;
+    }
+}
+
+bool PeerManagerImpl::TakeAddress(Peer& peer, CAddress& address, std::chrono::seconds now) const
+{
+    if ((address.nServiceFlags & (NODE_NETWORK | NODE_NETWORK_LIMITED)) == 0) return false;
+    if (address.nLastSeen <= CAddress::LAST_SEEN_UNKNOWN || address.nLastSeen > now + 10min) {
+        address.nLastSeen = now - AGE_OF_UNLIKELY_TIMES;
+    }
+    peer.m_addr_known->Insert(address.GetKey());
+    return !m_banman ||
+           (!m_banman->IsDiscouraged(address) && !m_banman->IsBanned(static_cast<const CNetAddr&>(address)));
+}
+
+void PeerManagerImpl::HandleGetAddr(CNode& node, Peer& peer)
+{
+    // Whoever we chose to connect to could learn by our answer which other node we are.
+    if (!node.IsInbound()) {
+        LOG_DEBUG(LogCategory::NET, "Ignoring \"getaddr\" from %s connection. peer=%d\n",
+                  ConnectionTypeName(node.m_conn_type), node.m_id);
+        return;
+    }
+    StartAddressRelay(node, peer);
+    if (peer.m_getaddr_received) {
+        LOG_DEBUG(LogCategory::NET, "Ignoring repeated \"getaddr\". peer=%d\n", node.m_id);
+        return;
+    }
+    peer.m_getaddr_received = true;
+
+    peer.m_addr_queue.clear();
+    const std::vector<CAddress> addresses =
+        node.HasPermission(NetPermissionFlags::Addr)
+            ? m_connman.GetAddresses(MAX_ADDRESSES, MAX_PERCENT_OF_ADDRESSES, /*network=*/std::nullopt)
+            : m_connman.GetAddressesForPeer(node, MAX_ADDRESSES, MAX_PERCENT_OF_ADDRESSES);
+    for (const CAddress& address : addresses) PushAddress(peer, address);
+}
+
+void PeerManagerImpl::MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::microseconds now)
+{
+    if (!peer.m_addr_relay) return;
+    const UniqueLock lock{peer.m_addr_time_lock};
+    if (g_listen_enabled && now > peer.m_next_self_announce_time && !m_chainman.IsInitialBlockDownload()) {
+        // The peer should hear of us again, though it knows us.
+        if (peer.m_next_self_announce_time != 0us) peer.m_addr_known->Reset();
+        if (const std::optional<CService> own_address = GetLocalAddrForPeer(node)) {
+            PushAddress(peer, CAddress{*own_address, peer.m_services_offered,
+                                       std::chrono::floor<std::chrono::seconds>(now)});
+        }
+        peer.m_next_self_announce_time = now + m_rng.RandExponentialDuration(SELF_ANNOUNCEMENT_INTERVAL);
+    }
+
+    if (now <= peer.m_next_addr_time) return;
+    peer.m_next_addr_time = now + m_rng.RandExponentialDuration(ADDRESS_SENDING_INTERVAL);
+    std::vector<CAddress>& queue = peer.m_addr_queue;
+    if (queue.size() > MAX_ADDRESSES) queue.resize(MAX_ADDRESSES);
+    std::erase_if(queue, [&](const CAddress& address) {
+        const std::vector<unsigned char> key = address.GetKey();
+        if (peer.m_addr_known->Contains(key)) return true;
+        peer.m_addr_known->Insert(key);
+        return false;
+    });
+    if (queue.empty()) return;
+
+    m_connman.PushMessage(
+        node, peer.m_wants_addr_v2 ? MakeNetMessage(NetMsgType::ADDRV2, WithParams(ADDRESS_V2_NETWORK, queue))
+                                   : MakeNetMessage(NetMsgType::ADDR, WithParams(ADDRESS_V1_NETWORK, queue)));
+    queue.clear();
+    if (queue.capacity() > KEPT_QUEUE_CAPACITY) queue.shrink_to_fit();
+}
+
 void PeerManagerImpl::PushAddress(Peer& peer, const CAddress& address)
 {
     FATAL_CHECK(peer.m_addr_known != nullptr);
@@ -36,7 +196,7 @@ void PeerManagerImpl::PushAddress(Peer& peer, const CAddress& address)
         peer.m_addr_known->Contains(address.GetKey())) {
         return;
     }
-    if (peer.m_addr_queue.size() < MAX_QUEUED_ADDRESSES) {
+    if (peer.m_addr_queue.size() < MAX_ADDRESSES) {
         peer.m_addr_queue.push_back(address);
     } else {
         peer.m_addr_queue[m_rng.UniformBelow(peer.m_addr_queue.size())] = address;

@@ -1,8 +1,10 @@
+// Blocks that come as short ids, and what peers need to put ours together.
+#include "net/peers/peer_manager_impl.h"
+
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
-#include "net/peers/peer_manager_impl.h"
 #include "net/relay/compact_blocks.h"
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
@@ -10,6 +12,13 @@
 #include <algorithm>
 
 namespace {
+
+// As many peers may put together one block at a time. One of the places is for an outbound peer.
+constexpr size_t MAX_PEERS_PER_COMPACT_BLOCK{3};
+// Blocks farther ahead of the tip are not fetched this way.
+constexpr int MAX_COMPACT_BLOCK_LEAD{2};
+// Transactions of older blocks are not picked out for peers; they get the whole block.
+constexpr int MAX_BLOCKTXN_DEPTH{10};
 
 // The only witness that an honest parent coinbase carries: the value that goes with its commitment.
 constexpr size_t COINBASE_WITNESS_SIZE = 32;
@@ -43,6 +52,229 @@ std::shared_ptr<const CBlock> WithoutProofPadding(const std::shared_ptr<const CB
 }
 
 } // namespace
+
+// What is known of a compact block's header.
+struct PeerManagerImpl::AnnouncedHeader {
+    const CBlockIndex* index;
+    bool is_new;
+};
+
+void PeerManagerImpl::HandleCompactBlock(CNode& node, Peer& peer, DataStream& payload)
+{
+    if (m_chainman.m_blockman.IsImportingOrIndexing()) {
+        LOG_DEBUG(LogCategory::NET, "Unexpected cmpctblock message received from peer %d\n", node.m_id);
+        return;
+    }
+    CBlockHeaderAndShortTxIDs compact_block;
+    payload >> compact_block;
+    const std::optional<AnnouncedHeader> header = AcceptCompactBlockHeader(node, peer, compact_block.header);
+    if (!header) return;
+
+    const uint256 hash = header->index->GetBlockHash();
+    const auto block = std::make_shared<CBlock>();
+    switch (UseCompactBlock(node, peer, *header, compact_block, *block)) {
+    case CompactBlockUse::NONE: return;
+    case CompactBlockUse::COMPLETE: return ProcessCompactBlockTxns(node, peer, BlockTxns{hash, {}});
+    case CompactBlockUse::HEADER_ONLY:
+        return ProcessHeadersMessage(node, peer, {compact_block.header}, /*via_compact_block=*/true);
+    case CompactBlockUse::RECONSTRUCTED: break;
+    }
+    {
+        const UniqueLock lock{cs_main};
+        m_block_sources.emplace(hash, std::pair{peer.m_id, false});
+    }
+    ProcessBlock(node, block, /*force_processing=*/true, /*min_pow_checked=*/true);
+    const UniqueLock lock{cs_main};
+    if (header->index->IsValid(BLOCK_VALID_TRANSACTIONS)) RemoveBlockRequest(hash);
+}
+
+std::optional<PeerManagerImpl::AnnouncedHeader>
+PeerManagerImpl::AcceptCompactBlockHeader(CNode& node, Peer& peer, const CBlockHeader& header)
+{
+    AnnouncedHeader announced{nullptr, false};
+    const uint256 hash = header.GetHash();
+    {
+        const UniqueLock lock{cs_main};
+        const CBlockIndex* const parent = m_chainman.m_blockman.LookupBlockIndex(header.hashPrevBlock);
+        if (!parent) {
+            if (!m_chainman.IsInitialBlockDownload()) {
+                MaybeSendGetHeaders(node, MakeBlockLocator(m_chainman.m_best_header), peer);
+            }
+            return std::nullopt;
+        }
+        if (parent->nChainWork + GetBlockWork(header.nBits) < GetAntiDoSWorkThreshold()) {
+            LOG_DEBUG(LogCategory::NET, "Ignoring low-work compact block from peer %d\n", node.m_id);
+            return std::nullopt;
+        }
+        announced.is_new = !m_chainman.m_blockman.LookupBlockIndex(hash);
+    }
+    BlockValidationState state;
+    if (!m_chainman.ProcessNewBlockHeaders({&header, 1}, /*min_pow_checked=*/true, state, &announced.index)) {
+        if (state.IsInvalid()) {
+            MaybePunishNodeForBlock(peer.m_id, state, /*via_compact_block=*/true,
+                                    "invalid header via cmpctblock");
+        }
+        return std::nullopt;
+    }
+    if (announced.is_new) {
+        LOG_INFO("Saw new cmpctblock header hash=%s peer=%d\n", hash.ToString(), node.m_id);
+    }
+    return announced;
+}
+
+PeerManagerImpl::CompactBlockUse
+PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader& header,
+                                 const CBlockHeaderAndShortTxIDs& compact_block, CBlock& block)
+{
+    const UniqueLock lock{cs_main};
+    const CBlockIndex& index = *header.index;
+    const uint256 hash = index.GetBlockHash();
+    const CBlockIndex& tip = *m_chainman.ActiveTip();
+    NoteBlockAnnounced(peer.m_id, hash);
+    CNodeState& state = *State(peer.m_id);
+    const bool has_more_work = index.nChainWork > tip.nChainWork;
+    if (header.is_new && has_more_work) {
+        state.m_last_block_announcement = std::chrono::seconds{GetMockableTimeSeconds()};
+    }
+    if (index.nStatus & BLOCK_HAVE_DATA) return CompactBlockUse::NONE;
+
+    const auto [first, last] = m_blocks_in_flight.equal_range(hash);
+    const bool was_requested =
+        std::any_of(first, last, [&](const auto& request) { return request.second.first == peer.m_id; });
+    const size_t peers_asked = std::distance(first, last);
+    // A block that is no use, or was stored once and pruned, is taken only when we asked for it.
+    if (!has_more_work || index.nTx != 0) {
+        if (was_requested) RequestFullBlock(node, peer, hash);
+        return CompactBlockUse::NONE;
+    }
+    if (peers_asked == 0 && !TipIsRecent()) return CompactBlockUse::NONE;
+    if (index.nHeight > tip.nHeight + MAX_COMPACT_BLOCK_LEAD) {
+        if (!was_requested) return CompactBlockUse::HEADER_ONLY;
+        RequestFullBlock(node, peer, hash);
+        return CompactBlockUse::NONE;
+    }
+    if (was_requested || (peers_asked < MAX_PEERS_PER_COMPACT_BLOCK &&
+                          state.m_blocks_in_flight.size() < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
+        const bool is_first = peers_asked == 0 || first->second.first == peer.m_id;
+        return DownloadCompactBlock(node, peer, index, compact_block, peers_asked, is_first);
+    }
+    // Others are at it, but perhaps we have everything already.
+    PartiallyDownloadedBlock partial_block{m_mempool};
+    const bool reconstructed = FindTransactions(partial_block, compact_block) == ReadStatus::OK &&
+                               partial_block.FillBlock(block, {}) == ReadStatus::OK;
+    return reconstructed ? CompactBlockUse::RECONSTRUCTED : CompactBlockUse::NONE;
+}
+
+PeerManagerImpl::CompactBlockUse
+PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
+                                      const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
+                                      bool is_first)
+{
+    const uint256 hash = index.GetBlockHash();
+    std::list<InFlightBlock>::iterator request;
+    if (!MarkBlockInFlight(peer.m_id, index, &request)) {
+        if (request->m_partial_block) {
+            LOG_DEBUG(LogCategory::NET, "Peer sent us compact block we were already syncing!\n");
+            return CompactBlockUse::NONE;
+        }
+        request->m_partial_block = std::make_unique<PartiallyDownloadedBlock>(m_mempool);
+    }
+    PartiallyDownloadedBlock& partial_block = *request->m_partial_block;
+    const ReadStatus status = FindTransactions(partial_block, compact_block);
+    if (status == ReadStatus::INVALID) {
+        RemoveBlockRequest(hash, peer.m_id);
+        Misbehaving(peer, "invalid compact block");
+        return CompactBlockUse::NONE;
+    }
+    if (status != ReadStatus::OK) {
+        if (is_first) {
+            RequestFullBlock(node, peer, hash);
+        } else {
+            RemoveBlockRequest(hash, peer.m_id);
+        }
+        return CompactBlockUse::NONE;
+    }
+
+    BlockTxnRequest missing{hash, {}};
+    for (size_t position = 0; position < partial_block.TransactionCount(); ++position) {
+        if (!partial_block.HasTx(position)) missing.positions.push_back(static_cast<uint16_t>(position));
+    }
+    if (missing.positions.empty()) return CompactBlockUse::COMPLETE;
+    // Peers that connected to us may not take every place: they could all hold the block back.
+    const bool has_place =
+        !node.IsInbound() || InFlightFromOutbound(hash) || peers_asked < MAX_PEERS_PER_COMPACT_BLOCK - 1;
+    if (is_first || (node.m_bip152_highbandwidth_to && has_place)) {
+        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETBLOCKTXN, missing));
+    } else {
+        RemoveBlockRequest(hash, peer.m_id);
+    }
+    return CompactBlockUse::NONE;
+}
+
+ReadStatus PeerManagerImpl::FindTransactions(PartiallyDownloadedBlock& partial_block,
+                                             const CBlockHeaderAndShortTxIDs& compact_block)
+{
+    const UniqueLock lock{m_tx_download_lock};
+    return partial_block.InitData(compact_block, m_extra_txns);
+}
+
+void PeerManagerImpl::RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash)
+{
+    const std::vector<CInv> items{{BlockRequestType(peer), hash}};
+    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETDATA, items));
+}
+
+void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload)
+{
+    BlockTxnRequest request;
+    payload >> request;
+    std::shared_ptr<const CBlock> recent_block;
+    {
+        const UniqueLock lock{m_recent_block_lock};
+        if (m_recent_block_hash == request.block_hash) recent_block = m_recent_block;
+    }
+    if (recent_block) return SendBlockTransactions(node, peer, *recent_block, request);
+
+    FlatFilePos position;
+    {
+        const UniqueLock lock{cs_main};
+        const CBlockIndex* const index = m_chainman.m_blockman.LookupBlockIndex(request.block_hash);
+        if (!index || !(index->nStatus & BLOCK_HAVE_DATA)) {
+            LOG_DEBUG(LogCategory::NET, "Peer %d sent us a getblocktxn for a block we don't have\n",
+                      node.m_id);
+            return;
+        }
+        if (index->nHeight >= m_chainman.ActiveChain().Height() - MAX_BLOCKTXN_DEPTH) {
+            position = index->DataFilePos();
+        }
+    }
+    if (position.IsNull()) {
+        LOG_DEBUG(LogCategory::NET, "Peer %d sent us a getblocktxn for a block > %i deep\n", node.m_id,
+                  MAX_BLOCKTXN_DEPTH);
+        const UniqueLock lock{peer.m_getdata_lock};
+        peer.m_getdata_queue.emplace_back(MSG_WITNESS_BLOCK, request.block_hash);
+        return;
+    }
+    // A block this new is not pruned meanwhile.
+    CBlock block;
+    if (!m_chainman.m_blockman.ReadBlock(block, position)) {
+        LOG_ERROR("Cannot load block from disk, %s\n", node.DisconnectLogText());
+        node.m_disconnect = true;
+        return;
+    }
+    SendBlockTransactions(node, peer, block, request);
+}
+
+void PeerManagerImpl::HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload)
+{
+    if (m_chainman.m_blockman.IsImportingOrIndexing()) {
+        LOG_DEBUG(LogCategory::NET, "Unexpected blocktxn message received from peer %d\n", node.m_id);
+        return;
+    }
+    BlockTxns block_transactions;
+    payload >> block_transactions;
+    ProcessCompactBlockTxns(node, peer, block_transactions);
+}
 
 void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block,
                                    bool force_processing, bool min_pow_checked)

@@ -12,6 +12,8 @@
 
 // The one version of compact blocks that is spoken: short ids cover the witnesses.
 inline constexpr uint64_t COMPACT_BLOCK_ENCODING = 2;
+// Of the offer to announce transactions by set reconciliation.
+inline constexpr uint32_t RECONCILIATION_VERSION = 1;
 
 // A message of the fields in their order: MakeNetMessage(NetMsgType::TX, WithParams(WITH_WITNESS, tx)).
 template <typename... Fields>

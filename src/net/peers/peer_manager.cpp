@@ -5,6 +5,7 @@
 #include "logging/logger.h"
 #include "net/addrman/addrman.h"
 #include "net/connections/peer_connection.h"
+#include "net/peers/message_payloads.h"
 #include "net/peers/peer_manager_impl.h"
 #include "net/relay/clock_offsets.h"
 #include "net/relay/headers_presync.h"
@@ -22,7 +23,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr CAmount FEE_FILTER_BASE_RATE = 1'000;
-constexpr uint32_t RECONCILIATION_VERSION = 1;
 constexpr std::chrono::seconds STALE_CHECK_INTERVAL{45};
 // A peer that keeps recent blocks only is as good as any while we need no older ones.
 constexpr int64_t LIMITED_PEERS_DEPTH = 144;

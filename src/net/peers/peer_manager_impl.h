@@ -219,9 +219,6 @@ private:
     // [handshake.cpp]
 
     void PushNodeVersion(CNode& node, const Peer& peer);
-
-    // [handshake_handlers.cpp]
-
     struct VersionMessage;
     bool IsUsefulPeer(const CNode& node, const VersionMessage& message) const;
     void RecordVersion(CNode& node, Peer& peer, const VersionMessage& message);
@@ -253,7 +250,7 @@ private:
     // Peers may know of a block before it is the tip, and then ask for it. Without cs_main.
     void ActivateRecentBlock();
 
-    // [compact_block_handlers.cpp]
+    // [compact_block_messages.cpp]
 
     void HandleCompactBlock(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload);
@@ -278,16 +275,13 @@ private:
     ReadStatus FindTransactions(PartiallyDownloadedBlock& partial_block,
                                 const CBlockHeaderAndShortTxIDs& compact_block);
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
-
-    // [compact_block_messages.cpp]
-
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
     void SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block, const BlockTxnRequest& request);
     // The one way in for blocks from peers.
     void ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block, bool force_processing,
                       bool min_pow_checked);
 
-    // [transaction_handlers.cpp]
+    // [transaction_messages.cpp]
 
     void HandleTx(CNode& node, Peer& peer, DataStream& payload);
     void HandleNotFound(Peer& peer, DataStream& payload);
@@ -295,9 +289,7 @@ private:
     void RelayAgain(NodeId peer_id, const CTransaction& tx);
     // Needs cs_main and m_tx_download_lock.
     void EvaluatePackage(const PackageToValidate& package);
-
-    // [transaction_messages.cpp] Where an outcome is handled, m_tx_download_lock is held.
-
+    // These three need m_tx_download_lock.
     void ProcessValidTx(NodeId peer_id, const TransactionRef& tx, const std::list<TransactionRef>& replaced);
     std::optional<PackageToValidate> ProcessInvalidTx(NodeId peer_id, const TransactionRef& tx,
                                                       const TxValidationState& state,
@@ -312,16 +304,13 @@ private:
 
     // [address_messages.cpp]
 
-    void PushAddress(Peer& peer, const CAddress& address);
-    void RelayAddress(NodeId originator, const CAddress& address, bool reachable);
-
-    // [address_handlers.cpp]
-
     void HandleAddresses(CNode& node, Peer& peer, const std::string& message_type, DataStream& payload,
                          const std::atomic<bool>& interrupt);
     void HandleGetAddr(CNode& node, Peer& peer);
     // Corrects the address and notes that the peer knows it. False for one that is of no use to anybody.
     bool TakeAddress(Peer& peer, CAddress& address, std::chrono::seconds now) const;
+    void PushAddress(Peer& peer, const CAddress& address);
+    void RelayAddress(NodeId originator, const CAddress& address, bool reachable);
     void MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::microseconds now);
 
     // [inventory_messages.cpp]

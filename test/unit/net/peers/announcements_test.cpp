@@ -40,7 +40,9 @@ TEST_F(BlockAnnouncementsTest, TakeTheFormThatThePeerAskedFor)
         });
         ASSERT_EQ(heard.size(), 1u) << &expected - cases;
         EXPECT_EQ(heard[0].m_type, expected.type) << &expected - cases;
-        if (expected.count != 0) EXPECT_EQ(ReadCompactSize(heard[0].m_payload), expected.count);
+        if (expected.count != 0) {
+            EXPECT_EQ(ReadCompactSize(heard[0].m_payload), expected.count);
+        }
     }
 }
 

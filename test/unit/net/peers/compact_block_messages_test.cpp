@@ -1,15 +1,117 @@
 #include "consensus/proof_of_work.h"
+#include "net/relay/compact_blocks.h"
 #include "primitives/auxpow.h"
+#include "test/unit/net/captured_log.h"
 #include "test/unit/net/peers/test_peer.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
 
 namespace {
 
-using CompactBlockMessagesTest = PeerManagerTest;
+class CompactBlockMessagesTest : public PeerManagerWithCoinsTest
+{
+protected:
+    // A block with one transaction, which is not in the mempool yet.
+    std::shared_ptr<CBlock> NextBlock()
+    {
+        const auto tx = MakeTransactionRef(RegtestChain::Spend(*coins[0], 10'000));
+        std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip(), {tx});
+        SetMockTime(block->GetBlockTime());
+        return block;
+    }
+    static void Announce(TestPeer& peer, const CBlock& block)
+    {
+        peer.Say(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{block, 1});
+    }
+    bool IsTip(const CBlock& block) const { return chain.Tip()->GetBlockHash() == block.GetHash(); }
+};
+
+using ProofPaddingTest = PeerManagerTest;
 
 } // namespace
 
+TEST_F(CompactBlockMessagesTest, ABlockWhoseTransactionsAreHereNeedsNothingElse)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    Submit(CMutableTransaction{*block->vtx[1]});
+    TestPeer& peer = ConnectPeer();
+    Announce(peer, *block);
+    EXPECT_TRUE(IsTip(*block));
+    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+}
+
+TEST_F(CompactBlockMessagesTest, MissingTransactionsAreAskedFor)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    TestPeer& peer = ConnectPeer();
+    Announce(peer, *block);
+    BlockTxnRequest request;
+    *peer.HeardPayload(NetMsgType::GETBLOCKTXN) >> request;
+    EXPECT_EQ(request.block_hash, block->GetHash());
+    EXPECT_THAT(request.positions, ElementsAre(1));
+
+    // Others do not get a say, unless we chose them for that.
+    TestPeer& other = ConnectPeer();
+    Announce(other, *block);
+    EXPECT_THAT(other.HeardTypes(), IsEmpty());
+
+    EXPECT_FALSE(IsTip(*block));
+    peer.Say(NetMsgType::BLOCKTXN, BlockTxns{block->GetHash(), {block->vtx[1]}});
+    EXPECT_TRUE(IsTip(*block));
+}
+
+TEST_F(CompactBlockMessagesTest, ABlockFarAheadIsOnlyAHeader)
+{
+    RegtestChain other;
+    std::vector<std::shared_ptr<const CBlock>> blocks;
+    while (other.Tip()->nHeight < chain.Tip()->nHeight + 3) blocks.push_back(other.Mine());
+    TestPeer& peer = ConnectPeer();
+    std::vector<CBlockHeader> headers;
+    for (size_t i = 0; i + 1 < blocks.size(); ++i) headers.push_back(*blocks[i]);
+    peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+    peer.Heard();
+    Announce(peer, *blocks.back());
+    EXPECT_THAT(peer.HeardTypesAmong({"getblocktxn"}), IsEmpty());
+    const UniqueLock lock{cs_main};
+    EXPECT_TRUE(chain.chainman->m_blockman.LookupBlockIndex(blocks.back()->GetHash()));
+}
+
+TEST_F(CompactBlockMessagesTest, TransactionsOfNewBlocksArePickedOut)
+{
+    TestPeer& peer = ConnectPeer();
+    const auto answers = [&](int depth, uint16_t position) {
+        const uint256 hash = chain.Tip()->GetAncestor(chain.Tip()->nHeight - depth)->GetBlockHash();
+        peer.Say(NetMsgType::GETBLOCKTXN, BlockTxnRequest{hash, {position}});
+        return peer.HeardTypes();
+    };
+    EXPECT_THAT(answers(0, 0), ElementsAre("blocktxn"));
+    EXPECT_THAT(answers(10, 0), ElementsAre("blocktxn"));
+    EXPECT_THAT(answers(11, 0), ElementsAre("block"));
+    EXPECT_THAT(answers(0, 1), IsEmpty());
+    peer.Pass();
+    EXPECT_TRUE(peer.IsDisconnected());
+}
+
+TEST_F(CompactBlockMessagesTest, AnUnreadableBlockCostsTheConnectionAndNothingElse)
+{
+    const CapturedLog log;
+    TestPeer& peer = ConnectPeer();
+    std::filesystem::rename(chain.directory.Path() / "blocks/blk00000.dat", chain.directory.Path() / "away");
+    peer.Say(NetMsgType::GETBLOCKTXN, BlockTxnRequest{chain.Tip()->pprev->GetBlockHash(), {0}});
+    EXPECT_TRUE(peer.IsDisconnected());
+    EXPECT_THAT(log.Text(), HasSubstr("Cannot load block from disk, disconnecting peer="));
+    EXPECT_THAT(chain.notifications.fatal_errors, IsEmpty());
+}
+
 // Nothing commits to the witness of the other chain's coinbase.
-TEST_F(CompactBlockMessagesTest, AHeaderIsPassedOnWithoutPadding)
+TEST_F(ProofPaddingTest, AHeaderIsPassedOnWithoutPadding)
 {
     using Stack = std::vector<std::vector<unsigned char>>;
     const std::vector<unsigned char> honest(32, 7);

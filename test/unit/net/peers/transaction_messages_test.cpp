@@ -8,9 +8,9 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-using TransactionHandlersTest = PeerManagerWithCoinsTest;
+using TransactionMessagesTest = PeerManagerWithCoinsTest;
 
-TEST_F(TransactionHandlersTest, AnOrphanWaitsForItsParentWhichIsFetched)
+TEST_F(TransactionMessagesTest, AnOrphanWaitsForItsParentWhichIsFetched)
 {
     const TransactionRef parent = MakeTransactionRef(RegtestChain::Spend(*coins[0], 10'000));
     const TransactionRef child = MakeTransactionRef(RegtestChain::Spend(*parent, 10'000));
@@ -28,7 +28,7 @@ TEST_F(TransactionHandlersTest, AnOrphanWaitsForItsParentWhichIsFetched)
     EXPECT_THAT(manager->ListOrphans(), IsEmpty());
 }
 
-TEST_F(TransactionHandlersTest, AChildPaysForItsParent)
+TEST_F(TransactionMessagesTest, AChildPaysForItsParent)
 {
     const auto spend = [](const CTransaction& funding, CAmount fee) {
         CMutableTransaction tx = RegtestChain::Spend(funding, fee);
@@ -46,7 +46,7 @@ TEST_F(TransactionHandlersTest, AChildPaysForItsParent)
     EXPECT_TRUE(IsPending(*child));
 }
 
-TEST_F(TransactionHandlersTest, AnInvalidTransactionIsPunishedAndAnUnwelcomeOneEndsTheConnection)
+TEST_F(TransactionMessagesTest, AnInvalidTransactionIsPunishedAndAnUnwelcomeOneEndsTheConnection)
 {
     CMutableTransaction invalid = RegtestChain::Spend(*coins[0], 10'000);
     invalid.vout[0].nValue = -1;
@@ -62,7 +62,7 @@ TEST_F(TransactionHandlersTest, AnInvalidTransactionIsPunishedAndAnUnwelcomeOneE
     EXPECT_FALSE(IsPending(valid));
 }
 
-TEST_F(TransactionHandlersTest, WhatOnePeerLacksIsAskedOfTheNext)
+TEST_F(TransactionMessagesTest, WhatOnePeerLacksIsAskedOfTheNext)
 {
     const CTransaction tx{RegtestChain::Spend(*coins[0], 10'000)};
     const std::vector<CInv> items{{MSG_WTX, tx.GetWitnessHash()}};

@@ -8,7 +8,7 @@ using testing::IsEmpty;
 
 namespace {
 
-class AddressHandlersTest : public PeerManagerTest
+class AddressMessagesTest : public PeerManagerTest
 {
 protected:
     static CAddress AddressNumber(uint32_t number, std::chrono::seconds age = 1h)
@@ -27,7 +27,7 @@ protected:
 
 } // namespace
 
-TEST_F(AddressHandlersTest, APeerMayTellOneAddressInTenSeconds)
+TEST_F(AddressMessagesTest, APeerMayTellOneAddressInTenSeconds)
 {
     TestPeer& peer = ConnectPeer();
     Wait(90s);
@@ -45,7 +45,7 @@ TEST_F(AddressHandlersTest, APeerMayTellOneAddressInTenSeconds)
     EXPECT_EQ(StatsOf(outbound).addrs_processed, 1'000u);
 }
 
-TEST_F(AddressHandlersTest, AListThatIsTooLongIsPunishedAndForgotten)
+TEST_F(AddressMessagesTest, AListThatIsTooLongIsPunishedAndForgotten)
 {
     TestPeer& peer = ConnectPeer({.permissions = NetPermissionFlags::Addr}, {});
     Tell(peer, 1'001);
@@ -54,7 +54,7 @@ TEST_F(AddressHandlersTest, AListThatIsTooLongIsPunishedAndForgotten)
     EXPECT_EQ(addrman.Size(), 0u);
 }
 
-TEST_F(AddressHandlersTest, UnlikelyTimesBecomeFiveDaysAgo)
+TEST_F(AddressMessagesTest, UnlikelyTimesBecomeFiveDaysAgo)
 {
     TestPeer& peer = ConnectPeer();
     const std::chrono::seconds now{GetMockableTimeSeconds()};
@@ -65,7 +65,7 @@ TEST_F(AddressHandlersTest, UnlikelyTimesBecomeFiveDaysAgo)
     EXPECT_EQ(entries[0].first.nLastSeen, now - 5 * 24h - HEARSAY);
 }
 
-TEST_F(AddressHandlersTest, BannedAddressesAreNotKept)
+TEST_F(AddressMessagesTest, BannedAddressesAreNotKept)
 {
     bans.Ban(AddressNumber(1));
     TestPeer& peer = ConnectPeer({.permissions = NetPermissionFlags::Addr}, {});
@@ -73,7 +73,7 @@ TEST_F(AddressHandlersTest, BannedAddressesAreNotKept)
     EXPECT_EQ(addrman.Size(), 2u);
 }
 
-TEST_F(AddressHandlersTest, AddressesAreToldOnceAndToInboundPeers)
+TEST_F(AddressMessagesTest, AddressesAreToldOnceAndToInboundPeers)
 {
     for (int i = 0; i < 100; ++i) addrman.Add({AddressNumber(i)}, AddressNumber(i));
     const size_t known = addrman.Size();
@@ -90,7 +90,7 @@ TEST_F(AddressHandlersTest, AddressesAreToldOnceAndToInboundPeers)
     EXPECT_EQ(told(ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {})), 0u);
 }
 
-TEST_F(AddressHandlersTest, FreshAddressesArePassedOn)
+TEST_F(AddressMessagesTest, FreshAddressesArePassedOn)
 {
     TestPeer& listener = ConnectPeer();
     listener.Say(NetMsgType::GETADDR); // it takes part in the exchange now
