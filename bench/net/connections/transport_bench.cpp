@@ -1,5 +1,6 @@
 #include "net/connections/encrypted_transport.h"
 
+#include "crypto/sha256.h"
 #include "kernel/chain_selection.h"
 
 #include <benchmark/benchmark.h>
@@ -30,6 +31,7 @@ bool Flow(Transport& from, Transport& to)
 
 void SendMessages(benchmark::State& state, Transport& sender, Transport& receiver)
 {
+    SelectSha256Implementation();
     const std::vector<unsigned char> payload(state.range(0), 0x5a);
     for (auto _ : state) {
         CSerializedNetMsg message{payload, "block"};

@@ -91,7 +91,7 @@ public:
         BanMan* m_banman{nullptr};
         uint32_t m_send_buffer_max{1'000'000};    // bytes a peer
         uint32_t m_receive_flood_size{5'000'000}; // bytes a peer
-        uint64_t m_max_outbound_limit{0}; // bytes a day, 0 for no limit
+        uint64_t m_max_outbound_limit{0};         // bytes a day, 0 for no limit
         std::chrono::seconds m_peer_connect_timeout{DEFAULT_PEER_CONNECT_TIMEOUT};
         std::vector<std::string> m_seed_nodes;
         std::vector<WhitelistPermissions> m_whitelisted_incoming;

@@ -120,18 +120,13 @@ size_t V2Transport::MaxBytesToAccept() const
 
 void V2Transport::AppendReceived(std::span<const unsigned char> bytes)
 {
-    const size_t needed{m_recv_buffer.size() + bytes.size()};
-    if (m_recv_buffer.capacity() < needed) {
-        const bool is_handshake{m_recv_state <= V2ReceiveState::GARBAGE};
-        if (is_handshake) {
-            m_recv_buffer.reserve(MAX_GARBAGE_AND_TERMINATOR);
-        } else if (needed <= BIP324Cipher::LENGTH_LEN) {
-            m_recv_buffer.reserve(SMALL_PACKET_SIZE);
-        } else {
-            m_recv_buffer.reserve(ReceiveBufferSize(needed, m_packet_length + BIP324Cipher::EXPANSION));
-        }
+    size_t expected{m_packet_length + BIP324Cipher::EXPANSION};
+    if (m_recv_state <= V2ReceiveState::GARBAGE) {
+        expected = MAX_GARBAGE_AND_TERMINATOR;
+    } else if (m_recv_buffer.size() < BIP324Cipher::LENGTH_LEN) {
+        expected = SMALL_PACKET_SIZE;
     }
-    m_recv_buffer.insert(m_recv_buffer.end(), bytes.begin(), bytes.end());
+    AppendReceivedBytes(m_recv_buffer, bytes, expected);
 }
 
 bool V2Transport::ProcessReceived()

@@ -132,10 +132,7 @@ bool FragmentReassembly::Continues(const FragmentHeader& fragment) const
 
 void FragmentReassembly::Append(std::span<const unsigned char> chunk)
 {
-    const size_t expected{LONG_TYPE_SIZE + m_first.m_total_size};
-    const size_t needed{m_contents.size() + chunk.size()};
-    if (m_contents.capacity() < needed) m_contents.reserve(std::min(expected, needed + FRAGMENT_CHUNK_SIZE));
-    m_contents.insert(m_contents.end(), chunk.begin(), chunk.end());
+    AppendReceivedBytes(m_contents, chunk, LONG_TYPE_SIZE + m_first.m_total_size);
     m_bytes_received += chunk.size();
     ++m_fragments_received;
 }

@@ -33,10 +33,21 @@ size_t SendMemoryOf(const CSerializedNetMsg& message)
     return sizeof(message) + TextUsage(message.m_type) + AllocationUsage(message.m_payload);
 }
 
-size_t ReceiveBufferSize(size_t received, size_t expected)
+void AppendReceivedBytes(DataStream::Storage& buffer, std::span<const unsigned char> bytes, size_t expected)
 {
     constexpr size_t FIRST_STEP{262'144};
-    return std::min(expected, std::max(received + FIRST_STEP, 2 * received));
+    const size_t old_size{buffer.size()};
+    const size_t new_size{old_size + bytes.size()};
+    if (new_size > buffer.capacity()) {
+        // Left to itself, a vector with this allocator moves its contents one by one.
+        DataStream::Storage larger;
+        larger.reserve(std::max(new_size, std::min(expected, std::max(new_size + FIRST_STEP, 2 * new_size))));
+        larger.resize(old_size);
+        std::ranges::copy(buffer, larger.begin());
+        buffer.swap(larger);
+    }
+    buffer.resize(new_size);
+    std::ranges::copy(bytes, buffer.begin() + old_size);
 }
 
 V1Transport::V1Transport(NodeId node_id) : m_message_start{GetChainParams().messageStart}, m_node_id{node_id}
@@ -56,7 +67,7 @@ bool V1Transport::HasCompleteMessage() const noexcept
 
 bool V1Transport::CompleteInternal() const
 {
-    return m_in_payload && m_payload_position == m_header.m_payload_size;
+    return m_in_payload && m_payload.size() == m_header.m_payload_size;
 }
 
 bool V1Transport::ReceiveBytes(std::span<const unsigned char>& bytes) noexcept
@@ -95,14 +106,9 @@ std::optional<size_t> V1Transport::ReadHeader(std::span<const unsigned char> byt
 
 size_t V1Transport::ReadPayload(std::span<const unsigned char> bytes)
 {
-    const size_t taken{std::min<size_t>(m_header.m_payload_size - m_payload_position, bytes.size())};
-    m_payload_position += taken;
-    if (m_payload_position > m_payload_room) {
-        m_payload_room = ReceiveBufferSize(m_payload_position, m_header.m_payload_size);
-        m_payload.reserve(m_payload_room);
-    }
+    const size_t taken{std::min(m_header.m_payload_size - m_payload.size(), bytes.size())};
     m_payload_hasher.write(bytes.first(taken));
-    m_payload.write(bytes.first(taken));
+    AppendReceivedBytes(m_payload, bytes.first(taken), m_header.m_payload_size);
     return taken;
 }
 
@@ -110,7 +116,7 @@ CNetMessage V1Transport::GetReceivedMessage(std::chrono::microseconds time, bool
 {
     const UniqueLock lock{m_recv_mutex};
     FATAL_CHECK(CompleteInternal());
-    CNetMessage message{std::move(m_payload), time, m_header.m_payload_size,
+    CNetMessage message{DataStream{std::move(m_payload), 0}, time, m_header.m_payload_size,
                         m_header.m_payload_size + uint32_t{HEADER_SIZE}, m_header.GetMessageType()};
     const uint256 payload_hash{m_payload_hasher.DoubleSha256()};
     MixEventIntoRng(ReadLittleEndian32(payload_hash.data()));
@@ -143,8 +149,6 @@ void V1Transport::ResetReceiving()
     m_in_payload = false;
     m_payload = {};
     m_header_position = 0;
-    m_payload_position = 0;
-    m_payload_room = 0;
 }
 
 bool V1Transport::SetMessageToSend(CSerializedNetMsg& message) noexcept

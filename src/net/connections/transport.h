@@ -41,9 +41,9 @@ struct CSerializedNetMsg {
 // Bytes of memory that the message takes, its own object included.
 size_t SendMemoryOf(const CSerializedNetMsg& message);
 
-// How much room to have for a message of which this much has come: never more than twice what the peer has
-// sent, but for a small first step.
-size_t ReceiveBufferSize(size_t received, size_t expected);
+// Adds what has come of a message that is expected to have so many bytes. The buffer never has room for more
+// than twice what the peer has sent, but for a small first step.
+void AppendReceivedBytes(DataStream::Storage& buffer, std::span<const unsigned char> bytes, size_t expected);
 
 struct TransportInfo {
     TransportProtocolType m_type{TransportProtocolType::DETECTING};
@@ -120,10 +120,8 @@ private:
     bool m_in_payload{false};
     std::array<unsigned char, HEADER_SIZE> m_header_buffer{};
     CMessageHeader m_header;
-    DataStream m_payload;
     uint32_t m_header_position{0};
-    uint32_t m_payload_position{0};
-    size_t m_payload_room{0}; // reserved so far
+    DataStream::Storage m_payload;
 
     mutable Mutex m_send_mutex; // guards what is sent
     std::vector<unsigned char> m_header_to_send;
