@@ -3,6 +3,7 @@
 #include "util/checks.h"
 #include "util/text.h"
 
+#include <ranges>
 #include <span>
 
 using tinyformat::formatBilingual;
@@ -66,12 +67,7 @@ bool ParseFeeMode(std::string_view name, FeeMode& mode)
 
 std::string FeeModeNames(std::string_view delimiter)
 {
-    std::string names;
-    for (const auto& [name, mode] : FeeModeTable) {
-        if (!names.empty()) names += delimiter;
-        names += name;
-    }
-    return names;
+    return JoinTexts(FeeModeTable | std::views::keys, delimiter);
 }
 
 std::string FeeModeDescription(const std::pair<std::string_view, FeeMode>& entry,

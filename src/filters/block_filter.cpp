@@ -2,8 +2,10 @@
 
 #include "serialize/hash.h"
 #include "util/byte_order.h"
+#include "util/text.h"
 
 #include <array>
+#include <ranges>
 #include <span>
 #include <stdexcept>
 #include <utility>
@@ -81,11 +83,7 @@ const std::set<BlockFilterType>& AllFilterTypes()
 
 const std::string& ListFilterTypeNames()
 {
-    static const std::string names = [] {
-        std::string result;
-        for (const FilterTypeRow& row : FilterTypes()) result += (result.empty() ? "" : ", ") + row.name;
-        return result;
-    }();
+    static const std::string names = JoinTexts(FilterTypes() | std::views::transform(&FilterTypeRow::name));
     return names;
 }
 

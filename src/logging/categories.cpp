@@ -1,9 +1,11 @@
 #include "logging/categories.h"
 
 #include "util/checks.h"
+#include "util/text.h"
 
 #include <algorithm>
 #include <bit>
+#include <ranges>
 
 namespace {
 
@@ -46,12 +48,7 @@ std::string_view LogCategoryText(LogCategory category)
 
 std::string LogCategoriesText()
 {
-    std::string text;
-    for (const auto& [name, category] : CATEGORY_NAME_TABLE) {
-        if (!text.empty()) text += ", ";
-        text += name;
-    }
-    return text;
+    return JoinTexts(CATEGORY_NAME_TABLE | std::views::transform(&LogCategoryName::name));
 }
 
 std::optional<LogLevel> ParseLogLevel(std::string_view name)

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 // Text is a row of bytes here: cases and character classes are ASCII only, whatever the locale.
@@ -35,8 +36,9 @@ template <typename Texts>
 std::string JoinTexts(const Texts& texts, std::string_view separator = ", ")
 {
     std::string joined;
+    bool first{true};
     for (const auto& text : texts) {
-        if (!joined.empty()) joined += separator;
+        if (!std::exchange(first, false)) joined += separator;
         joined += text;
     }
     return joined;

@@ -1,6 +1,7 @@
 #include "util/version.h"
 
 #include "util/format.h"
+#include "util/text.h"
 #include "util/translation.h"
 
 using tinyformat::formatString;
@@ -13,11 +14,7 @@ std::string FullVersionString()
 std::string UserAgentString(const std::string& name, int client_version,
                             const std::vector<std::string>& comments)
 {
-    std::string comment_text;
-    for (const std::string& comment : comments) {
-        comment_text += (comment_text.empty() ? "(" : "; ") + comment;
-    }
-    if (!comment_text.empty()) comment_text += ")";
+    const std::string comment_text{comments.empty() ? "" : "(" + JoinTexts(comments, "; ") + ")"};
     return formatString("/%s:%d.%d.%d%s/", name, client_version / 10'000, client_version / 100 % 100,
                         client_version % 100, comment_text);
 }

@@ -14,7 +14,7 @@ namespace {
 
 using Pieces = std::vector<std::string>;
 
-TEST(Text, SplittingKeepsEmptyPieces)
+TEST(Text, SplittingAndJoiningKeepEmptyPieces)
 {
     EXPECT_EQ(SplitText("", ','), Pieces{""});
     EXPECT_EQ(SplitText("a,,b,", ','), (Pieces{"a", "", "b", ""}));
@@ -22,6 +22,7 @@ TEST(Text, SplittingKeepsEmptyPieces)
     EXPECT_EQ(SplitText("abc", ""), Pieces{"abc"});
     const std::string text{"a,b"};
     EXPECT_EQ(SplitText<std::string_view>(text, ",")[1].data(), text.data() + 2);
+    EXPECT_EQ(JoinTexts(SplitText(",a,,b", ','), ","), ",a,,b");
 }
 
 TEST(Text, ReplacementsArePatterns)
