@@ -50,6 +50,5 @@ bool SaveIdentityKey(const std::filesystem::path& path, std::string_view key)
         std::filesystem::remove(unfinished, ignored);
         return false;
     }
-    SyncDirectoryEntry(path.parent_path());
     return true;
 }

@@ -51,7 +51,6 @@ void StoreXorKey(const std::filesystem::path& path, const std::vector<unsigned c
         throw std::runtime_error(
             tinyformat::formatString("Cannot store the blocksdir XOR-key in '%s'.", PathToUtf8String(path)));
     }
-    SyncDirectoryEntry(path.parent_path());
 }
 
 // One large piece reaches a file much faster than many small ones.

@@ -92,7 +92,9 @@ bool RenameReplacing(const fs::path& source, const fs::path& destination)
 {
     std::error_code error;
     fs::rename(source, destination, error);
-    return !error;
+    if (error) return false;
+    SyncDirectoryEntry(destination.parent_path());
+    return true;
 }
 
 void RemovePath(const fs::path& path) { fs::remove(path); }
@@ -103,7 +105,8 @@ bool CreateDirectoriesIfMissing(const fs::path& path)
         if (fs::is_symlink(path) && fs::is_directory(path)) return false;
         return fs::create_directories(path);
     } catch (const fs::filesystem_error&) {
-        if (!fs::is_directory(path)) throw;
+        std::error_code ignored;
+        if (!fs::is_directory(path, ignored)) throw;
         return false;
     }
 }

@@ -104,10 +104,7 @@ bool BanMan::Write(const BanMap& bans) const
     const fs::path unfinished{WithSuffix(m_ban_file, ".tmp")};
     std::vector<std::string> errors;
     if (common::WriteJsonSettingsFile(unfinished, {{BANNED_NETS, BanMapToJson(bans)}}, errors)) {
-        if (RenameReplacing(unfinished, m_ban_file)) {
-            SyncDirectoryEntry(m_ban_file.parent_path());
-            return true;
-        }
+        if (RenameReplacing(unfinished, m_ban_file)) return true;
         errors.push_back("Cannot replace " + PathToUtf8String(m_ban_file));
     }
     for (const std::string& error : errors) LOG_ERROR("%s\n", error);

@@ -67,7 +67,6 @@ bool SerializeFileDB(const std::string& prefix, const fs::path& path, std::span<
         LOG_ERROR("%s: Rename-into-place failed\n", __func__);
         return give_up();
     }
-    SyncDirectoryEntry(path.parent_path());
     return true;
 }
 
