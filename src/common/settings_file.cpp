@@ -7,9 +7,8 @@
 #include "util/paths.h"
 #include "util/version.h"
 
-#include <array>
 #include <cstdio>
-#include <fstream>
+#include <optional>
 #include <stdexcept>
 
 namespace fs = std::filesystem;
@@ -20,17 +19,6 @@ namespace common {
 namespace {
 
 constexpr const char* SETTINGS_WARNING_KEY = "_warning_";
-
-std::string ReadStream(std::istream& stream)
-{
-    std::string contents;
-    std::array<char, 65536> chunk;
-    do {
-        stream.read(chunk.data(), chunk.size());
-        contents.append(chunk.data(), stream.gcount());
-    } while (stream);
-    return contents;
-}
 
 // False unless every byte has reached the disk.
 bool WriteCommitted(std::FILE* file, const std::string& text)
@@ -52,12 +40,13 @@ bool ReadJsonSettingsFile(const fs::path& path, SettingsMap& values, std::vector
         errors.push_back(std::move(error));
         return false;
     };
-    std::ifstream stream{path};
-    if (!stream.is_open()) return fail(formatString("%s. Please check permissions.", path_text));
-    const std::string contents = ReadStream(stream);
-    if (stream.bad()) return fail(formatString("Failed reading settings file %s", path_text));
+    std::FILE* file = OpenFileAtPath(path, "r");
+    if (!file) return fail(formatString("%s. Please check permissions.", path_text));
+    const std::optional<std::string> contents = ReadToEnd(file);
+    std::fclose(file);
+    if (!contents) return fail(formatString("Failed reading settings file %s", path_text));
 
-    std::optional<UniValue> settings = UniValue::Parse(contents);
+    std::optional<UniValue> settings = UniValue::Parse(*contents);
     if (!settings) {
         return fail(
             formatString("Settings file %s does not contain valid JSON. This is probably caused by disk "

@@ -1,5 +1,7 @@
 #include "json/univalue.h"
 
+#include "util/hex.h"
+
 #include <array>
 
 namespace {
@@ -21,7 +23,6 @@ constexpr std::array<char, 256> ESCAPES = [] {
 
 void WriteText(std::string& out, std::string_view text)
 {
-    static constexpr char DIGITS[]{"0123456789abcdef"};
     out += '"';
     size_t copied = 0;
     for (size_t i = 0; i < text.size(); ++i) {
@@ -29,7 +30,7 @@ void WriteText(std::string& out, std::string_view text)
         const char escape = ESCAPES[byte];
         if (!escape) continue;
         out.append(text, copied, i - copied).append(1, '\\').append(1, escape);
-        if (escape == 'u') out.append("00").append(1, DIGITS[byte >> 4]).append(1, DIGITS[byte & 15]);
+        if (escape == 'u') out.append("00").append(BytesToHex({&byte, 1}));
         copied = i + 1;
     }
     out.append(text, copied).append(1, '"');

@@ -2,6 +2,7 @@
 
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/hex.h"
 #include "util/paths.h"
 #include "util/thread_names.h"
 
@@ -38,12 +39,12 @@ LogSite SiteOf(const BufferedLogLine& line)
 
 std::string EscapeLogText(std::string_view text)
 {
-    static constexpr char DIGITS[]{"0123456789abcdef"};
     std::string escaped;
     escaped.reserve(text.size());
     for (const char c : text) {
         if (IsControlCharacter(c)) {
-            escaped.append("\\x").append(1, DIGITS[c >> 4]).append(1, DIGITS[c & 15]);
+            const auto byte = static_cast<unsigned char>(c);
+            escaped.append("\\x").append(BytesToHex({&byte, 1}));
         } else {
             escaped += c;
         }
