@@ -1,5 +1,6 @@
 #include "consensus/signet_solution.h"
 
+#include "consensus/block_checks.h"
 #include "consensus/merkle.h"
 #include "logging/logger.h"
 #include "primitives/block.h"
@@ -23,17 +24,6 @@ namespace {
 constexpr std::array<unsigned char, 4> SIGNET_HEADER{0xec, 0xc7, 0xda, 0xa2};
 constexpr uint32_t SOLUTION_FLAGS{SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_DER_SIGNATURES |
                                   SCRIPT_VERIFY_NULL_DUMMY | SCRIPT_VERIFY_WITNESS};
-
-// BIP141: the last output that starts with the commitment header counts.
-std::optional<size_t> FindWitnessCommitment(const CTransaction& coinbase)
-{
-    constexpr std::array<unsigned char, 6> header{OP_RETURN, 0x24, 0xaa, 0x21, 0xa9, 0xed};
-    for (size_t i = coinbase.vout.size(); i-- > 0;) {
-        const CScript& script{coinbase.vout[i].scriptPubKey};
-        if (script.size() >= 38 && std::equal(header.begin(), header.end(), script.begin())) return i;
-    }
-    return std::nullopt;
-}
 
 // Takes the solution out of the commitment and leaves its header behind, which is the form that was signed. A
 // commitment without a solution stays as it is.
@@ -84,8 +74,7 @@ uint256 MerkleRootWithCoinbase(const CBlock& block, const CMutableTransaction& c
 
 std::optional<SignetTxs> BuildSignetTxs(const CBlock& block, const CScript& challenge)
 {
-    if (block.vtx.empty()) return std::nullopt;
-    const auto commitment{FindWitnessCommitment(*block.vtx[0])};
+    const auto commitment{FindWitnessCommitment(block)};
     if (!commitment) return std::nullopt;
 
     CMutableTransaction to_sign;
