@@ -119,16 +119,15 @@ UniValue ProcessWithDescriptors(const RPCHelpMan& self, const JSONRPCRequest& re
                           HidingSigningProvider{&provider, /*hide_secret=*/false, hide_origin},
                           {.hash_type = hash_type, .finalize = self.ArgOrDefault<bool>("finalize")});
 
-    const bool complete = std::ranges::all_of(psbtx.inputs, &PsbtInput::HasFinalScripts);
+    // Final scripts that somebody else put there need not verify.
+    Psbt psbtx_copy = psbtx;
+    CMutableTransaction mtx;
+    const bool complete = std::ranges::all_of(psbtx.inputs, &PsbtInput::HasFinalScripts) &&
+                          FinalizeAndExtractPSBT(psbtx_copy, mtx);
     UniValue result = UniValue::Object();
     result.Add("psbt", PsbtToBase64(psbtx));
     result.Add("complete", complete);
-    if (complete) {
-        CMutableTransaction mtx;
-        Psbt psbtx_copy = psbtx;
-        NONFATAL_CHECK(FinalizeAndExtractPSBT(psbtx_copy, mtx));
-        result.Add("hex", TransactionToHex(CTransaction{mtx}));
-    }
+    if (complete) result.Add("hex", TransactionToHex(CTransaction{mtx}));
     return result;
 }
 

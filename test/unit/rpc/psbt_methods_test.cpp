@@ -116,6 +116,17 @@ TEST_F(PsbtMethodsTest, TheWantedHashTypeIsRespected)
     EXPECT_TRUE(Call("descriptorprocesspsbt", Process(psbt))["complete"].get_bool());
 }
 
+TEST_F(PsbtMethodsTest, FinalScriptsThatDoNotVerifyCompleteNothing)
+{
+    const CTransaction funding = PendingFunding(0);
+    Psbt psbt = SpendOf(funding);
+    psbt.inputs[0].non_witness_utxo = MakeTransactionRef(funding);
+    psbt.inputs[0].final_scriptSig = ScriptFromParts(OP_0);
+    const UniValue result = Call("descriptorprocesspsbt", Process(psbt));
+    EXPECT_FALSE(result["complete"].get_bool());
+    EXPECT_FALSE(result.Find("hex"));
+}
+
 TEST_F(PsbtMethodsTest, AnOutputThatIsNotThereAddsNothing)
 {
     const UniValue updated = Call("utxoupdatepsbt", "[" + TextOf(SpendOf(PendingFunding(0), 99)) + "]");
