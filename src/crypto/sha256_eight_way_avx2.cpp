@@ -19,13 +19,6 @@ SHA256_INLINE EightWords SwapBytes(EightWords words)
     return reinterpret_cast<EightWords>(_mm256_shuffle_epi8(reinterpret_cast<__m256i>(words), reversed));
 }
 
-SHA256_INLINE int LoadWord(const unsigned char* source)
-{
-    int word;
-    __builtin_memcpy(&word, source, sizeof(word));
-    return word;
-}
-
 // The first message goes into the highest lane.
 SHA256_INLINE EightWords GatherWord(const unsigned char* in, size_t word)
 {

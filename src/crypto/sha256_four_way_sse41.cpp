@@ -18,13 +18,6 @@ SHA256_INLINE FourWords SwapBytes(FourWords words)
     return reinterpret_cast<FourWords>(_mm_shuffle_epi8(reinterpret_cast<__m128i>(words), reversed));
 }
 
-SHA256_INLINE int LoadWord(const unsigned char* source)
-{
-    int word;
-    __builtin_memcpy(&word, source, sizeof(word));
-    return word;
-}
-
 // The first message goes into the highest lane.
 SHA256_INLINE FourWords GatherWord(const unsigned char* in, size_t word)
 {

@@ -25,6 +25,14 @@ alignas(16) constexpr uint32_t SHA256_ROUND_CONSTANTS[64] = {
 
 #define SHA256_INLINE [[gnu::always_inline]] inline
 
+// For the vector intrinsics, which take int.
+SHA256_INLINE int LoadWord(const unsigned char* source)
+{
+    int word;
+    __builtin_memcpy(&word, source, sizeof(word));
+    return word;
+}
+
 template <typename Word>
 SHA256_INLINE constexpr Word RotateRight(Word x, int bits)
 {
