@@ -5,7 +5,6 @@
 #include "system/process.h"
 
 #include <cstdlib>
-#include <exception>
 #include <iostream>
 #include <stdexcept>
 #include <string>
@@ -35,10 +34,8 @@ int main(int argc, char* argv[])
         if (const auto status{AppInitRPC(argc, argv)}) return *status;
         stage = "CommandLineRPC()";
         return CommandLineRPC(argc, argv);
-    } catch (const std::exception& exception) {
-        PrintExceptionContinue(&exception, stage);
     } catch (...) {
-        PrintExceptionContinue(nullptr, stage);
+        PrintExceptionContinue(stage);
     }
     return EXIT_FAILURE;
 }

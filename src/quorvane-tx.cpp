@@ -104,10 +104,8 @@ int main(int argc, char* argv[])
         if (const auto status{AppInitRawTx(argc, argv)}) return *status;
         stage = "CommandLineRawTx()";
         return CommandLineRawTx(argc, argv);
-    } catch (const std::exception& exception) {
-        PrintExceptionContinue(&exception, stage);
     } catch (...) {
-        PrintExceptionContinue(nullptr, stage);
+        PrintExceptionContinue(stage);
     }
     return EXIT_FAILURE;
 }

@@ -100,11 +100,8 @@ int main(int argc, char* argv[])
     PrepareProcessEnvironment();
     try {
         if (const auto status{AppInitUtil(argc, argv)}) return *status;
-    } catch (const std::exception& exception) {
-        PrintExceptionContinue(&exception, "AppInitUtil()");
-        return EXIT_FAILURE;
     } catch (...) {
-        PrintExceptionContinue(nullptr, "AppInitUtil()");
+        PrintExceptionContinue("AppInitUtil()");
         return EXIT_FAILURE;
     }
 

@@ -24,7 +24,6 @@
 #include "util/translation.h"
 
 #include <cstdlib>
-#include <exception>
 #include <iostream>
 #include <memory>
 #include <optional>
@@ -99,10 +98,8 @@ void RunNode(node::NodeContext& node)
     try {
         // Whoever asks a node to stop while it starts gets no failure.
         if (StartNode(node) ? node.shutdown_signal->Wait() : ShutdownRequested(node)) return;
-    } catch (const std::exception& exception) {
-        PrintExceptionContinue(&exception, "AppInit()");
     } catch (...) {
-        PrintExceptionContinue(nullptr, "AppInit()");
+        PrintExceptionContinue("AppInit()");
     }
     node.exit_status = EXIT_FAILURE;
 }

@@ -3,7 +3,9 @@
 #include "logging/logger.h"
 #include "util/format.h"
 
+#include <exception>
 #include <iostream>
+#include <string>
 #include <typeinfo>
 
 #include <unistd.h>
@@ -18,22 +20,25 @@ std::string ExecutablePath()
     return path;
 }
 
-} // namespace
-
-std::string DescribeException(const std::exception* exception, std::string_view thread_name)
+std::string DescribeCurrentException(std::string_view thread_name)
 {
-    if (!exception) {
+    try {
+        throw;
+    } catch (const std::exception& exception) {
+        return tinyformat::formatString("EXCEPTION: %s       \n%s       \n%s in %s       \n",
+                                        typeid(exception).name(), exception.what(), ExecutablePath(),
+                                        thread_name);
+    } catch (...) {
         return tinyformat::formatString("UNKNOWN EXCEPTION       \n%s in %s       \n", ExecutablePath(),
                                         thread_name);
     }
-    return tinyformat::formatString("EXCEPTION: %s       \n%s       \n%s in %s       \n",
-                                    typeid(*exception).name(), exception->what(), ExecutablePath(),
-                                    thread_name);
 }
 
-void PrintExceptionContinue(const std::exception* exception, std::string_view thread_name)
+} // namespace
+
+void PrintExceptionContinue(std::string_view thread_name)
 {
-    const std::string description{DescribeException(exception, thread_name)};
+    const std::string description{DescribeCurrentException(thread_name)};
     LOG_INFO("\n\n************************\n%s\n", description);
     std::cerr << tinyformat::formatString("\n\n************************\n%s\n", description);
 }

@@ -4,7 +4,6 @@
 #include "system/exception_report.h"
 #include "util/thread_names.h"
 
-#include <exception>
 #include <string>
 
 void TraceThread(std::string_view thread_name, std::function<void()> body)
@@ -15,11 +14,8 @@ void TraceThread(std::string_view thread_name, std::function<void()> body)
         LOG_INFO("%s thread start\n", name);
         body();
         LOG_INFO("%s thread exit\n", name);
-    } catch (const std::exception& exception) {
-        PrintExceptionContinue(&exception, name);
-        throw;
     } catch (...) {
-        PrintExceptionContinue(nullptr, name);
+        PrintExceptionContinue(name);
         throw;
     }
 }
