@@ -198,3 +198,29 @@ TEST(PeerMessages, AStallingPeerDoesNotKeepTheChainFromUs)
     node.WaitForTip(tip);
     EXPECT_THAT(node.Log(), HasSubstr("Peer is stalling block download, disconnecting peer=0\n"));
 }
+
+TEST(PeerMessages, HistoryBelowASnapshotIsFetchedInTheBackground)
+{
+    constexpr int BASE = 110; // one of the network's snapshot points
+    constexpr int TIP = 130;
+    const std::vector<CBlock> blocks = MakeRegtestChain(TIP);
+    const auto submit = [&](const NodeProcess& to, int first, int last) {
+        for (int height = first; height <= last; ++height) to.Call("submitblock", HexOf(blocks[height]));
+    };
+    const NodeProcess source;
+    submit(source, 1, BASE);
+    const std::string file = source.DataDirectory() / "utxo.dat";
+    source.Call("dumptxoutset", file, "latest");
+    submit(source, BASE + 1, TIP);
+
+    const NodeProcess node;
+    for (int height = 1; height <= BASE; ++height) {
+        node.Call("submitheader", HexOf(blocks[height].GetBlockHeader()));
+    }
+    node.Call("loadtxoutset", file);
+    node.Call("addnode", source.PeerAddress(), "onetry");
+    node.WaitForTip(blocks[TIP].GetHash().ToString());
+    // The chain from the start has caught up when it is no longer needed.
+    while (node.Call("getchainstates")["chainstates"].size() > 1) continue;
+    EXPECT_EQ(node.Height(), TIP);
+}

@@ -132,8 +132,7 @@ std::optional<std::string> PeerManagerImpl::FetchBlock(NodeId peer_id, const CBl
         // Whoever was asked before need not answer any more.
         RemoveBlockRequest(hash);
         MarkBlockInFlight(peer_id, block);
-        const std::vector<CInv> items{{MSG_WITNESS_BLOCK, hash}};
-        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETDATA, items));
+        RequestFullBlock(node, *peer, hash);
         return true;
     });
     if (!sent) return "Peer not fully connected";

@@ -316,8 +316,7 @@ void PeerManagerImpl::ProcessCompactBlockTxns(CNode& node, Peer& peer, const Blo
             return;
         case ReadStatus::FAILED:
             if (first_in_flight) {
-                const std::vector<CInv> items{{BlockRequestType(peer), hash}};
-                m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETDATA, items));
+                RequestFullBlock(node, peer, hash);
             } else {
                 RemoveBlockRequest(hash, node.m_id);
                 LOG_DEBUG(LogCategory::NET,
