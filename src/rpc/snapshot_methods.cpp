@@ -17,19 +17,18 @@
 #include "serialize/streams.h"
 #include "storage/coin_statistics.h"
 #include "storage/utxo_snapshot.h"
+#include "system/files.h"
 #include "util/checks.h"
 #include "util/format.h"
 #include "util/paths.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
-#include <system_error>
 #include <utility>
 
 using Result = RPCResult::Type;
@@ -157,8 +156,8 @@ uint64_t WriteUTXOSnapshot(AutoFile& file, const PreparedSnapshot& snapshot, con
     NONFATAL_CHECK(WalkTxCoins(*snapshot.cursor, write_group, interruption));
     write_buffer();
     NONFATAL_CHECK(written == snapshot.stats.coin_count);
-    if (file.close() != 0) {
-        throw std::system_error{errno, std::generic_category(), "The snapshot could not be written"};
+    if (!file.SyncToDisk() || file.close() != 0) {
+        throw JSONRPCErrorObject(RPC_MISC_ERROR, "The snapshot could not be written to the disk.");
     }
     return written;
 }
@@ -184,7 +183,10 @@ UniValue DumpCoins(const node::NodeContext& node, const CBlockIndex& base, const
                                      PathToUtf8String(paths.temporary))};
         written = WriteUTXOSnapshot(file, snapshot, chainman.GetParams(), node.rpc_interruption_point);
     }
-    std::filesystem::rename(paths.temporary, paths.final);
+    if (!RenameReplacing(paths.temporary, paths.final)) {
+        throw JSONRPCErrorObject(RPC_MISC_ERROR, "Could not rename " + PathToUtf8String(paths.temporary) +
+                                                     " to " + path + ".");
+    }
 
     UniValue result = UniValue::Object();
     result.Add("coins_written", written);

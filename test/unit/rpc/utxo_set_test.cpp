@@ -176,7 +176,7 @@ TEST_F(UtxoSetMethods, AFullDiskFailsTheDumpAndLeavesTheNodeAsItWas)
     } cases[]{
         {Latest("utxo.dat"), "-1 AutoFile::write: write failed: iostream error"},
         // So few coins reach the disk only when the file is closed.
-        {Rollback("utxo.dat", "10"), "-1 The snapshot could not be written: No space left on device"},
+        {Rollback("utxo.dat", "10"), "-1 The snapshot could not be written to the disk."},
     };
     for (const auto& [arguments, error] : cases) {
         std::filesystem::create_symlink("/dev/full", PathOf("utxo.dat.incomplete"));
