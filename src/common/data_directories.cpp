@@ -53,8 +53,9 @@ fs::path ArgsManager::BlocksDirectory() const
 
     fs::path directory;
     if (IsOptionSet("-blocksdir")) {
-        directory = fs::absolute(OptionPath("-blocksdir"));
-        if (!fs::is_directory(directory)) return {};
+        const fs::path path = OptionPath("-blocksdir");
+        if (!fs::is_directory(path)) return {};
+        directory = fs::absolute(path);
     } else {
         directory = DataDirectory(/*per_network=*/false);
         if (directory.empty()) return {};

@@ -58,7 +58,7 @@ TEST_F(DataDirectoriesTest, WhatIsNoFolderIsRefusedEveryTime)
         EXPECT_EQ(m_args.BlocksDirectory(), "");
     }
     ParseInFolder("-noblocksdir");
-    EXPECT_THROW(m_args.BlocksDirectory(), fs::filesystem_error);
+    EXPECT_EQ(m_args.BlocksDirectory(), "");
 }
 
 TEST_F(DataDirectoriesTest, BlocksDirectoryThatCannotBeMadeIsTriedAgain)
