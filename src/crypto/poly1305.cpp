@@ -87,8 +87,8 @@ void Poly1305Mac::ProcessBlocks(const unsigned char* data, size_t blocks)
         h.l2 += message.l2;
     };
 
-    // Two blocks at a time, whose multiplications need not wait for each other: (h + first) * r^2 + second *
-    // r.
+    // Two blocks at a time, whose multiplications need not wait for each other:
+    // (h + first) * r^2 + second * r.
     if (blocks >= 2) {
         Limbs r_squared = r;
         ProductSum square;

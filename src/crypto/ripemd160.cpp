@@ -48,8 +48,7 @@ RIPEMD160_INLINE uint32_t Mix(uint32_t x, uint32_t y, uint32_t z)
     return x ^ (y | ~z);
 }
 
-// The working variables never move: in step STEP, variable number i (a is 0, e is 4) stands in place i -
-// STEP.
+// The working variables never move: in step STEP, variable i (a is 0, e is 4) stands in place i - STEP.
 template <size_t STEP, size_t FUNCTION>
 RIPEMD160_INLINE void Step(uint32_t (&variables)[5], const uint32_t (&message)[16], const Line& line)
 {

@@ -22,8 +22,7 @@ SHA1_INLINE uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
     return (b ^ c ^ d) + 0xca62c1d6;
 }
 
-// The working variables never move: in round ROUND, variable number i (a is 0, e is 4) stands in place i -
-// ROUND.
+// The working variables never move: in round ROUND, variable i (a is 0, e is 4) stands in place i - ROUND.
 template <size_t ROUND>
 SHA1_INLINE void Round(uint32_t (&variables)[5], uint32_t (&message)[16])
 {

@@ -51,8 +51,7 @@ SHA256_INLINE constexpr Word ScheduleSigma1(Word x)
     return RotateRight(x, 17) ^ RotateRight(x, 19) ^ (x >> 10);
 }
 
-// The working variables never move: in round ROUND, variable number i (a is 0, h is 7) stands in place i -
-// ROUND.
+// The working variables never move: in round ROUND, variable i (a is 0, h is 7) stands in place i - ROUND.
 template <size_t ROUND, typename Word>
 SHA256_INLINE void Sha256Round(Word (&variables)[8], Word schedule_and_constant)
 {

@@ -33,8 +33,7 @@ constexpr uint64_t ROUND_CONSTANTS[80] = {
 
 #define SHA512_INLINE [[gnu::always_inline]] inline
 
-// The working variables never move: in round ROUND, variable number i (a is 0, h is 7) stands in place i -
-// ROUND.
+// The working variables never move: in round ROUND, variable i (a is 0, h is 7) stands in place i - ROUND.
 template <size_t ROUND>
 SHA512_INLINE void Round(uint64_t (&variables)[8], uint64_t schedule_and_constant)
 {
