@@ -114,6 +114,19 @@ std::vector<RPCResult> DescribeHeader(std::vector<RPCResult> sizes, std::vector<
     return members;
 }
 
+// What a higher verbosity adds to each transaction.
+RPCResult DescribeDetails(int verbosity, std::vector<RPCResult> transaction)
+{
+    return {"for verbosity = " + std::to_string(verbosity),
+            Result::OBJ,
+            "",
+            "",
+            {
+                {Result::ELLIPSIS, "", "Same output as verbosity = " + std::to_string(verbosity - 1)},
+                {Result::ARR, "tx", "", {{Result::OBJ, "", "", std::move(transaction)}}},
+            }};
+}
+
 RPCResultSet DescribeBlock()
 {
     const std::vector<RPCResult> sizes{
@@ -123,34 +136,20 @@ RPCResultSet DescribeBlock()
     };
     const std::vector<RPCResult> txids{
         {Result::ARR, "tx", "The transaction ids", {{Result::STR_HEX, "", "The transaction id"}}}};
-    const auto with_transactions = [](const char* verbosity, RPCResult same, RPCResult added) {
-        return RPCResult{verbosity,
-                         Result::OBJ,
-                         "",
-                         "",
-                         {
-                             std::move(same),
-                             {Result::ARR, "tx", "", {{Result::OBJ, "", "", {std::move(added)}}}},
-                         }};
-    };
-    RPCResult with_fee = {Result::NUM, "fee",
-                          std::string{"The transaction fee in "} + COIN_NAME +
-                              ", omitted if block undo data is not available"};
-    RPCResult second = with_transactions(
-        "for verbosity = 2", {Result::ELLIPSIS, "", "Same output as verbosity = 1"},
-        {Result::ELLIPSIS, "",
-         "The transactions in the format of the getrawtransaction RPC. Different from verbosity = 1 \"tx\" "
-         "result"});
-    second.m_inner.back().m_inner.front().m_inner.push_back(std::move(with_fee));
-    RPCResult third =
-        with_transactions("for verbosity = 3", {Result::ELLIPSIS, "", "Same output as verbosity = 2"},
-                          PrevoutInputResultDescription());
     return {
         RPCResult{"for verbosity = 0", Result::STR_HEX, "",
                   "A string that is serialized, hex-encoded data for block 'hash'"},
         RPCResult{"for verbosity = 1", Result::OBJ, "", "", DescribeHeader(sizes, txids)},
-        std::move(second),
-        std::move(third),
+        DescribeDetails(2,
+                        {
+                            {Result::ELLIPSIS, "",
+                             "The transactions in the format of the getrawtransaction RPC. Different from "
+                             "verbosity = 1 \"tx\" result"},
+                            {Result::NUM, "fee",
+                             std::string{"The transaction fee in "} + COIN_NAME +
+                                 ", omitted if block undo data is not available"},
+                        }),
+        DescribeDetails(3, {PrevoutInputResultDescription()}),
     };
 }
 

@@ -29,6 +29,13 @@ void ThrowUnlessValid(const BlockValidationState& state)
     if (!state.IsValid()) throw JSONRPCErrorObject(RPC_DATABASE_ERROR, state.ToString());
 }
 
+// Takes cs_main.
+CBlockIndex* FindBlock(ChainstateManager& chainman, const uint256& hash)
+{
+    const UniqueLock lock{cs_main};
+    return &RequireBlockIndex(chainman, hash);
+}
+
 void ActivateBestChain(ChainstateManager& chainman)
 {
     BlockValidationState state;
@@ -38,11 +45,7 @@ void ActivateBestChain(ChainstateManager& chainman)
 
 void PreferBlockByHash(ChainstateManager& chainman, const uint256& hash)
 {
-    CBlockIndex* block;
-    {
-        const UniqueLock lock{cs_main};
-        block = &RequireBlockIndex(chainman, hash);
-    }
+    CBlockIndex* const block = FindBlock(chainman, hash);
     BlockValidationState state;
     chainman.GetActiveChainstate().MarkPreciousBlock(state, block);
     ThrowUnlessValid(state);
@@ -105,11 +108,7 @@ int ReadPruneHeight(int argument, const CBlockIndexChain& chain, uint64_t prune_
 
 void InvalidateBlockByHash(ChainstateManager& chainman, const uint256& hash)
 {
-    CBlockIndex* block;
-    {
-        const UniqueLock lock{cs_main};
-        block = &RequireBlockIndex(chainman, hash);
-    }
+    CBlockIndex* const block = FindBlock(chainman, hash);
     BlockValidationState state;
     chainman.GetActiveChainstate().InvalidateBlock(state, block);
     ThrowUnlessValid(state);
