@@ -156,7 +156,8 @@ void BufferedFile::read(std::span<unsigned char> bytes)
 std::span<const unsigned char> BufferedFile::TakeBuffered(size_t wanted)
 {
     FATAL_CHECK(m_read_pos <= nSrcPos);
-    if (wanted > m_read_limit - m_read_pos)
+    // Scanning and moving may have passed the limit.
+    if (m_read_pos > m_read_limit || wanted > m_read_limit - m_read_pos)
         throw std::ios_base::failure("Attempt to position past buffer limit");
     if (m_read_pos == nSrcPos) Fill();
     const size_t offset = m_read_pos % m_ring.size();

@@ -212,6 +212,8 @@ TEST_F(FileStreams, TheLimitHoldsUntilItIsLifted)
     EXPECT_THROW(buffered.read(bytes), std::ios_base::failure);
     EXPECT_EQ(buffered.ReadPosition(), 3U);
     EXPECT_THROW(buffered.AdvanceTo(9), std::ios_base::failure);
+    buffered.ScanToByte(10);
+    EXPECT_THROW(buffered.read(bytes), std::ios_base::failure);
     EXPECT_TRUE(buffered.LimitTo());
     buffered.AdvanceTo(18);
     EXPECT_EQ(ReadInteger<uint8_t>(buffered), 18);
