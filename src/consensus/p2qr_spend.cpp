@@ -25,8 +25,8 @@ bool Fail(std::string& error, std::string_view reason)
     return false;
 }
 
-bool SplitScriptSig(const CScript& script_sig, std::vector<P2QRPush>& pushes, std::string& error,
-                    size_t max_pushes)
+bool ParseP2QRScriptSigPushes(const CScript& script_sig, std::vector<P2QRPush>& pushes, std::string& error,
+                              size_t max_pushes)
 {
     std::string reason;
     return ParseP2QRScriptPushes(script_sig, pushes, &reason, max_pushes) ||
@@ -97,7 +97,7 @@ public:
 
     bool Split(std::vector<P2QRPush>& pushes, size_t max_pushes)
     {
-        return SplitScriptSig(m_tx.vin[m_input_index].scriptSig, pushes, m_error, max_pushes);
+        return ParseP2QRScriptSigPushes(m_tx.vin[m_input_index].scriptSig, pushes, m_error, max_pushes);
     }
 
     // Whether the pushes authorise a spend from this program.
@@ -219,14 +219,6 @@ bool VerifyP2QRTimeLockSpend(const CTransaction& tx, uint32_t input_index, const
     return input.Split(pushes, PushLimit(extended_limit)) && input.CheckAuthorisation(pushes, program);
 }
 
-bool ParseP2QRScriptSigPushes(const CScript& script_sig, std::vector<std::vector<unsigned char>>& pushes,
-                              std::string& error, size_t max_pushes)
-{
-    std::string reason;
-    return ParseP2QRScriptPushes(script_sig, pushes, &reason, max_pushes) ||
-           Fail(error, "QUORVANE_P2QR scriptSig push format invalid: " + reason);
-}
-
 bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
                         std::vector<unsigned char>& public_key, std::string& error)
 {
@@ -234,7 +226,7 @@ bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& s
     public_key.clear();
     error.clear();
     std::vector<P2QRPush> pushes;
-    if (!SplitScriptSig(script_sig, pushes, error, 2)) return false;
+    if (!ParseP2QRScriptSigPushes(script_sig, pushes, error, 2)) return false;
     if (pushes.size() != 2) {
         return Fail(error, "QUORVANE_P2QR scriptSig must contain exactly signature and public key");
     }
@@ -253,7 +245,7 @@ bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsign
     program.SetNull();
     error.clear();
     std::vector<P2QRPush> pushes;
-    if (!SplitScriptSig(script_sig, pushes, error, 3)) return false;
+    if (!ParseP2QRScriptSigPushes(script_sig, pushes, error, 3)) return false;
     if (pushes.size() != 3) {
         return Fail(error,
                     "QUORVANE_P2QR P2SH scriptSig must contain signature, public key, and redeem script");

@@ -26,9 +26,7 @@ bool VerifyP2QRTimeLockSpend(const CTransaction& tx, uint32_t input_index, const
                              const std::vector<CTxOut>& spent_outputs, const P2QRSighashMidstate& midstate,
                              std::string& error, bool extended_limit);
 
-// Split an input script into canonical pushes; take a single-key one apart.
-bool ParseP2QRScriptSigPushes(const CScript& script_sig, std::vector<std::vector<unsigned char>>& pushes,
-                              std::string& error, size_t max_pushes);
+// Take a single-key input script apart.
 bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
                         std::vector<unsigned char>& public_key, std::string& error);
 // Does not compare the redeem script with any output.
