@@ -2,19 +2,12 @@
 
 #include "crypto/sha256.h"
 #include "primitives/block.h"
+#include "serialize/hash.h"
 
 #include <array>
 #include <bit>
 
 namespace {
-
-uint256 ParentOf(const uint256& left, const uint256& right)
-{
-    std::array<uint256, 2> children{left, right};
-    uint256 parent;
-    DoubleSha256Blocks64(parent.data(), children[0].data(), 1);
-    return parent;
-}
 
 bool HasEqualPair(const std::vector<uint256>& hashes)
 {
@@ -46,7 +39,7 @@ Subtree Join(const Subtree& left, const Subtree& right, std::vector<uint256>& pa
     } else if (right.has_leaf) {
         path.push_back(left.hash);
     }
-    return {ParentOf(left.hash, right.hash), left.has_leaf || right.has_leaf};
+    return {HashMerkleNode(left.hash, right.hash), left.has_leaf || right.has_leaf};
 }
 
 } // namespace
@@ -99,7 +92,7 @@ void ComputeMerklePathCore(const std::vector<uint256>& leaves, uint32_t position
     Subtree tree{waiting[level]};
     while (count != 1U << level) {
         if (tree.has_leaf) path.push_back(tree.hash);
-        tree.hash = ParentOf(tree.hash, tree.hash);
+        tree.hash = HashMerkleNode(tree.hash, tree.hash);
         count += 1U << level;
         ++level;
         for (; !(count >> level & 1); ++level) tree = Join(waiting[level], tree, path);

@@ -1,25 +1,14 @@
 #include "filters/merkle_block.h"
 
-#include "crypto/sha256.h"
+#include "serialize/hash.h"
 #include "util/checks.h"
 
 #include <algorithm>
-#include <array>
 
 namespace {
 
 // 60 bytes is the least that a transaction takes.
 constexpr uint32_t MAX_TRANSACTIONS_IN_BLOCK = MAX_BLOCK_WEIGHT / (WITNESS_SCALE_FACTOR * 60);
-
-uint256 HashPair(const uint256& left, const uint256& right)
-{
-    std::array<unsigned char, 64> pair;
-    std::copy(left.begin(), left.end(), pair.begin());
-    std::copy(right.begin(), right.end(), pair.begin() + left.size());
-    uint256 hash;
-    DoubleSha256Blocks64(hash.data(), pair.data(), 1);
-    return hash;
-}
 
 } // namespace
 
@@ -71,7 +60,7 @@ uint256 PartialMerkleTree::ComputeNodeHash(int height, uint32_t position,
     if (height == 0) return vTxid[position];
     const uint256 left = ComputeNodeHash(height - 1, position * 2, vTxid);
     const bool has_right = position * 2 + 1 < WidthAt(height - 1);
-    return HashPair(left, has_right ? ComputeNodeHash(height - 1, position * 2 + 1, vTxid) : left);
+    return HashMerkleNode(left, has_right ? ComputeNodeHash(height - 1, position * 2 + 1, vTxid) : left);
 }
 
 void PartialMerkleTree::BuildNode(int height, uint32_t position, const std::vector<uint256>& txids,
@@ -110,13 +99,13 @@ uint256 PartialMerkleTree::ExtractNode(int height, uint32_t position, Extraction
         return hash;
     }
     const uint256 left = ExtractNode(height - 1, position * 2, extraction);
-    if (position * 2 + 1 >= WidthAt(height - 1)) return HashPair(left, left);
+    if (position * 2 + 1 >= WidthAt(height - 1)) return HashMerkleNode(left, left);
     const uint256 right = ExtractNode(height - 1, position * 2 + 1, extraction);
     if (left == right) {
         // Repeated transactions would give the same root as the real ones.
         m_bad = true;
     }
-    return HashPair(left, right);
+    return HashMerkleNode(left, right);
 }
 
 uint256 PartialMerkleTree::ExtractMatches(std::vector<uint256>& txids, std::vector<uint32_t>& positions)

@@ -1,8 +1,8 @@
 #include "primitives/auxpow.h"
 
-#include "crypto/sha256.h"
 #include "logging/logger.h"
 #include "primitives/block.h"
+#include "serialize/hash.h"
 #include "util/byte_order.h"
 #include "util/checks.h"
 
@@ -13,15 +13,6 @@
 namespace {
 
 constexpr size_t LONGEST_CHAIN_BRANCH = 30;
-
-uint256 ParentHash(const uint256& left, const uint256& right)
-{
-    std::array<unsigned char, 64> both;
-    std::copy(right.begin(), right.end(), std::copy(left.begin(), left.end(), both.begin()));
-    uint256 parent;
-    DoubleSha256Blocks64(parent.data(), both.data(), 1);
-    return parent;
-}
 
 // The order in which a hash is shown, and in which coinbases commit to it.
 std::array<unsigned char, uint256::WIDTH> Reversed(const uint256& hash)
@@ -97,7 +88,7 @@ uint256 CAuxPow::ComputeMerkleBranchRoot(uint256 hash, const std::vector<uint256
 {
     if (index == -1) return {};
     for (const uint256& sibling : branch) {
-        hash = (index & 1) ? ParentHash(sibling, hash) : ParentHash(hash, sibling);
+        hash = (index & 1) ? HashMerkleNode(sibling, hash) : HashMerkleNode(hash, sibling);
         index >>= 1;
     }
     return hash;

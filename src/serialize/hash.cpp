@@ -3,6 +3,8 @@
 #include "crypto/ripemd160.h"
 #include "util/byte_order.h"
 
+#include <array>
+
 namespace {
 
 uint256 FinishSha256(Sha256Hasher& hasher)
@@ -29,6 +31,14 @@ Blob160 Hash160(std::span<const unsigned char> bytes)
     Blob160 digest;
     Ripemd160Hasher{}.Write(inner.data(), inner.size()).Finalize(digest.data());
     return digest;
+}
+
+uint256 HashMerkleNode(const uint256& left, const uint256& right)
+{
+    const std::array<uint256, 2> children{left, right};
+    uint256 node;
+    DoubleSha256Blocks64(node.data(), children[0].data(), 1);
+    return node;
 }
 
 uint256 Sha256OfHash(const uint256& hash) { return SingleSha256(hash); }

@@ -15,6 +15,8 @@
 uint256 DoubleSha256(std::span<const unsigned char> bytes);
 // RIPEMD-160 of the SHA-256 of the bytes.
 Blob160 Hash160(std::span<const unsigned char> bytes);
+// Double SHA-256 of two hashes side by side: the node above them in a merkle tree.
+uint256 HashMerkleNode(const uint256& left, const uint256& right);
 // One more SHA-256 over a digest.
 uint256 Sha256OfHash(const uint256& hash);
 
