@@ -375,7 +375,8 @@ struct LimitedStringFormatter {
     }
 };
 
-// A vector whose elements are encoded by the formatter. Memory is taken in batches, as data arrives.
+// A vector whose elements are encoded by the formatter. Memory is taken as data arrives: a batch at a time,
+// or half as much again once that is more, since every growth moves all elements.
 template <typename ElementFormatter>
 struct VectorFormatter {
     template <typename T, typename Allocator>
@@ -393,7 +394,7 @@ struct VectorFormatter {
         list.clear();
         const size_t count = ReadCompactSize(source);
         while (list.size() < count) {
-            const size_t allocated = std::min(count, list.size() + BATCH);
+            const size_t allocated = std::min(count, list.size() + std::max(BATCH, list.size() / 2));
             list.reserve(allocated);
             while (list.size() < allocated) ElementFormatter::Read(source, list.emplace_back());
         }

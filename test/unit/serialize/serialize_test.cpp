@@ -210,6 +210,30 @@ TEST(Containers, TakeNoMemoryFarAheadOfTheData)
     EXPECT_LE(hashes.capacity(), 156'250U);
 }
 
+// Counts how often a container takes memory.
+template <typename T>
+struct CountingAllocator : std::allocator<T> {
+    static inline int allocations = 0;
+
+    T* allocate(size_t count)
+    {
+        ++allocations;
+        return std::allocator<T>::allocate(count);
+    }
+};
+
+// Millions of empty items fit into one message.
+TEST(Containers, LongListsAreMovedFewTimes)
+{
+    using Item = std::vector<unsigned char>;
+    DataStream stream = FromHex("fec0c62d00"); // 3,000,000
+    stream.write(std::vector<unsigned char>(3'000'000));
+    std::vector<Item, CountingAllocator<Item>> items;
+    stream >> items;
+    EXPECT_EQ(items.size(), 3'000'000U);
+    EXPECT_LE(CountingAllocator<Item>::allocations, 8);
+}
+
 struct Outer {
     int value;
 };
