@@ -9,11 +9,11 @@
 #include "util/checks.h"
 #include "util/interrupts.h"
 #include "util/paths.h"
+#include "util/stopwatch.h"
 #include "util/translation.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <chrono>
 #include <deque>
 #include <exception>
 #include <future>
@@ -384,7 +384,7 @@ void ChainstateManager::LoadExternalBlockFile(AutoFile& file, FlatFilePos* posit
                                               std::multimap<uint256, FlatFilePos>* blocks_with_unknown_parent)
 {
     FATAL_CHECK(!position == !blocks_with_unknown_parent);
-    const auto start = std::chrono::steady_clock::now();
+    const Stopwatch stopwatch;
     BlockFileScan scan{*this, file, position, blocks_with_unknown_parent};
     try {
         if (!scan.Run()) return;
@@ -392,7 +392,5 @@ void ChainstateManager::LoadExternalBlockFile(AutoFile& file, FlatFilePos* posit
         GetNotifications().fatalErrorRaised(tinyformat::formatBilingual(
             Tr("System error while loading external block file: %s"), error.what()));
     }
-    const auto elapsed = std::chrono::steady_clock::now() - start;
-    LOG_INFO("Loaded %i blocks from external file in %dms\n", scan.LoadedBlocks(),
-             std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count());
+    LOG_INFO("Loaded %i blocks from external file in %dms\n", scan.LoadedBlocks(), stopwatch.Milliseconds());
 }

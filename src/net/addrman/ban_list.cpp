@@ -6,6 +6,7 @@
 #include "system/files.h"
 #include "util/clock.h"
 #include "util/paths.h"
+#include "util/stopwatch.h"
 
 #include <algorithm>
 #include <limits>
@@ -20,20 +21,6 @@ namespace {
 constexpr const char* BANNED_NETS = "banned_nets";
 
 fs::path WithSuffix(fs::path path, const char* suffix) { return path += suffix; }
-
-class Stopwatch
-{
-public:
-    int64_t Milliseconds() const
-    {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
-                                                                     m_start)
-            .count();
-    }
-
-private:
-    const std::chrono::steady_clock::time_point m_start{std::chrono::steady_clock::now()};
-};
 
 // A ban without a foreseeable end stays one.
 int64_t AddSaturated(int64_t time, int64_t offset)

@@ -12,6 +12,7 @@
 #include "util/build_info.h"
 #include "util/format.h"
 #include "util/paths.h"
+#include "util/stopwatch.h"
 #include "util/uint256.h"
 
 #include <algorithm>
@@ -110,13 +111,11 @@ util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgr
     const auto make_addrman{
         [&] { return std::make_unique<AddrMan>(netgroupman, HasTestSwitch(args, "addrman"), check_ratio); }};
     auto addrman{make_addrman()};
-    const auto start{std::chrono::steady_clock::now()};
+    const Stopwatch stopwatch;
     const fs::path path{args.DataDirectory(true) / "peers.dat"};
     try {
         DeserializeFileDB(path, *addrman);
-        const auto elapsed{
-            std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start)};
-        LOG_INFO("Loaded %i addresses from peers.dat  %dms\n", addrman->Size(), elapsed.count());
+        LOG_INFO("Loaded %i addresses from peers.dat  %dms\n", addrman->Size(), stopwatch.Milliseconds());
     } catch (const DbNotFoundError&) {
         addrman = make_addrman();
         LOG_INFO("Creating peers.dat because the file was not found (%s)\n", QuotedPathText(path));

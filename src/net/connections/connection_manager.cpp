@@ -10,6 +10,7 @@
 #include "system/scheduler.h"
 #include "system/thread.h"
 #include "util/checks.h"
+#include "util/stopwatch.h"
 #include "util/text.h"
 
 #include <algorithm>
@@ -234,12 +235,10 @@ void CConnman::DestroyNode(CNode* node)
 
 void CConnman::DumpAddresses()
 {
-    const auto start{std::chrono::steady_clock::now()};
+    const Stopwatch stopwatch;
     DumpPeerAddresses(g_process_args, m_addrman);
-    const auto elapsed{
-        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start)};
     LOG_DEBUG(LogCategory::NET, "Flushed %d addresses to peers.dat  %dms\n", m_addrman.Size(),
-              elapsed.count());
+              stopwatch.Milliseconds());
 }
 
 void CConnman::SetNetworkActive(bool active)
