@@ -2,6 +2,7 @@
 
 #include "serialize/hash.h"
 #include "util/cleanse.h"
+#include "util/number_parsing.h"
 #include "util/uint256.h"
 
 #include <algorithm>
@@ -13,7 +14,6 @@
 namespace {
 
 constexpr std::string_view ALPHABET{"123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz"};
-constexpr std::string_view WHITE_SPACE{" \t\n\v\f\r"};
 constexpr size_t CHECKSUM_SIZE = 4;
 
 constexpr std::array<int8_t, 256> DIGITS = [] {
@@ -102,10 +102,7 @@ std::string Base58Encode(std::span<const unsigned char> bytes)
 bool Base58Decode(std::string_view text, std::vector<unsigned char>& bytes, int max_length)
 {
     const size_t limit = std::max(max_length, 0);
-    const size_t start = text.find_first_not_of(WHITE_SPACE);
-    text.remove_prefix(std::min(start, text.size()));
-    text = text.substr(0, text.find_last_not_of(WHITE_SPACE) + 1);
-
+    text = TrimWhitespace(text);
     const size_t zeros = std::min(text.find_first_not_of(ALPHABET[0]), text.size());
     if (zeros > limit) return false;
     text.remove_prefix(zeros);
