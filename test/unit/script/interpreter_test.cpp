@@ -128,6 +128,43 @@ TEST(Interpreter, TapscriptSignaturesUseUpTheBudget)
     }
 }
 
+TEST(Interpreter, FailedSignaturesMustBeEmpty)
+{
+    struct {
+        Opcode opcode;
+        Numbers before;
+        uint32_t flags;
+        ScriptError_t expected;
+    } const cases[]{
+        {OP_CHECKSIG, {7, 2}, SCRIPT_VERIFY_NONE, SCRIPT_ERROR_NONE},
+        {OP_CHECKSIG, {7, 2}, SCRIPT_VERIFY_NULL_FAIL, SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY},
+        {OP_CHECKSIG, {0, 2}, SCRIPT_VERIFY_NULL_FAIL, SCRIPT_ERROR_NONE},
+        {OP_CHECKSIGVERIFY, {0, 2}, SCRIPT_VERIFY_NULL_FAIL, SCRIPT_ERROR_CHECKSIGVERIFY_FAILED},
+        // A dummy, two signatures and their number, two keys and theirs.
+        {OP_CHECKMULTISIG, {0, 0, 7, 2, 2, 2, 2}, SCRIPT_VERIFY_NONE, SCRIPT_ERROR_NONE},
+        {OP_CHECKMULTISIG, {0, 0, 7, 2, 2, 2, 2}, SCRIPT_VERIFY_NULL_FAIL, SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY},
+        {OP_CHECKMULTISIG, {0, 7, 0, 2, 2, 2, 2}, SCRIPT_VERIFY_NULL_FAIL, SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY},
+        {OP_CHECKMULTISIG, {0, 0, 0, 2, 2, 2, 2}, SCRIPT_VERIFY_NULL_FAIL, SCRIPT_ERROR_NONE},
+        {OP_CHECKMULTISIGVERIFY,
+         {0, 0, 0, 2, 2, 2, 2},
+         SCRIPT_VERIFY_NULL_FAIL,
+         SCRIPT_ERROR_CHECKMULTISIGVERIFY_FAILED},
+        {OP_CHECKMULTISIG, {0, 7, 7, 3, 2, 2, 2}, SCRIPT_VERIFY_NONE, SCRIPT_ERROR_SIG_COUNT},
+        {OP_CHECKMULTISIG, {0, 21}, SCRIPT_VERIFY_NONE, SCRIPT_ERROR_KEY_COUNT},
+    };
+    for (const auto& test : cases) {
+        ScriptStack stack{StackOf(test.before)};
+        ScriptError_t error;
+        // The checker refuses every signature.
+        EvaluateScript(stack, CScript{} << test.opcode, test.flags, BaseSignatureChecker{}, SigVersion::BASE,
+                       &error);
+        EXPECT_EQ(ScriptErrorText(error), ScriptErrorText(test.expected)) << OpcodeName(test.opcode);
+        if (error == SCRIPT_ERROR_NONE) {
+            EXPECT_EQ(stack, StackOf({0}));
+        }
+    }
+}
+
 TEST(Interpreter, PatternsAreRemovedWhereOperationsStart)
 {
     struct {
