@@ -600,12 +600,14 @@ int ScriptFindAndRemove(CScript& script, const CScript& pattern)
     const unsigned char* const end{script.end()};
     Opcode opcode;
     do {
-        result.insert(result.end(), copied_until, position);
+        const unsigned char* const start{position};
         while (static_cast<size_t>(end - position) >= pattern.size() &&
                std::equal(pattern.begin(), pattern.end(), position)) {
             position += pattern.size();
             ++found;
         }
+        if (position == start) continue;
+        result.insert(result.end(), copied_until, start);
         copied_until = position;
     } while (ReadScriptOp(position, end, opcode));
     if (found > 0) {
