@@ -67,6 +67,13 @@ std::array<unsigned char, CHECKSUM_SIZE> Checksum(std::span<const unsigned char>
     return checksum;
 }
 
+bool EndsWithChecksum(std::span<const unsigned char> bytes)
+{
+    if (bytes.size() < CHECKSUM_SIZE) return false;
+    const auto checksum = Checksum(bytes.first(bytes.size() - CHECKSUM_SIZE));
+    return std::equal(checksum.begin(), checksum.end(), bytes.end() - CHECKSUM_SIZE);
+}
+
 } // namespace
 
 std::string Base58Encode(std::span<const unsigned char> bytes)
@@ -121,6 +128,8 @@ bool Base58Decode(std::string_view text, std::vector<unsigned char>& bytes, int 
     }
 
     std::vector<unsigned char> decoded(zeros);
+    // Growing would leave copies behind that nobody wipes.
+    decoded.reserve(zeros + number.Digits().size() * sizeof(uint32_t));
     for (const uint32_t digit : number.Digits()) {
         for (int shift = 24; shift >= 0; shift -= 8) {
             const auto byte = static_cast<unsigned char>(digit >> shift);
@@ -152,16 +161,12 @@ bool Base58CheckDecode(std::string_view text, std::vector<unsigned char>& payloa
     if (text.find('\0') != std::string_view::npos) return false;
     const int limit =
         std::min<int>(max_length, std::numeric_limits<int>::max() - CHECKSUM_SIZE) + CHECKSUM_SIZE;
-    if (!Base58Decode(text, payload, limit) || payload.size() < CHECKSUM_SIZE) {
+    if (!Base58Decode(text, payload, limit) || !EndsWithChecksum(payload)) {
+        // A private key with a typing error is still nearly the key.
+        CleanseMemory(payload.data(), payload.size());
         payload.clear();
         return false;
     }
-    const std::span content = std::span{payload}.first(payload.size() - CHECKSUM_SIZE);
-    const auto checksum = Checksum(content);
-    if (!std::equal(checksum.begin(), checksum.end(), payload.end() - CHECKSUM_SIZE)) {
-        payload.clear();
-        return false;
-    }
-    payload.resize(content.size());
+    payload.resize(payload.size() - CHECKSUM_SIZE);
     return true;
 }
