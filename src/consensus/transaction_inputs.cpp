@@ -184,10 +184,10 @@ bool Consensus::CheckTxInputs(const CTransaction& tx, TxValidationState& state, 
     for (const CTxIn& input : tx.vin) {
         const UnspentCoin& coin{SpentCoinOf(input, coins)};
         if (zeip3_active && !CheckRelease(coin, now, state)) return false;
-        value_in += coin.out.nValue;
-        if (!MoneyRange(coin.out.nValue) || !MoneyRange(value_in)) {
+        if (!MoneyRange(coin.out.nValue) || !MoneyRange(value_in + coin.out.nValue)) {
             return state.Invalid(TxValidationResult::TX_CONSENSUS, "bad-txns-inputvalues-outofrange");
         }
+        value_in += coin.out.nValue;
     }
 
     const CAmount value_out{tx.GetValueOut()};
