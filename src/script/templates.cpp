@@ -45,10 +45,8 @@ std::optional<int> ReadScriptNumberInRange(Opcode opcode, std::span<const unsign
     return number;
 }
 
-ScriptTemplateType MatchWitness(std::span<const unsigned char> script, Solutions* solutions)
+ScriptTemplateType MatchWitness(int version, std::span<const unsigned char> program, Solutions* solutions)
 {
-    const std::span program = script.subspan(2);
-    const auto version = static_cast<unsigned char>(script[0] == OP_0 ? 0 : script[0] - OP_1 + 1);
     if (version == 0 && program.size() == 20) {
         Store(solutions, program);
         return ScriptTemplateType::WITNESS_V0_KEYHASH;
@@ -63,16 +61,10 @@ ScriptTemplateType MatchWitness(std::span<const unsigned char> script, Solutions
     }
     if (IsAnchorProgram(version, program)) return ScriptTemplateType::ANCHOR;
     if (version == 0) return ScriptTemplateType::NONSTANDARD;
-    Store(solutions, {&version, 1});
+    const auto version_byte = static_cast<unsigned char>(version);
+    Store(solutions, {&version_byte, 1});
     Store(solutions, program);
     return ScriptTemplateType::WITNESS_UNKNOWN;
-}
-
-bool IsWitnessProgram(std::span<const unsigned char> script)
-{
-    return script.size() >= 4 && script.size() <= 42 &&
-           (script[0] == OP_0 || (script[0] >= OP_1 && script[0] <= OP_16)) &&
-           script[1] + size_t{2} == script.size();
 }
 
 bool MatchPubKey(std::span<const unsigned char> script, Solutions* solutions)
@@ -115,7 +107,9 @@ ScriptTemplateType Match(const CScript& whole, Solutions* solutions)
         Store(solutions, script.subspan(2, 20));
         return ScriptTemplateType::SCRIPTHASH;
     }
-    if (IsWitnessProgram(script)) return MatchWitness(script, solutions);
+    int version;
+    std::vector<unsigned char> program;
+    if (whole.MatchWitnessProgram(version, program)) return MatchWitness(version, program, solutions);
     const bool starts_as_p2qr = script.size() >= P2QR_SIZE && script[0] == OP_RESERVED && script[1] == 32;
     if (starts_as_p2qr && script.size() == P2QR_SIZE) {
         Store(solutions, script.subspan(2, 32));
