@@ -27,8 +27,9 @@ LocalAddressTable& LocalAddresses()
 
 } // namespace
 
-bool AddLocal(const CService& service, int score)
+bool AddLocal(const CService& given, int score)
 {
+    const CService service{ToCJDNSIfReachable(given)};
     if (!service.IsRoutable()) return false;
     if (!g_discover_enabled && score < LOCAL_MANUAL) return false;
     if (!g_reachable_networks.Contains(service)) return false;

@@ -47,6 +47,16 @@ TEST_F(LocalAddressesTest, AddressesOfNoUseToPeersAreNotRecorded)
     EXPECT_TRUE(AddLocal(m_service, LOCAL_MANUAL));
 }
 
+TEST_F(LocalAddressesTest, CJDNSAddressesAreRecordedWhereTheyAreReachable)
+{
+    const CService service{LookupNumericService("[fc00::1]:1")}; // as -externalip and interfaces give it
+    EXPECT_TRUE(AddLocal(service, LOCAL_MANUAL));
+    EXPECT_TRUE(IsOurLocalAddress(ToCJDNSIfReachable(service)));
+    g_reachable_networks.Remove(NET_CJDNS);
+    EXPECT_FALSE(AddLocal(service, LOCAL_MANUAL));
+    g_reachable_networks.Add(NET_CJDNS);
+}
+
 TEST_F(LocalAddressesTest, TheListenPortComesFromTheFirstOptionThatTellsOne)
 {
     SelectChainParams(ChainType::REGTEST);
