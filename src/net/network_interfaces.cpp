@@ -37,20 +37,18 @@ std::optional<Route> ReadDefaultRoute(nlmsghdr* message)
     if (route->rtm_dst_len != 0 || route->rtm_table != RT_TABLE_MAIN) return std::nullopt;
 
     const rtattr* gateway{nullptr};
-    uint32_t interface {
-        0
-    };
+    uint32_t interface_index{0};
     uint32_t priority{0};
     auto size{RTM_PAYLOAD(message)};
     for (const rtattr* attribute{RTM_RTA(route)}; RTA_OK(attribute, size);
          attribute = RTA_NEXT(attribute, size)) {
         if (attribute->rta_type == RTA_GATEWAY) gateway = attribute;
-        if (attribute->rta_type == RTA_OIF) interface = AttributeValue<uint32_t>(attribute);
+        if (attribute->rta_type == RTA_OIF) interface_index = AttributeValue<uint32_t>(attribute);
         if (attribute->rta_type == RTA_PRIORITY) priority = AttributeValue<uint32_t>(attribute);
     }
     if (!gateway) return std::nullopt;
     if (route->rtm_family == AF_INET) return Route{CNetAddr{AttributeValue<in_addr>(gateway)}, priority};
-    return Route{CNetAddr{AttributeValue<in6_addr>(gateway), interface}, priority};
+    return Route{CNetAddr{AttributeValue<in6_addr>(gateway), interface_index}, priority};
 }
 
 bool RequestRoutes(const Sock& sock, unsigned char family)
