@@ -14,6 +14,9 @@ namespace {
 // The most that may wait without a line end.
 constexpr size_t MAX_LINE_LENGTH{100'000};
 
+// Real replies have a few lines.
+constexpr size_t MAX_REPLY_LINES{1000};
+
 // Codes from here on tell of events that nobody asked for.
 constexpr int FIRST_EVENT_CODE{600};
 
@@ -137,6 +140,10 @@ void TorControlConnection::ReadLines()
             return;
         }
         AddReplyLine({line.get(), length});
+        if (m_reply.lines.size() > MAX_REPLY_LINES) {
+            LOG_INFO("tor: Disconnecting because a reply does not end\n");
+            Disconnect();
+        }
     }
 }
 

@@ -1,6 +1,7 @@
 #include "net/tor_controller.h"
 
 #include "common/args.h"
+#include "crypto/hmac.h"
 #include "kernel/chain_selection.h"
 #include "net/local_addresses.h"
 #include "net/name_lookup.h"
@@ -8,14 +9,18 @@
 #include "system/files.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/net/line_server.h"
+#include "util/hex.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <string>
+#include <string_view>
 #include <thread>
 
 namespace {
@@ -49,6 +54,15 @@ TEST(TorReplyTest, LinesAndMappingsAreTakenApart)
          }) {
         EXPECT_EQ(ParseTorReplyMapping(text), mapping) << text;
     }
+}
+
+std::string Hmac(std::string_view key, const std::string& message)
+{
+    std::array<unsigned char, HmacSha256::OUTPUT_SIZE> digest;
+    HmacSha256{reinterpret_cast<const unsigned char*>(key.data()), key.size()}
+        .Write(reinterpret_cast<const unsigned char*>(message.data()), message.size())
+        .Finalize(digest.data());
+    return BytesToHex(digest);
 }
 
 // A node's controller that talks to a control port which the test plays.
@@ -85,6 +99,12 @@ protected:
             return "250-PROTOCOLINFO 1\r\n250-AUTH " + m_auth +
                    "\r\n250-VERSION Tor=\"0.4.8.9\"\r\n250 OK\r\n";
         }
+        if (command.starts_with("AUTHCHALLENGE")) {
+            return "250 AUTHCHALLENGE SERVERHASH=" +
+                   Hmac("Tor safe cookie authentication server-to-controller hash",
+                        m_tors_cookie + Nonces(command)) +
+                   " SERVERNONCE=" + BytesToHex(SERVER_NONCE) + "\r\n";
+        }
         if (command.starts_with("GETINFO")) {
             return "250-net/listeners/socks=\"[::1]:9150\" \"127.0.0.1:9150\"\r\n250 OK\r\n";
         }
@@ -95,19 +115,38 @@ protected:
         return "250 OK\r\n";
     }
 
-    bool WaitForAdvertisedService()
+    // The client's nonce, which ends the command, and Tor's.
+    static std::string Nonces(const std::string& challenge)
     {
-        const CService service{LookupNumericService(SERVICE_ID + ".onion", 1)};
-        for (int i{0}; i < 1000 && !IsOurLocalAddress(service); ++i) {
+        const auto nonce{ParseHexBytes(challenge.substr(challenge.rfind(' ') + 1))};
+        return std::string{nonce.begin(), nonce.end()} +
+               std::string{SERVER_NONCE.begin(), SERVER_NONCE.end()};
+    }
+
+    static bool WaitUntil(const std::function<bool()>& condition)
+    {
+        for (int i{0}; i < 1000 && !condition(); ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds{10});
         }
-        return IsOurLocalAddress(service);
+        return condition();
     }
+    static bool WaitForAdvertisedService()
+    {
+        const CService service{LookupNumericService(SERVICE_ID + ".onion", 1)};
+        return WaitUntil([&] { return IsOurLocalAddress(service); });
+    }
+    bool WaitForLog(const std::string& text) const
+    {
+        return WaitUntil([&] { return m_log.Text().find(text) != std::string::npos; });
+    }
+
+    static constexpr std::array<unsigned char, 32> SERVER_NONCE{1, 2, 3};
 
     const std::filesystem::path m_folder{testing::TempDir() + "tor_" + std::to_string(getpid())};
     std::filesystem::path m_key_file;
     const CapturedLog m_log;
     std::string m_auth{"METHODS=NULL"};
+    std::string m_tors_cookie = std::string(32, 'c');
     std::atomic<int> m_connections_to_drop{0};
     LineServer m_control_port{[this](const std::string& command) -> std::optional<std::string> {
         if (m_connections_to_drop > 0) {
@@ -166,6 +205,33 @@ TEST_F(TorControllerTest, APasswordIsSentQuotedAndNeverLogged)
     ASSERT_TRUE(WaitForAdvertisedService());
     EXPECT_EQ(m_control_port.WaitForLines(2)[1], "AUTHENTICATE \"top\\\"secret\"");
     EXPECT_EQ(m_log.Text().find("secret"), std::string::npos);
+}
+
+TEST_F(TorControllerTest, TheCookieProvesBothSidesToEachOther)
+{
+    const std::string cookie_file{m_folder / "cookie"};
+    ASSERT_TRUE(WriteWholeFile(cookie_file, m_tors_cookie + "more"));
+    m_auth = "METHODS=COOKIE,SAFECOOKIE COOKIEFILE=\"" + cookie_file + '"';
+    Start();
+    ASSERT_TRUE(WaitForAdvertisedService());
+    const auto lines{m_control_port.WaitForLines(3)};
+    EXPECT_THAT(lines[1], StartsWith("AUTHCHALLENGE SAFECOOKIE "));
+    EXPECT_EQ(lines[2], "AUTHENTICATE " + Hmac("Tor safe cookie authentication controller-to-server hash",
+                                               m_tors_cookie + Nonces(lines[1])));
+    Stop();
+
+    // Whoever does not know the cookie is not Tor.
+    m_tors_cookie = std::string(32, 'x');
+    Start();
+    EXPECT_TRUE(WaitForLog("does not match expected ServerHash"));
+    EXPECT_THAT(m_control_port.WaitForLines(7).back(), StartsWith("AUTHCHALLENGE"));
+}
+
+TEST_F(TorControllerTest, AReplyWithoutEndIsCutOff)
+{
+    for (int i{0}; i < 2000; ++i) m_auth += "\r\n250-x";
+    Start();
+    EXPECT_TRUE(WaitForLog("tor: Disconnecting because a reply does not end"));
 }
 
 } // namespace
