@@ -47,9 +47,12 @@ void LogConnectFailure(bool manual_connection, tinyformat::FormatLiteral<sizeof.
 bool AwaitConnection(const Sock& sock, const std::string& destination, bool manual_connection)
 {
     Sock::Event occurred{0};
-    if (!sock.Wait(g_connect_timeout, Sock::RECV | Sock::SEND, &occurred)) {
-        LOG_INFO("wait for connect to %s failed: %s\n", destination, SocketErrorText(errno));
-        return false;
+    for (auto rest{g_connect_timeout}; occurred == 0 && rest.count() > 0; rest -= MAX_IO_WAIT) {
+        if (!sock.Wait(std::min(rest, MAX_IO_WAIT), Sock::RECV | Sock::SEND, &occurred)) {
+            LOG_INFO("wait for connect to %s failed: %s\n", destination, SocketErrorText(errno));
+            return false;
+        }
+        if (occurred == 0 && g_proxy_interrupt.IsSet()) return false;
     }
     if (occurred == 0) {
         LOG_DEBUG(LogCategory::NET, "connection attempt to %s timed out\n", destination);

@@ -6,6 +6,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cerrno>
+#include <chrono>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -13,6 +16,7 @@
 
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 struct ProxyExchange {
@@ -157,6 +161,46 @@ TEST(ConnectTest, AProxyThatDoesNotListenIsToldFromOneThatRefuses)
         onion.SetFromOnionOrI2PName("aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion"));
     EXPECT_EQ(ConnectDirectly(CService{onion, 1}, false), nullptr);
     EXPECT_THAT(log.Text(), HasSubstr("Cannot create a socket for connecting to aaaq"));
+}
+
+// Connects to a host that never answers, and notes how long it was waited for.
+class UnansweredSocket : public Sock
+{
+public:
+    explicit UnansweredSocket(std::vector<int>& waits) : Sock{INVALID}, m_waits{waits} {}
+    int Connect(const sockaddr*, socklen_t) const override
+    {
+        errno = EINPROGRESS;
+        return -1;
+    }
+    bool Wait(std::chrono::milliseconds timeout, Event, Event* occurred) const override
+    {
+        m_waits.push_back(static_cast<int>(timeout.count()));
+        *occurred = 0;
+        return true;
+    }
+
+private:
+    std::vector<int>& m_waits;
+};
+
+TEST(ConnectTest, InterruptionEndsTheWaitForAnAnswer)
+{
+    std::vector<int> waits;
+    CreateSock = [&](int, int, int) { return std::make_unique<UnansweredSocket>(waits); };
+    g_connect_timeout = std::chrono::milliseconds{2500};
+    const CService service{in_addr{}, 1};
+    EXPECT_EQ(ConnectDirectly(service, false), nullptr);
+    EXPECT_THAT(waits, ElementsAre(1000, 1000, 500));
+
+    waits.clear();
+    g_proxy_interrupt.Trigger();
+    EXPECT_EQ(ConnectDirectly(service, false), nullptr);
+    EXPECT_THAT(waits, ElementsAre(1000));
+
+    g_proxy_interrupt.Reset();
+    g_connect_timeout = DEFAULT_CONNECT_TIMEOUT;
+    CreateSock = CreateSockOS;
 }
 
 } // namespace
