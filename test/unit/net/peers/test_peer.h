@@ -189,8 +189,11 @@ private:
 class PeerManagerTest : public testing::Test
 {
 protected:
-    explicit PeerManagerTest(PeerManager::Options options = {.deterministic_rng = true})
-        : manager{PeerManager::Create(connman, addrman, &bans, *chain.chainman, mempool, warnings, options)}
+    explicit PeerManagerTest(PeerManager::Options options = {.deterministic_rng = true},
+                             const RegtestOptions& network = {})
+        : chain{{.network = network, .mempool = &mempool}}, manager{PeerManager::Create(
+                                                                connman, addrman, &bans, *chain.chainman,
+                                                                mempool, warnings, options)}
     {
         chain.signals.RegisterValidationInterface(manager.get());
     }
@@ -228,7 +231,7 @@ protected:
     bilingual_str mempool_error;
     ValidationSignals mempool_signals{std::make_unique<DirectTaskRunner>()};
     CTxMemPool mempool{{.check_ratio = 1, .signals = &mempool_signals}, mempool_error};
-    RegtestChain chain{{.mempool = &mempool}};
+    RegtestChain chain;
     const NetGroupManager groups{{}};
     AddrMan addrman{groups, /*deterministic=*/true, /*check_ratio=*/1};
     BanMan bans{chain.directory.Path() / "banlist", nullptr, DEFAULT_MISBEHAVING_BANTIME};
@@ -244,7 +247,8 @@ class PeerManagerWithCoinsTest : public PeerManagerTest
 protected:
     static constexpr int MATURE_COINS = 12;
 
-    PeerManagerWithCoinsTest()
+    explicit PeerManagerWithCoinsTest(const RegtestOptions& network = {})
+        : PeerManagerTest{{.deterministic_rng = true}, network}
     {
         for (int i = 0; i < MATURE_COINS; ++i) coins.push_back(chain.Mine()->vtx[0]);
         chain.MineBlocks(99);
