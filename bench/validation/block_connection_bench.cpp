@@ -6,6 +6,7 @@
 #include "script/p2qr_scripts.h"
 #include "system/process.h"
 #include "test/support/regtest_chain.h"
+#include "test/support/stored_chain.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/paths.h"
@@ -199,29 +200,34 @@ void WriteFullBlocks(const std::filesystem::path& path, int count)
 
 double ProcessorSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
 
-// "busy" says how much of all cores was used.
-void ImportFullBlocks(benchmark::State& state)
+// "busy" says how much of all cores was used. Only a machine without other work shows what is possible.
+void ReindexFullBlocks(benchmark::State& state)
 {
     constexpr int FULL_BLOCKS = 12;
     PrepareProcessEnvironment();
     const TemporaryDirectory directory;
     const std::vector files{directory.Path() / "blocks.dat"};
     WriteFullBlocks(files[0], FULL_BLOCKS);
+    StoredChain chain{directory.Path() / "node"};
+    chain.script_check_threads = HardwareThreadCount() - 1;
+    chain.check_block_index = 0;
+    chain.Open();
+    ImportBlocks(*chain.chainman, files);
+
     double busy = 0;
     for (auto _ : state) {
-        RegtestChain chain{AllCores()};
-        SetMockTime(chain.Tip()->GetBlockTime() + 1'000'000);
+        chain.Close();
         const double processor_start = ProcessorSeconds();
         const auto start = Clock::now();
-        ImportBlocks(*chain.chainman, files);
+        chain.Open(StoredChain::Rebuild::EVERYTHING);
         const std::chrono::duration<double> elapsed = Clock::now() - start;
         busy =
             std::max(busy, (ProcessorSeconds() - processor_start) / elapsed.count() / HardwareThreadCount());
         state.SetIterationTime(elapsed.count());
-        FATAL_CHECK(chain.Tip()->nHeight == 99 + 3 * FULL_BLOCKS);
+        FATAL_CHECK(chain.Height() == 99 + 3 * FULL_BLOCKS);
     }
     state.counters["busy"] = busy;
 }
-BENCHMARK(ImportFullBlocks)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
+BENCHMARK(ReindexFullBlocks)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 
 } // namespace

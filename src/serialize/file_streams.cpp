@@ -15,6 +15,8 @@
 namespace {
 
 constexpr size_t CHUNK_BYTES = 64 << 10;
+// Read at once into a ring. Whoever skips ahead soon after has read so much in vain.
+constexpr uint64_t MAX_FILL_BYTES = 256 << 10;
 
 } // namespace
 
@@ -171,7 +173,7 @@ bool BufferedFile::Fill()
     const uint64_t slot = nSrcPos % m_ring.size();
     const uint64_t kept = nSrcPos - m_read_pos + m_rewind_limit;
     if (kept >= m_ring.size()) return false;
-    const uint64_t wanted = std::min(m_ring.size() - slot, m_ring.size() - kept);
+    const uint64_t wanted = std::min({m_ring.size() - slot, m_ring.size() - kept, MAX_FILL_BYTES});
     const size_t found = m_source.ReadUpTo(m_ring.subspan(slot, wanted));
     if (found == 0) {
         throw std::ios_base::failure(m_source.feof() ? "BufferedFile::Fill: end of file"
@@ -200,7 +202,7 @@ void BufferedFile::ScanToByte(unsigned char byte)
 
 bool BufferedFile::MoveTo(uint64_t position)
 {
-    const uint64_t oldest = nSrcPos > m_ring.size() ? nSrcPos - m_ring.size() : 0;
+    const uint64_t oldest = std::max(m_oldest, nSrcPos > m_ring.size() ? nSrcPos - m_ring.size() : 0);
     m_read_pos = std::clamp(position, oldest, nSrcPos);
     return m_read_pos == position;
 }
@@ -216,4 +218,11 @@ void BufferedFile::AdvanceTo(uint64_t file_pos)
 {
     FATAL_CHECK(file_pos >= m_read_pos);
     while (m_read_pos < file_pos) TakeBuffered(file_pos - m_read_pos);
+}
+
+void BufferedFile::SkipTo(uint64_t file_pos)
+{
+    if (file_pos <= nSrcPos) return AdvanceTo(file_pos);
+    m_source.seek(static_cast<int64_t>(file_pos - nSrcPos), SEEK_CUR);
+    m_oldest = m_read_pos = nSrcPos = file_pos;
 }

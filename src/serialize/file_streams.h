@@ -77,6 +77,8 @@ public:
     bool LimitTo(uint64_t position = NO_LIMIT);
     // Skips bytes, without copying them.
     void AdvanceTo(uint64_t file_pos);
+    // Skips bytes without reading them, so that there is no way back.
+    void SkipTo(uint64_t file_pos);
     uint64_t ReadPosition() const { return m_read_pos; }
     bool AtEnd() const { return m_read_pos == nSrcPos && m_source.feof(); }
 
@@ -89,6 +91,7 @@ private:
     AutoFile& m_source;
     uint64_t nSrcPos = 0;
     uint64_t m_read_pos = 0;
+    uint64_t m_oldest = 0; // the ring holds nothing before it
     uint64_t m_read_limit = NO_LIMIT;
     uint64_t m_rewind_limit;
     // Memory that the file does not fill is never touched.

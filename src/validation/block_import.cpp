@@ -11,6 +11,7 @@
 #include "util/paths.h"
 #include "util/stopwatch.h"
 #include "util/translation.h"
+#include "validation/block_source.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -132,8 +133,11 @@ private:
                          .end = start + size,
                          .contents = {}};
         m_resume = found.end;
-        if (WithMainLock([&] { return IsStored(found.hash); })) {
-            m_reader.AdvanceTo(found.end);
+        const bool is_stored = WithMainLock([&] { return IsStored(found.hash); });
+        const bool is_left_to_thread = m_position && size >= MIN_BYTES_FOR_THREAD;
+        if (is_stored || is_left_to_thread) {
+            m_reader.SkipTo(found.end);
+            if (!is_stored) found.contents = StartReadingBlock(m_chainman, found.position);
         } else {
             m_reader.MoveTo(start);
             found.contents = ReadContents(size);
@@ -176,11 +180,14 @@ private:
     bool ProcessBlock(FoundBlock& found)
     {
         std::shared_ptr<const CBlock> block;
-        if (found.contents.valid()) block = found.contents.get();
+        if (found.contents.valid()) {
+            block = found.contents.get();
+            if (!block) return true; // the reader has told why
+        }
         {
             const UniqueLock lock{cs_main};
             if (!IsConnectable(found)) return true;
-            if (IsStored(found.hash)) {
+            if (!block || IsStored(found.hash)) {
                 LogStoredBlock(found.hash);
                 block.reset();
             } else {

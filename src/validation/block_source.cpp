@@ -14,6 +14,20 @@ constexpr uint32_t MIN_TRANSACTIONS_FOR_THREAD = 50;
 
 } // namespace
 
+// Whoever waits for the block may hold cs_main: the other thread must do without it.
+std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
+                                                             const FlatFilePos& position)
+{
+    return std::async([&chainman, position]() -> std::shared_ptr<const CBlock> {
+        const auto block = std::make_shared<CBlock>();
+        if (!chainman.m_blockman.ReadBlock(*block, position)) return nullptr;
+        // The block remembers that it passed; why it did not is found out when it is used.
+        BlockValidationState ignored;
+        CheckBlock(*block, ignored, chainman.GetConsensus());
+        return block;
+    });
+}
+
 std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
 {
     std::shared_ptr<const CBlock> known;
@@ -22,7 +36,7 @@ std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
         if (m_ahead.front().entry == &entry) known = m_ahead.front().block.get();
         m_ahead.pop_front();
     }
-    if (known) {
+    if (known && known->GetHash() == entry.GetBlockHash()) {
         LOG_DEBUG(LogCategory::BENCH, "  - Using cached block\n");
         return known;
     }
@@ -39,20 +53,7 @@ void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
     const int last = std::min(entry.nHeight + MAX_BLOCKS_AHEAD, target.nHeight);
     for (int height = first; height <= last; ++height) {
         const CBlockIndex* next = target.GetAncestor(height);
-        if (next->nTx >= MIN_TRANSACTIONS_FOR_THREAD) m_ahead.push_back({next, StartReading(*next)});
+        if (next->nTx < MIN_TRANSACTIONS_FOR_THREAD) continue;
+        m_ahead.push_back({next, StartReadingBlock(m_chainman, next->DataFilePos())});
     }
-}
-
-std::future<std::shared_ptr<const CBlock>> BlockSource::StartReading(const CBlockIndex& entry) const
-{
-    // The other thread must do without cs_main.
-    return std::async([&chainman = m_chainman, position = entry.DataFilePos(),
-                       hash = entry.GetBlockHash()]() -> std::shared_ptr<const CBlock> {
-        const auto block = std::make_shared<CBlock>();
-        if (!chainman.m_blockman.ReadBlock(*block, position) || block->GetHash() != hash) return nullptr;
-        // The block remembers that it passed; why it did not is found out when it is connected.
-        BlockValidationState ignored;
-        CheckBlock(*block, ignored, chainman.GetConsensus());
-        return block;
-    });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "chain/file_position.h"
 #include "primitives/block.h"
 
 #include <deque>
@@ -9,6 +10,11 @@
 
 class CBlockIndex;
 class ChainstateManager;
+
+// Reads a stored block on another thread, and checks all of it that does not depend on its place in the chain.
+// Null when it cannot be read.
+std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
+                                                             const FlatFilePos& position);
 
 // Hands out the blocks that are to be connected, and reads the next ones while one is being connected.
 //
@@ -32,8 +38,6 @@ private:
         const CBlockIndex* entry;
         std::future<std::shared_ptr<const CBlock>> block;
     };
-
-    std::future<std::shared_ptr<const CBlock>> StartReading(const CBlockIndex& entry) const;
 
     const ChainstateManager& m_chainman;
     const std::shared_ptr<const CBlock> m_at_hand;

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -39,6 +40,8 @@ public:
     CoinsDatabaseOptions coins_db_options;
     uint64_t prune_target{0};
     bool fast_prune{false};
+    int script_check_threads{0};
+    std::optional<int32_t> check_block_index{}; // as the network does: always
     ShutdownSignal interrupt;
     RecordedNotifications notifications;
     std::unique_ptr<CTxMemPool> mempool;

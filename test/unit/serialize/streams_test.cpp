@@ -199,6 +199,21 @@ TEST_F(FileStreams, TheRingGoesBackAsFarAsPromised)
     EXPECT_THROW((BufferedFile{file, 8, 8}), std::ios_base::failure);
 }
 
+TEST_F(FileStreams, WhatIsSkippedIsNotRead)
+{
+    Fill(20);
+    AutoFile file{m_file};
+    BufferedFile buffered{file, 8, 2};
+    EXPECT_EQ(ReadInteger<uint8_t>(buffered), 0);
+    buffered.SkipTo(3); // in the ring
+    EXPECT_TRUE(buffered.MoveTo(1));
+    buffered.SkipTo(15);
+    EXPECT_EQ(file.tell(), 15);
+    EXPECT_EQ(ReadInteger<uint8_t>(buffered), 15);
+    EXPECT_FALSE(buffered.MoveTo(14));
+    EXPECT_EQ(ReadInteger<uint8_t>(buffered), 15);
+}
+
 TEST_F(FileStreams, TheLimitHoldsUntilItIsLifted)
 {
     Fill(20);
