@@ -81,6 +81,43 @@ TEST_F(BlockImport, OnlyAReindexWaitsForParents)
     EXPECT_EQ(chain.Height(), 6);
 }
 
+// Other threads read large blocks, and blocks with many transactions before they are connected.
+TEST_F(BlockImport, LargeBlocksKeepTheirOrder)
+{
+    constexpr int OUTPUTS = 3'000;
+    constexpr int LARGE_BLOCKS = 6;
+    const std::filesystem::path path = directory.Path() / "large.dat";
+    int height;
+    {
+        RegtestChain source;
+        AutoFile file{OpenFileAtPath(path, "wb")};
+        const auto mine = [&](const std::vector<TransactionRef>& transactions) {
+            const std::shared_ptr<const CBlock> block = source.Mine(transactions);
+            Append(file, *block);
+            return block;
+        };
+        std::vector<TransactionRef> coinbases;
+        for (int i = 0; i < 99 + LARGE_BLOCKS; ++i) coinbases.push_back(mine({})->vtx[0]);
+        for (int i = 0; i < LARGE_BLOCKS; ++i) {
+            CMutableTransaction split = RegtestChain::Spend(*coinbases[i], 0);
+            split.vout.assign(OUTPUTS, {1'000, AnyoneCanSpendScript()});
+            std::vector<TransactionRef> transactions{MakeTransactionRef(split)};
+            for (uint32_t output = 0; output < 60; ++output) {
+                transactions.push_back(MakeTransactionRef(RegtestChain::Spend(*transactions[0], 0, output)));
+            }
+            mine(transactions);
+        }
+        height = source.Tip()->nHeight;
+    }
+    chain.Open();
+    ImportBlocks(*chain.chainman, std::vector{path});
+    EXPECT_EQ(chain.Height(), height);
+    for (const Rebuild rebuild : {Rebuild::EVERYTHING, Rebuild::COINS}) {
+        chain.Open(rebuild);
+        EXPECT_EQ(chain.Height(), height);
+    }
+}
+
 TEST_F(BlockImport, AReindexDoesNotGoOnWithoutABlockFile)
 {
     chain.Open();
