@@ -22,8 +22,6 @@
 
 namespace {
 
-std::string ScriptHex(const CScript& script) { return BytesToHex({script.data(), script.size()}); }
-
 // A signature's hex without its last byte, and that byte's name; the plain hex of everything else.
 std::string SignatureText(const std::vector<unsigned char>& data)
 {
@@ -75,13 +73,13 @@ UniValue InputToJson(const CTxIn& input, bool is_coinbase, const UnspentCoin* sp
 {
     UniValue object = UniValue::Object();
     if (is_coinbase) {
-        object.Add("coinbase", ScriptHex(input.scriptSig));
+        object.Add("coinbase", BytesToHex(input.scriptSig));
     } else {
         object.Add("txid", input.prevout.hash.GetHex());
         object.Add("vout", input.prevout.n);
         UniValue script = UniValue::Object();
         script.Add("asm", ScriptToAsmText(input.scriptSig, true));
-        script.Add("hex", ScriptHex(input.scriptSig));
+        script.Add("hex", BytesToHex(input.scriptSig));
         object.Add("scriptSig", std::move(script));
     }
     if (!input.scriptWitness.IsNull()) {
@@ -169,7 +167,7 @@ void ScriptPubKeyToJson(const CScript& script, UniValue& object, bool include_he
     if (include_address)
         object.Add("desc",
                    DescriptorFromScript(script, provider ? *provider : NULL_SIGNING_PROVIDER)->PublicText());
-    if (include_hex) object.Add("hex", ScriptHex(script));
+    if (include_hex) object.Add("hex", BytesToHex(script));
     const ScriptTemplateType type = MatchScriptTemplate(script);
     TxDestination destination;
     if (include_address && DestinationFromScript(script, destination))
