@@ -30,16 +30,13 @@ public:
     bool HasAllDesirableServiceFlags(ServiceFlags) const override { return true; }
     bool ProcessMessages(CNode& node, std::atomic<bool>&) override
     {
+        node.m_successfully_connected = true;
         while (const auto received{node.TakeReceivedMessage()}) {
             if (received->first.m_type == "ping") m_connman->PushMessage(node, Message("pong", 8));
         }
         return false;
     }
-    bool SendMessages(CNode& node) override
-    {
-        node.m_successfully_connected = true;
-        return true;
-    }
+    bool SendMessages(CNode&) override { return true; }
 
     CConnman* m_connman{nullptr};
     std::atomic<int> m_nodes{0};
