@@ -32,7 +32,7 @@ void FastRandomGenerator::Reseed()
 void FastRandomGenerator::FillBytes(std::span<unsigned char> bytes)
 {
     if (m_needs_seed) Reseed();
-    m_keystream.Keystream(bytes);
+    if (!bytes.empty()) m_keystream.Keystream(bytes);
 }
 
 uint64_t FastRandomGenerator::Rand64()
