@@ -29,8 +29,11 @@ TEST(TwoNodes, ShorterSideOfASplitFollowsTheLongerOne)
 
 TEST(TwoNodes, MergedMinedChainIsSyncedOverBothTransports)
 {
-    const NodeProcess miner;
-    miner.Mine(149);
+    NodeProcess miner;
+    miner.Mine(148);
+    const CBlock early = MakeMergedMinedBlock(BlockAt(miner, 148), 149);
+    EXPECT_THROW(miner.Call("submitheader", HexOf(early.GetBlockHeader())), RpcError);
+    miner.Mine(1);
     CBlock block = BlockAt(miner, 149);
     for (int height = 150; height < 160; ++height) {
         block = MakeMergedMinedBlock(block, height);
@@ -45,6 +48,9 @@ TEST(TwoNodes, MergedMinedChainIsSyncedOverBothTransports)
         EXPECT_EQ(fresh.Call("getpeerinfo")[0]["transport_protocol_type"].get_str(), transport);
         EXPECT_EQ(HexOf(BlockAt(fresh, 159)), HexOf(block));
     }
+    miner.Stop();
+    miner.Start({"-reindex"});
+    miner.WaitForTip(tip);
 }
 
 TEST(RawPeer, PingIsAnswered)
