@@ -36,6 +36,25 @@ void WriteText(std::string& out, std::string_view text)
     out.append(text, copied).append(1, '"');
 }
 
+// What a value's text takes up without indentation and escapes.
+size_t PlainLength(const UniValue& value)
+{
+    size_t length = 2; // quotation marks, brackets
+    switch (value.GetType()) {
+    case UniValue::Type::Null:
+    case UniValue::Type::Bool: return 5;
+    case UniValue::Type::Number: return value.get_number_text().size();
+    case UniValue::Type::String: return length + value.get_str().size();
+    case UniValue::Type::Array:
+        for (const UniValue& element : value.get_array()) length += PlainLength(element) + 1;
+        return length;
+    case UniValue::Type::Object:
+        for (const auto& [name, member] : value.get_object()) length += name.size() + PlainLength(member) + 4;
+        return length;
+    }
+    return length;
+}
+
 class Writer
 {
 public:
@@ -100,5 +119,7 @@ std::string UniValue::Write(unsigned indentation) const
 
 void UniValue::WriteTo(std::string& out, unsigned indentation) const
 {
+    // Texts of many megabytes would be copied again and again while they grow.
+    out.reserve(out.size() + PlainLength(*this) + 1);
     Writer{out, indentation}.Write(*this);
 }
