@@ -13,7 +13,8 @@ class WithoutSegwitTest : public PeerManagerWithCoinsTest
 protected:
     WithoutSegwitTest()
         : PeerManagerWithCoinsTest{
-              {.buriedHeights = {{Consensus::BuriedDeployment::SEGWIT, Consensus::ConsensusParams::NEVER}}}}
+              {.deploymentOverrides = {},
+               .buriedHeights = {{Consensus::BuriedDeployment::SEGWIT, Consensus::ConsensusParams::NEVER}}}}
     {
     }
 
