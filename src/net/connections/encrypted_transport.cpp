@@ -235,7 +235,7 @@ bool V2Transport::ProcessReceivedPacketBytes()
             return false;
         }
     }
-    if (m_recv_state != V2ReceiveState::APP_READY) m_recv_buffer = {};
+    if (m_recv_state != V2ReceiveState::APP_READY) ReleaseMemory(m_recv_buffer);
     return true;
 }
 
@@ -298,7 +298,7 @@ CNetMessage V2Transport::GetReceivedMessage(std::chrono::microseconds time, bool
         LOG_DEBUG(LogCategory::NET, "V2 transport error: invalid message type (%u bytes contents), peer=%d\n",
                   contents_size, m_node_id);
     }
-    m_recv_buffer = {};
+    ReleaseMemory(m_recv_buffer);
     m_recv_state = V2ReceiveState::APP;
     return message;
 }
@@ -338,7 +338,7 @@ bool V2Transport::SetMessageToSend(CSerializedNetMsg& message) noexcept
         return false;
     }
     m_send_type = std::move(message.m_type);
-    message.m_payload = {};
+    ReleaseMemory(message.m_payload);
     return true;
 }
 
@@ -386,7 +386,7 @@ void V2Transport::MarkBytesSent(size_t count) noexcept
     if (m_send_position >= CMessageHeader::HEADER_SIZE) m_sent_v1_header_worth = true;
     if (m_send_position == m_send_buffer.size()) {
         m_send_position = 0;
-        m_send_buffer = {};
+        ReleaseMemory(m_send_buffer);
     }
 }
 

@@ -147,7 +147,7 @@ void V1Transport::ResetReceiving()
 {
     m_payload_hasher = {};
     m_in_payload = false;
-    m_payload = {};
+    ReleaseMemory(m_payload);
     m_header_position = 0;
 }
 
@@ -186,7 +186,7 @@ void V1Transport::MarkBytesSent(size_t count) noexcept
         m_sending_header = false;
         m_bytes_sent = 0;
     } else if (!m_sending_header && m_bytes_sent == m_message_to_send.m_payload.size()) {
-        m_message_to_send.m_payload = {};
+        ReleaseMemory(m_message_to_send.m_payload);
         m_bytes_sent = 0;
     }
 }

@@ -41,6 +41,13 @@ struct CSerializedNetMsg {
 // Bytes of memory that the message takes, its own object included.
 size_t SendMemoryOf(const CSerializedNetMsg& message);
 
+// Assigning {} to a vector would empty it and keep its memory, which counts as waiting to be sent.
+template <typename Vector>
+void ReleaseMemory(Vector& vector)
+{
+    vector = Vector{};
+}
+
 // Adds what has come of a message that is expected to have so many bytes. The buffer never has room for more
 // than twice what the peer has sent, but for a small first step.
 void AppendReceivedBytes(DataStream::Storage& buffer, std::span<const unsigned char> bytes, size_t expected);

@@ -294,6 +294,7 @@ TEST_F(LargeMessagesTest, WhatExceedsAPacketTravelsInFragments)
         const Bytes payload{message.m_payload};
         ASSERT_TRUE(m_initiator.SetMessageToSend(message));
         EXPECT_EQ(Flow(m_initiator, m_responder, m_at_responder), test.sent);
+        EXPECT_LT(m_initiator.SendMemoryUsage(), 1'000u);
         ASSERT_EQ(m_at_responder.messages.size(), 1u);
         const CNetMessage& received{m_at_responder.messages[0]};
         EXPECT_EQ(received.m_type, "big");

@@ -43,6 +43,7 @@ TEST_F(V1TransportTest, MessagesArriveHoweverTheBytesAreCut)
             ASSERT_FALSE(m_sender.SetMessageToSend(next));
             EXPECT_EQ(m_sender.PeekBytesToSend(false).more, size > 0);
             EXPECT_EQ(Flow(m_sender, m_receiver, m_received, step), size + 24);
+            EXPECT_LT(m_sender.SendMemoryUsage(), 1'000u);
 
             ASSERT_FALSE(m_received.messages.empty());
             const CNetMessage& received{m_received.messages.back()};
