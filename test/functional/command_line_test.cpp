@@ -1,3 +1,4 @@
+#include "rpc/protocol/conversion_table.h"
 #include "test/functional/node_process.h"
 
 #include <gmock/gmock.h>
@@ -55,6 +56,20 @@ TEST_F(CommandLine, ClientPrintsResultsAndErrors)
     EXPECT_THAT(Client({"-getinfo"}).output, EndsWith("Warnings: (none)\n"));
     EXPECT_THAT(Client({"-netinfo"}).output, HasSubstr("total   block"));
     EXPECT_THAT(Client({"-addrinfo"}).output, HasSubstr("\"total\": 0"));
+}
+
+TEST_F(CommandLine, ClientAndServerAgreeOnWhatIsJson)
+{
+    const UniValue arguments = node.Call("help", "dump_all_command_conversions");
+    for (const UniValue& argument : arguments.get_array()) {
+        const std::string& method = argument[0].get_str();
+        if (method == "echojson") continue; // takes anything
+        const bool is_json = !argument[3].get_bool();
+        EXPECT_EQ(RPCConvertTable::ShouldConvertIndex(method, argument[1].get_int<int>()), is_json)
+            << argument.Write();
+        EXPECT_EQ(RPCConvertTable::ShouldConvertName(method, argument[2].get_str()), is_json)
+            << argument.Write();
+    }
 }
 
 TEST_F(CommandLine, ClientWaitsForAServerOnlyWhenAsked)
