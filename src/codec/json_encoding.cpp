@@ -115,11 +115,13 @@ CAmount SpentMinusCreated(const CTransaction& transaction, const CTxUndo& undo)
 
 UniValue AmountToUniv(CAmount amount)
 {
-    const CAmount whole = amount / COIN;
-    const CAmount rest = amount % COIN;
-    const bool negative = amount < 0;
-    return UniValue::Number(tinyformat::formatString("%s%d.%08d", negative ? "-" : "",
-                                                     negative ? -whole : whole, negative ? -rest : rest));
+    constexpr size_t DECIMALS = 8;
+    std::string text = std::to_string(amount);
+    const size_t sign = amount < 0 ? 1 : 0;
+    const size_t digits = text.size() - sign;
+    if (digits <= DECIMALS) text.insert(sign, DECIMALS + 1 - digits, '0');
+    text.insert(text.size() - DECIMALS, 1, '.');
+    return UniValue::Number(std::move(text));
 }
 
 std::string SighashTypeToString(unsigned char type)
