@@ -1,6 +1,5 @@
 #include "consensus/p2qr_spend.h"
 
-#include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
 #include "script/p2qr_scripts.h"
@@ -34,15 +33,6 @@ bool ParseP2QRScriptSigPushes(const CScript& script_sig, std::vector<P2QRPush>& 
 }
 
 CScript ScriptOf(P2QRPush push) { return CScript(push.begin(), push.end()); }
-
-bool CheckSingleKeySizes(size_t signature_size, size_t public_key_size, std::string& error)
-{
-    if (signature_size != MLDSA87_SIGNATURE_SIZE)
-        return Fail(error, "QUORVANE_P2QR signature has invalid size");
-    if (public_key_size != MLDSA87_PUBLIC_KEY_SIZE)
-        return Fail(error, "QUORVANE_P2QR public key has invalid size");
-    return true;
-}
 
 // The program that a P2SH-carried spend commits to. Takes the redeem script off the pushes; nothing when it
 // is none or does not hash to the output.
@@ -121,7 +111,7 @@ private:
 
     bool VerifyP2QRSingleKey(P2QRPush signature, P2QRPush public_key, const uint256& program)
     {
-        if (!CheckSingleKeySizes(signature.size(), public_key.size(), m_error)) return false;
+        if (!CheckP2QRSingleKeySizes(signature, public_key, m_error)) return false;
         if (ComputeP2QRProgram(public_key) != program) {
             return Fail(m_error, "QUORVANE_P2QR public key does not match committed program");
         }
@@ -219,28 +209,36 @@ bool VerifyP2QRTimeLockSpend(const CTransaction& tx, uint32_t input_index, const
     return input.Split(pushes, PushLimit(extended_limit)) && input.CheckAuthorisation(pushes, program);
 }
 
-bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
-                        std::vector<unsigned char>& public_key, std::string& error)
+bool CheckP2QRSingleKeySizes(P2QRPush signature, P2QRPush public_key, std::string& error)
 {
-    signature.clear();
-    public_key.clear();
+    if (signature.size() != MLDSA87_SIGNATURE_SIZE)
+        return Fail(error, "QUORVANE_P2QR signature has invalid size");
+    if (public_key.size() != MLDSA87_PUBLIC_KEY_SIZE)
+        return Fail(error, "QUORVANE_P2QR public key has invalid size");
+    return true;
+}
+
+bool ParseP2QRScriptSig(const CScript& script_sig, P2QRPush& signature, P2QRPush& public_key,
+                        std::string& error)
+{
+    signature = {};
+    public_key = {};
     error.clear();
     std::vector<P2QRPush> pushes;
     if (!ParseP2QRScriptSigPushes(script_sig, pushes, error, 2)) return false;
     if (pushes.size() != 2) {
         return Fail(error, "QUORVANE_P2QR scriptSig must contain exactly signature and public key");
     }
-    signature.assign(pushes[0].begin(), pushes[0].end());
-    public_key.assign(pushes[1].begin(), pushes[1].end());
-    return CheckSingleKeySizes(signature.size(), public_key.size(), error);
+    signature = pushes[0];
+    public_key = pushes[1];
+    return CheckP2QRSingleKeySizes(signature, public_key, error);
 }
 
-bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
-                                   std::vector<unsigned char>& public_key, CScript& redeem_script,
-                                   uint256& program, std::string& error)
+bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, P2QRPush& signature, P2QRPush& public_key,
+                                   CScript& redeem_script, uint256& program, std::string& error)
 {
-    signature.clear();
-    public_key.clear();
+    signature = {};
+    public_key = {};
     redeem_script.clear();
     program.SetNull();
     error.clear();
@@ -250,13 +248,13 @@ bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsign
         return Fail(error,
                     "QUORVANE_P2QR P2SH scriptSig must contain signature, public key, and redeem script");
     }
-    signature.assign(pushes[0].begin(), pushes[0].end());
-    public_key.assign(pushes[1].begin(), pushes[1].end());
+    signature = pushes[0];
+    public_key = pushes[1];
     redeem_script = ScriptOf(pushes[2]);
     if (!ExtractP2QRProgram(redeem_script, program)) {
         return Fail(error, "QUORVANE_P2QR P2SH redeem script is not a P2QR redeem script");
     }
-    return CheckSingleKeySizes(signature.size(), public_key.size(), error);
+    return CheckP2QRSingleKeySizes(signature, public_key, error);
 }
 
 bool IsP2SHCarriedP2QRSpend(const CScript& script_pub_key, const CScript& script_sig, bool extended_limit)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "consensus/p2qr_multisig.h"
 #include "primitives/script.h"
 #include "primitives/transaction.h"
 #include "script/sighash.h"
@@ -26,13 +27,14 @@ bool VerifyP2QRTimeLockSpend(const CTransaction& tx, uint32_t input_index, const
                              const std::vector<CTxOut>& spent_outputs, const P2QRSighashMidstate& midstate,
                              std::string& error, bool extended_limit);
 
-// Take a single-key input script apart.
-bool ParseP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
-                        std::vector<unsigned char>& public_key, std::string& error);
+// Take a single-key input script apart. The pushes point into it.
+bool ParseP2QRScriptSig(const CScript& script_sig, P2QRPush& signature, P2QRPush& public_key,
+                        std::string& error);
 // Does not compare the redeem script with any output.
-bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, std::vector<unsigned char>& signature,
-                                   std::vector<unsigned char>& public_key, CScript& redeem_script,
-                                   uint256& program, std::string& error);
+bool ParseP2SHCarriedP2QRScriptSig(const CScript& script_sig, P2QRPush& signature, P2QRPush& public_key,
+                                   CScript& redeem_script, uint256& program, std::string& error);
+// Whether a signature and a key have their sizes.
+bool CheckP2QRSingleKeySizes(P2QRPush signature, P2QRPush public_key, std::string& error);
 
 // Whether a P2SH output is spent through a P2QR redeem script. Any other P2SH spend is an ordinary one.
 bool IsP2SHCarriedP2QRSpend(const CScript& script_pub_key, const CScript& script_sig, bool extended_limit);

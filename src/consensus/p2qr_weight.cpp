@@ -74,7 +74,7 @@ bool HasCarriedSingleKeyPushes(const CScript& script_sig, const CScript& script_
 bool IsCarriedSingleKeySpend(const CScript& script_sig, const CScript& script_pub_key)
 {
     Blob160 script_hash;
-    Bytes signature, public_key;
+    P2QRPush signature, public_key;
     CScript redeem_script;
     uint256 program;
     std::string error;
@@ -85,7 +85,7 @@ bool IsCarriedSingleKeySpend(const CScript& script_sig, const CScript& script_pu
 
 bool HasSingleKeyForm(const CScript& script_sig)
 {
-    Bytes signature, public_key;
+    P2QRPush signature, public_key;
     CScript redeem_script;
     uint256 program;
     std::string error;

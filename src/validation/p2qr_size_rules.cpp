@@ -37,14 +37,9 @@ bool PaysToP2QRKeys(const CScript& script)
 // A signature and a key, or the spend of a policy.
 bool HasSpendForm(const std::vector<P2QRPush>& pushes, std::string& error)
 {
-    if (pushes.size() != 2) {
-        P2QRMultisigSpend spend;
-        return ParseP2QRMultisigSpend(pushes, spend, &error);
-    }
-    CScript single_key;
-    single_key.AppendPushData(pushes[0]).AppendPushData(pushes[1]);
-    std::vector<unsigned char> signature, public_key;
-    return ParseP2QRScriptSig(single_key, signature, public_key, error);
+    if (pushes.size() == 2) return CheckP2QRSingleKeySizes(pushes[0], pushes[1], error);
+    P2QRMultisigSpend spend;
+    return ParseP2QRMultisigSpend(pushes, spend, &error);
 }
 
 // Takes the redeem script off the pushes.
