@@ -86,7 +86,9 @@ TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
     for (auto& call : calls) {
         const HttpReply reply = call.get();
         if (reply.status == 503) {
-            EXPECT_EQ(reply.body, "Work queue depth exceeded");
+            // The last one may come when the server takes no more requests at all.
+            EXPECT_THAT(reply.body, testing::AnyOf("Work queue depth exceeded",
+                                                   testing::HasSubstr("<H1>Service Unavailable</H1>")));
             ++refused;
         } else {
             EXPECT_EQ(reply.status, 200);
