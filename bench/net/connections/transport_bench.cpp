@@ -18,7 +18,7 @@ bool Flow(Transport& from, Transport& to)
         const std::span outgoing = from.PeekBytesToSend(false).bytes;
         if (outgoing.empty()) return arrived;
         std::span part = outgoing.first(std::min(outgoing.size(), SOCKET_READ));
-        from.MarkBytesSent(part.size());
+        const size_t part_size = part.size();
         while (!part.empty()) {
             to.ReceiveBytes(part);
             if (!to.HasCompleteMessage()) continue;
@@ -26,6 +26,7 @@ bool Flow(Transport& from, Transport& to)
             benchmark::DoNotOptimize(to.GetReceivedMessage(std::chrono::microseconds{0}, reject));
             arrived = true;
         }
+        from.MarkBytesSent(part_size);
     }
 }
 
