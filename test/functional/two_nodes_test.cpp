@@ -1,6 +1,8 @@
 #include "test/functional/node_blocks.h"
 #include "test/functional/node_process.h"
 #include "test/functional/raw_peer.h"
+#include "test/support/regtest_blocks.h"
+#include "test/support/regtest_chain.h"
 
 #include <gtest/gtest.h>
 
@@ -37,7 +39,7 @@ TEST(TwoNodes, MergedMinedChainIsSyncedOverBothTransports)
     CBlock block = BlockAt(miner, 149);
     for (int height = 150; height < 160; ++height) {
         block = MakeMergedMinedBlock(block, height);
-        EXPECT_TRUE(miner.Call("submitblock", HexOf(block)).IsNull());
+        EXPECT_EQ(miner.Call("submitblock", HexOf(block)).Write(), "null");
     }
     const std::string tip = miner.Mine(5); // the chain's own work goes on counting
 
@@ -51,6 +53,27 @@ TEST(TwoNodes, MergedMinedChainIsSyncedOverBothTransports)
     miner.Stop();
     miner.Start({"-reindex"});
     miner.WaitForTip(tip);
+}
+
+TEST(TwoNodes, LargeBlocksAreSyncedOneAfterTheOther)
+{
+    constexpr int BLOCKS = 10;
+    const NodeProcess miner;
+    miner.Mine(100 + BLOCKS);
+    for (int i = 1; i <= BLOCKS; ++i) {
+        // Far more than a peer may have waiting to be sent.
+        CMutableTransaction tx = RegtestChain::Spend(*BlockAt(miner, i).vtx[0], 10'000);
+        CTxOut& coin = tx.vout[0];
+        coin.nValue /= 50'000;
+        tx.vout.resize(50'000, coin);
+        const int height = 100 + BLOCKS + i;
+        const CBlock block = MakeRegtestBlock(BlockAt(miner, height - 1), height, {MakeTransactionRef(tx)});
+        EXPECT_EQ(miner.Call("submitblock", HexOf(block)).Write(), "null");
+    }
+    for (const char* transport : {"-nov2transport", "-v2transport"}) {
+        const NodeProcess fresh{{"-connect=" + miner.PeerAddress(), transport}};
+        fresh.WaitForTip(miner.BestBlock());
+    }
 }
 
 TEST(RawPeer, PingIsAnswered)
