@@ -103,7 +103,10 @@ inline void HashCommitment(unsigned char* out, const unsigned char* message_hash
 {
     unsigned char packed[MLDSA_ROWS * W1_SIZE];
     for (size_t row = 0; row < MLDSA_ROWS; ++row) {
-        Pack<4>(packed + row * W1_SIZE, high.at[row], [](int32_t x) { return x; });
+        const int32_t* const part = high.at[row].coefficient;
+        for (size_t i = 0; i < W1_SIZE; ++i) {
+            packed[row * W1_SIZE + i] = static_cast<unsigned char>(part[2 * i] | part[2 * i + 1] << 4);
+        }
     }
     MLDSAHash(out, MLDSA_COMMITMENT_SIZE, {message_hash, HASH_SIZE}, {packed, sizeof(packed)});
 }
