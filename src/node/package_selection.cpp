@@ -175,6 +175,15 @@ int PackageSelector::UpdateDescendants(const ModifiedPackageEntry& mined)
     int updated{RemoveFromDescendants(*mined.entry, mined.size_with_ancestors, mined.fees_with_ancestors,
                                       mined.sigop_cost_with_ancestors, settled_walk) *
                 static_cast<int>(m_members.size())};
+    // Most packages are chains, from which nothing else descends.
+    const auto has_other_children = [&](const CTxMemPoolEntry* member) {
+        const EntrySet& children{member->GetMemPoolChildrenConst()};
+        return std::any_of(children.begin(), children.end(), [&](const CTxMemPoolEntry* child) {
+            const Progress& progress{ProgressOf(*child)};
+            return progress.status != Status::IN_BLOCK && progress.visited_in != settled_walk;
+        });
+    };
+    if (std::none_of(m_members.begin(), m_members.end(), has_other_children)) return updated;
     for (const CTxMemPoolEntry* member : m_members) {
         if (member == mined.entry) continue;
         updated += RemoveFromDescendants(*member, member->GetTxSize(), member->GetModifiedFee(),
