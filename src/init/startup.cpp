@@ -54,6 +54,7 @@
 #include "rpc/server_control.h"
 #include "system/fast_random.h"
 #include "system/files.h"
+#include "system/process.h"
 #include "system/random.h"
 #include "system/scheduler.h"
 #include "system/thread.h"
@@ -214,6 +215,7 @@ void NodeStart::StartScheduler()
     scheduler.serviceThread =
         std::thread{TraceThread, "scheduler", [&scheduler] { scheduler.runTaskLoop(); }};
     scheduler.scheduleEvery(MixPeriodicEntropy, 1min);
+    scheduler.scheduleEvery(ReturnFreeMemory, 1min);
     scheduler.scheduleEvery([&node = m_node] { CheckDiskSpace(node); }, 5min);
 }
 

@@ -60,10 +60,13 @@ void PrepareProcessEnvironment()
     nothing.sa_flags = SA_RESTART;
     sigaction(SIGPIPE, &nothing, nullptr);
     // Blocks come and go as large pieces of memory. Whoever gives each back to the system pays for every page
-    // of the next.
+    // of the next. So much is kept in every arena that there may only be a few.
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 128 << 20);
+    mallopt(M_ARENA_MAX, 8);
 }
+
+void ReturnFreeMemory() { malloc_trim(0); }
 
 bool InitSocketLayer() { return true; }
 

@@ -7,6 +7,8 @@
 // Every program calls this before it writes a file: private files, no death by a closed pipe, and memory that
 // is kept for the next block.
 void PrepareProcessEnvironment();
+// Gives free memory back to the system, except at the end of a thread's arena.
+void ReturnFreeMemory();
 bool InitSocketLayer();
 
 // The processors that the process may use.

@@ -7,8 +7,14 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <stdexcept>
+#include <string>
 #include <thread>
+#include <utility>
+#include <vector>
+
+#include <unistd.h>
 
 namespace {
 
@@ -33,6 +39,26 @@ TEST(Process, AFailedCommandIsLoggedWithItsExitCode)
     EXPECT_TRUE(log.Shows("runCommand error: system(exit 3) returned 3\n"));
     runCommand("kill -9 $$");
     EXPECT_TRUE(log.Shows("returned 137\n"));
+}
+
+TEST(Process, MemoryThatThreadsLeftFreeIsReturned)
+{
+    const auto resident_mib = [] {
+        size_t whole, resident;
+        std::ifstream{"/proc/self/statm"} >> whole >> resident;
+        return resident * sysconf(_SC_PAGESIZE) >> 20;
+    };
+    PrepareProcessEnvironment();
+    const size_t before = resident_mib();
+    std::string last; // what lies below it is not at the end of the thread's memory
+    std::thread{[&last] {
+        std::vector<std::string> pieces;
+        for (int i = 0; i < 500; ++i) pieces.emplace_back(100'000, 'x');
+        last = std::move(pieces.back());
+    }}.join();
+    EXPECT_GT(resident_mib(), before + 40);
+    ReturnFreeMemory();
+    EXPECT_LT(resident_mib(), before + 20);
 }
 
 TEST(Process, TheStartTimeIsNeverMocked)
