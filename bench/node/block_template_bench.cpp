@@ -1,6 +1,7 @@
 #include "mempool/mempool.h"
 #include "node/package_selection.h"
 #include "system/fast_random.h"
+#include "system/process.h"
 #include "test/support/regtest_chain.h"
 #include "test/unit/consensus/p2qr_example.h"
 #include "util/translation.h"
@@ -62,6 +63,7 @@ private:
 
 void SelectPackages(benchmark::State& state, Kind kind)
 {
+    PrepareProcessEnvironment(); // as the node does: memory that was freed stays at hand
     FullMempool mempool{kind};
     size_t count{0};
     for (auto _ : state) count = mempool.Select();
