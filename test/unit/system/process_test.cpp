@@ -43,6 +43,9 @@ TEST(Process, AFailedCommandIsLoggedWithItsExitCode)
 
 TEST(Process, MemoryThatThreadsLeftFreeIsReturned)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer manages memory itself";
+#endif
     const auto resident_mib = [] {
         size_t whole, resident;
         std::ifstream{"/proc/self/statm"} >> whole >> resident;
