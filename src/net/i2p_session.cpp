@@ -305,6 +305,7 @@ void I2PSession::CreatePrivateKeyFile(const Sock& sock)
 {
     const Reply reply{SendSamRequest(sock, "DEST GENERATE SIGNATURE_TYPE=7", /*check_result=*/false)};
     m_private_key = DecodeI2PPrivateKey(reply.Get("PRIV"));
+    OwnDestination(); // throws for what is no key: it must not last
     const std::string_view key{reinterpret_cast<const char*>(m_private_key.data()), m_private_key.size()};
     if (!SaveIdentityKey(m_private_key_file, key)) {
         throw std::runtime_error(

@@ -142,6 +142,15 @@ TEST_F(I2PSessionTest, AcceptingWaitsForAPeersDestination)
     EXPECT_THAT(Log(), HasSubstr("Accept was interrupted"));
 }
 
+TEST_F(I2PSessionTest, ABrokenKeyOfTheBridgeIsNotKept)
+{
+    m_other_answers["DEST GENERATE"] = "DEST REPLY PUB=x PRIV=AAAA";
+    EXPECT_FALSE((I2PSession{m_key_file, m_proxy, m_interrupt}.Listen(m_connection)));
+    EXPECT_FALSE(std::filesystem::exists(m_key_file));
+    m_other_answers.clear();
+    EXPECT_TRUE((I2PSession{m_key_file, m_proxy, m_interrupt}.Listen(m_connection)));
+}
+
 TEST_F(I2PSessionTest, KeysMustHoldTheirWholeDestination)
 {
     struct Case {
