@@ -265,6 +265,7 @@ TEST_F(ConnectionManagerTest, TheUploadBudgetKeepsRoomForNewBlocks)
 
     RemotePeer peer{Connect(/*encrypted=*/false)};
     ExpectPong(peer);
+    while (m_connman.GetTotalBytesSent() == 0) std::this_thread::yield(); // counted after they went out
     SetMockTime(1'700'000'601s);
     EXPECT_EQ(m_connman.GetMaxOutboundTimeLeftInCycle(), 24h - 601s);
     EXPECT_EQ(m_connman.GetOutboundTargetBytesLeft(), 4'608'000'000u - 32);
