@@ -73,12 +73,13 @@ TEST(JsonRpc, WhitelistHoldsForTheWholeBatch)
 
 TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
 {
-    NodeProcess node{{"-rpcthreads=1", "-rpcworkqueue=1"}};
+    NodeProcess node{{"-rpcthreads=1", "-rpcworkqueue=1", "-debug=http"}};
     std::vector<std::future<HttpReply>> calls;
     for (int i = 0; i < 5; ++i) {
         calls.push_back(
             std::async(std::launch::async, [&] { return node.Post(R"({"method":"waitfornewblock"})"); }));
     }
+    ASSERT_TRUE(node.Process().WaitForOutput("Received a POST request", calls.size()));
     // One call runs, and one may wait.
     ASSERT_TRUE(node.Process().WaitForOutput("work queue depth exceeded", 3));
     EXPECT_EQ(node.Stop().status, 0);
@@ -86,9 +87,7 @@ TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
     for (auto& call : calls) {
         const HttpReply reply = call.get();
         if (reply.status == 503) {
-            // The last one may come when the server takes no more requests at all.
-            EXPECT_THAT(reply.body, testing::AnyOf("Work queue depth exceeded",
-                                                   testing::HasSubstr("<H1>Service Unavailable</H1>")));
+            EXPECT_EQ(reply.body, "Work queue depth exceeded");
             ++refused;
         } else {
             EXPECT_EQ(reply.status, 200);
