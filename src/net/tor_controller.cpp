@@ -296,8 +296,8 @@ void TorController::StartCookieChallenge(const std::string& cookie_file)
         return;
     }
     if (cookie.size() != COOKIE_SIZE) {
-        LOG_INFO("tor: Authentication cookie %s is not exactly %i bytes, as is required by the spec\n",
-                 cookie_file, COOKIE_SIZE);
+        LOG_INFO("tor: Authentication cookie %s is not exactly %i bytes, as Tor requires\n", cookie_file,
+                 COOKIE_SIZE);
         return;
     }
     m_cookie = std::move(cookie);
@@ -327,7 +327,7 @@ void TorController::authchallenge_cb(const TorControlReply& reply)
     LOG_DEBUG(LogCategory::TOR, "AUTHCHALLENGE ServerHash %s ServerNonce %s\n", BytesToHex(server_hash),
               BytesToHex(server_nonce));
     if (server_nonce.size() != m_client_nonce.size()) {
-        LOG_INFO("tor: ServerNonce is not 32 bytes, as required by spec\n");
+        LOG_INFO("tor: ServerNonce is not 32 bytes, as Tor requires\n");
         return;
     }
     const auto expected{ComputeResponse(SERVER_HASH_KEY, m_cookie, m_client_nonce, server_nonce)};
