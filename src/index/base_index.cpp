@@ -121,6 +121,8 @@ bool BaseIndex::Initialize()
 bool BaseIndex::StartBackgroundSync()
 {
     if (!m_initialized) throw std::logic_error("Error: Cannot start a non-initialized index");
+    // Started already when the background chain reached the snapshot during the import.
+    if (m_sync_thread.joinable()) return true;
     m_sync_thread = std::thread{TraceThread, m_name, [this] { Sync(); }};
     return true;
 }

@@ -94,6 +94,8 @@ void LoadInBackground(node::NodeContext& node, const std::vector<std::filesystem
         }
         return;
     }
+    // The chain may have no tip yet.
+    if (node.chainman->m_interrupt) return;
     if (!StartIndexBackgroundSync(node)) {
         const bilingual_str message =
             TranslatedLiteralToBilingual(Tr("Failed to start indexes, shutting down.."));

@@ -167,7 +167,11 @@ void FlushChainstates(node::NodeContext& node, bool close)
 
 void DestroyIndexes(node::NodeContext& node)
 {
-    for (BaseIndex* index : node.indexes) index->StopSync();
+    for (BaseIndex* index : node.indexes) {
+        // A snapshot that was completed meanwhile has started it again.
+        index->Interrupt();
+        index->StopSync();
+    }
     g_transaction_index.reset();
     g_coin_statistics_index.reset();
     DestroyAllBlockFilterIndexes();

@@ -203,7 +203,8 @@ std::unique_ptr<Sock> I2PSession::OpenStream(const CService& to, I2PConnection& 
     if (result == "OK") return sock;
     if (result == "INVALID_ID") {
         const UniqueLock lock{m_mutex};
-        Disconnect();
+        // Another thread may have made a new session meanwhile.
+        if (m_session_id == session_id) Disconnect();
         throw std::runtime_error("Invalid session id");
     }
     if (result == "CANT_REACH_PEER" || result == "TIMEOUT") proxy_error = false;

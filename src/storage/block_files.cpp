@@ -190,7 +190,7 @@ void BlockManager::FinishUndoFile(const CBlockIndex& entry)
 {
     const UniqueLock lock{cs_LastBlockFile};
     std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(entry.nHeight));
-    FATAL_CHECK(cursor);
+    if (!cursor) return; // stored before the snapshot was loaded
     if (entry.nFile < cursor->file_num) {
         if (uint32_t(entry.nHeight) != m_blockfile_info[entry.nFile].nMaxHeight) return;
         if (!FlushUndoFile(entry.nFile, /*finalize=*/true)) {

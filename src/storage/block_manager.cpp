@@ -138,6 +138,7 @@ bool BlockManager::LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash)
 
 bool BlockManager::LoadBlockIndex(const std::optional<uint256>& snapshot_hash)
 {
+    m_blocks_unlinked.clear(); // a second load finds them again
     m_block_index.reserve(m_block_tree_db->EstimateEntryCount());
     const auto entry_for = [this](const uint256& hash) { return GetOrCreateBlockIndex(hash); };
     if (!m_block_tree_db->LoadBlockIndexGuts(entry_for, m_interrupt)) return false;

@@ -31,8 +31,8 @@ struct CoinKey {
 class CCoinsViewDBCursor final : public CCoinsViewCursor
 {
 public:
-    CCoinsViewDBCursor(std::unique_ptr<CDBCursor> cursor, const uint256& best_block)
-        : CCoinsViewCursor{best_block}, m_cursor{std::move(cursor)}
+    CCoinsViewDBCursor(std::shared_ptr<const CDBWrapper> database, const uint256& best_block)
+        : CCoinsViewCursor{best_block}, m_database{std::move(database)}, m_cursor{m_database->NewCursor()}
     {
         m_cursor->Seek(COIN_KEY);
         ReadKey();
@@ -62,6 +62,7 @@ private:
         if (!m_cursor->IsValid() || !m_cursor->ReadKey(m_key)) m_key.type = 0;
     }
 
+    const std::shared_ptr<const CDBWrapper> m_database;
     const std::unique_ptr<CDBCursor> m_cursor;
     CoinKey m_key;
 };
@@ -173,7 +174,7 @@ void CCoinsViewDB::CommitPartialBatch(CDBWriteBatch& batch)
 
 std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const
 {
-    return std::make_unique<CCoinsViewDBCursor>(m_database->NewCursor(), GetBestBlock());
+    return std::make_unique<CCoinsViewDBCursor>(m_database, GetBestBlock());
 }
 
 size_t CCoinsViewDB::EstimateDiskSize() const
@@ -183,7 +184,7 @@ size_t CCoinsViewDB::EstimateDiskSize() const
 
 void CCoinsViewDB::ResizeDBCache(size_t cache_size)
 {
-    if (m_params.in_memory) return;
+    if (m_params.in_memory || m_database.use_count() > 1) return;
     // The old handle holds the directory's lock.
     m_database.reset();
     m_params.cache_size = cache_size;

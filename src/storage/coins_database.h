@@ -33,7 +33,7 @@ public:
     std::unique_ptr<CCoinsViewCursor> Cursor() const override;
     size_t EstimateDiskSize() const override;
 
-    // Reopens a database on disk with another cache size; no cursor may be alive.
+    // Reopens a database on disk with another cache size, unless a cursor is alive.
     void ResizeDBCache(size_t cache_size);
     // Whether it holds records of a format that is no longer read.
     bool HasLegacyCoinRecords() const;
@@ -46,5 +46,5 @@ private:
 
     DatabaseParams m_params;
     const CoinsDatabaseOptions m_options;
-    std::unique_ptr<CDBWrapper> m_database;
+    std::shared_ptr<CDBWrapper> m_database; // shared with its cursors
 };

@@ -108,7 +108,8 @@ bool WriteSnapshotBaseBlockhash(const std::filesystem::path& chainstate_dir, con
         return false;
     }
     file << base_block_hash;
-    if (file.close() != 0) {
+    const bool committed = file.SyncToDisk();
+    if (file.close() != 0 || !committed) {
         LOG_INFO("[snapshot] failed to close base blockhash file %s after writing\n", PathToUtf8String(path));
         return false;
     }

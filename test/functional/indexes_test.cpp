@@ -130,8 +130,10 @@ TEST(Indexes, AFullDiskStopsTheNodeInOrder)
     const auto filters = node.NetworkDirectory() / "indexes" / "blockfilter" / "basic";
     std::filesystem::create_directories(filters);
     std::filesystem::create_symlink("/dev/full", filters / "fltr00000.dat");
-    node.Start({"-blockfilterindex"});
-    const ProcessEnd end = node.Process().Wait();
+    // It may stop before it has finished its start.
+    std::vector<std::string> arguments = node.BaseArguments();
+    arguments.push_back("-blockfilterindex");
+    const ProcessEnd end = RunDaemon(arguments);
     EXPECT_EQ(end.status, 1);
     EXPECT_THAT(end.errors, HasSubstr("A fatal internal error occurred, see debug.log for details: "));
     EXPECT_THAT(node.Log(), HasSubstr("Shutdown: done"));

@@ -242,7 +242,6 @@ private:
 
     // [connection_manager.cpp]
     void Init(const Options& options);
-    void StartNetworkThreads(bool dns_seed);
     void DumpAddresses();
     void ShowError(const bilingual_str& message) const;
     // The number of fully connected nodes of a type beyond the limit.

@@ -18,7 +18,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t MAX_BLOCKS_BY_HEADER{8};
-constexpr size_t MAX_INVENTORY_ITEMS{50'000}; // of one message
 constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
 // How many transactions go out at a time: a few, and more when many wait.
 constexpr size_t BASE_TRICKLE_SIZE{7};

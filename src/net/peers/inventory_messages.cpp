@@ -3,13 +3,12 @@
 
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
+#include "net/peers/message_payloads.h"
 #include "net/relay/transaction_downloads.h"
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
 namespace {
-
-constexpr size_t MAX_INVENTORY_ITEMS{50'000}; // of one message
 
 const char* HaveOrNew(bool have) { return have ? "have" : "new"; }
 

@@ -6,6 +6,7 @@
 #include "serialize/serialize.h"
 #include "serialize/streams.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -14,6 +15,8 @@
 inline constexpr uint64_t COMPACT_BLOCK_ENCODING = 2;
 // Of the offer to announce transactions by set reconciliation.
 inline constexpr uint32_t RECONCILIATION_VERSION = 1;
+// Of one "inv" or "getdata" message.
+inline constexpr size_t MAX_INVENTORY_ITEMS = 50'000;
 
 // A message of the fields in their order: MakeNetMessage(NetMsgType::TX, WithParams(WITH_WITNESS, tx)).
 template <typename... Fields>

@@ -66,9 +66,10 @@ TEST_F(SocketTest, SendingGoesOnUntilAllIsSentOrTheTimeIsOver)
     const std::string large(5'000'000, 'x');
     EXPECT_THROW(m_ours->SendComplete(large, 0s, m_interrupt), std::runtime_error);
 
+    std::string buffer(100'000, '\0');
+    while (m_theirs->Recv(buffer.data(), buffer.size(), 0) > 0) continue; // what was sent until then
     size_t received{0};
     std::thread reader{[&] {
-        std::string buffer(100'000, '\0');
         while (received < large.size()) {
             m_theirs->Wait(1s, Sock::RECV);
             const ssize_t size{m_theirs->Recv(buffer.data(), buffer.size(), 0)};

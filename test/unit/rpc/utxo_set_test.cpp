@@ -56,10 +56,10 @@ TEST_F(UtxoSetMethods, EveryHashIsThatOfOneBlock)
     std::map<std::string, std::string> seen; // hash of the set by block
     std::atomic<bool> done{false};
     std::thread reader{[&] {
-        while (!done) {
+        do {
             const UniValue info = Call("gettxoutsetinfo");
             seen[info["bestblock"].get_str()] = info["hash_serialized_3"].get_str();
-        }
+        } while (!done);
     }};
     std::map<std::string, std::string> at_rest;
     for (int i = 0; i < 30; ++i) {

@@ -7,6 +7,7 @@
 #include "net/local_addresses.h"
 #include "net/name_lookup.h"
 #include "system/scheduler.h"
+#include "test/support/loopback.h"
 #include "test/support/temporary_directory.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/net/connections/remote_peer.h"
@@ -109,7 +110,8 @@ protected:
     }
 
     const TestEnvironment m_environment;
-    const uint16_t m_port{FreePort()};
+    const ClaimedPort m_claimed_port;
+    const uint16_t m_port{m_claimed_port.Number()};
     CScheduler m_scheduler;
     const NetGroupManager m_groups{{}};
     AddrMan m_addrman{m_groups, true, 1};

@@ -45,8 +45,6 @@ private:
     CService m_service;
 };
 
-inline uint16_t FreePort() { return LocalListener{}.Service().GetPort(); }
-
 // The far end of a connection, worked by the test's own thread.
 class RemotePeer
 {

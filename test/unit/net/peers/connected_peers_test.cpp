@@ -1,5 +1,6 @@
 #include "common/args.h"
 #include "net/relay/compact_blocks.h"
+#include "test/support/loopback.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/net/connections/remote_peer.h"
 #include "test/unit/net/peers/test_peer.h"
@@ -90,7 +91,8 @@ protected:
     // The clock stays, or peers would seem silent for too long.
     std::shared_ptr<const CBlock> NextBlock() { return chain.MakeBlock(*chain.Tip()); }
 
-    const uint16_t port = FreePort();
+    const ClaimedPort claimed_port;
+    const uint16_t port = claimed_port.Number();
     CConnman::Options options;
 };
 
