@@ -1,6 +1,7 @@
 #include "common/chain_type.h"
 #include "kernel/chain_selection.h"
 #include "net/connections/connection_manager.h"
+#include "net/message_types.h"
 #include "net/peers/peer_manager.h"
 #include "node/node_context.h"
 #include "rpc/framework/help_text.h"
@@ -23,7 +24,7 @@ using Result = RPCResult::Type;
 
 namespace {
 
-constexpr size_t MAX_MESSAGE_TYPE_LENGTH = 12;
+constexpr size_t MAX_MESSAGE_TYPE_LENGTH = CMessageHeader::MESSAGE_TYPE_SIZE;
 // Types that a test may open; the others belong to peers and operators.
 constexpr std::array TESTED_CONNECTION_TYPES{
     ConnectionType::OUTBOUND_FULL_RELAY,

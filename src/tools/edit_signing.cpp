@@ -23,8 +23,6 @@
 
 namespace {
 
-constexpr int SIGHASH_SINGLE_TYPE{3};
-constexpr int ANYONE_CAN_PAY{0x80};
 // Stands for an amount that was not given.
 constexpr CAmount UNKNOWN_AMOUNT{MAX_MONEY_AMOUNT};
 
@@ -32,8 +30,8 @@ constexpr CAmount UNKNOWN_AMOUNT{MAX_MONEY_AMOUNT};
 
 int ParseHashType(const std::string& name)
 {
-    if (name.empty()) return 1;
-    if (name == "DEFAULT") return 0;
+    if (name.empty()) return SIGHASH_ALL;
+    if (name == "DEFAULT") return SIGHASH_DEFAULT;
     const auto found{std::find_if(SIGHASH_NAMES.begin(), SIGHASH_NAMES.end(),
                                   [&name](const SighashName& known) { return known.name == name; })};
     if (found == SIGHASH_NAMES.end()) Fail("unknown sighash flag/sign option");
@@ -114,7 +112,7 @@ void SignInput(CMutableTransaction& tx, uint32_t index, const CTxOut& spent, con
 {
     InputSigningData data{SignatureDataFromInput(tx, index, spent)};
     // A SINGLE signature covers the output with the input's index, so there has to be one.
-    const bool output_missing{(hash_type & ~ANYONE_CAN_PAY) == SIGHASH_SINGLE_TYPE &&
+    const bool output_missing{(hash_type & ~SIGHASH_ANYONECANPAY) == SIGHASH_SINGLE &&
                               index >= tx.vout.size()};
     if (!output_missing) {
         const MutableTransactionSignatureCreator creator{tx, index, spent.nValue, hash_type};

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr size_t MAX_MULTISIG_KEYS = 20;
-constexpr size_t MAX_REDEEM_SCRIPT_SIZE = 520;
 constexpr int64_t DEFAULT_SCAN_RANGE_END = 1000;
 
 const char* LockTypeName(uint8_t lock_type)
@@ -178,21 +176,21 @@ TxDestination AddAndGetMultisigAddress(int required, const std::vector<CPubKey>&
             tinyformat::formatString("not enough keys supplied (got %u keys, but need at least %d to redeem)",
                                      keys.size(), required));
     }
-    if (keys.size() > MAX_MULTISIG_KEYS) {
+    if (keys.size() > MULTISIG_MAX_KEYS) {
         throw JSONRPCErrorObject(
             RPC_INVALID_PARAMETER,
             tinyformat::formatString(
                 "Number of keys involved in the multisignature address creation > %d\nReduce the number",
-                MAX_MULTISIG_KEYS));
+                MULTISIG_MAX_KEYS));
     }
     script = MultisigScript(required, keys);
     if (!std::all_of(keys.begin(), keys.end(), [](const CPubKey& key) { return key.IsCompressed(); })) {
         type = OutputType::LEGACY;
     }
-    if (type == OutputType::LEGACY && script.size() > MAX_REDEEM_SCRIPT_SIZE) {
+    if (type == OutputType::LEGACY && script.size() > SCRIPT_ELEMENT_MAX_BYTES) {
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
                                  tinyformat::formatString("redeemScript exceeds size limit: %d > %d",
-                                                          script.size(), MAX_REDEEM_SCRIPT_SIZE));
+                                                          script.size(), SCRIPT_ELEMENT_MAX_BYTES));
     }
     return AddScriptAndGetDestination(provider, script, type);
 }
