@@ -21,16 +21,6 @@ private:
     std::function<void()> m_cleanup;
 };
 
-class SignalHandler : public interfaces::Handler
-{
-public:
-    explicit SignalHandler(boost::signals2::connection connection) : m_connection{std::move(connection)} {}
-    void disconnect() override { m_connection.disconnect(); }
-
-private:
-    boost::signals2::scoped_connection m_connection;
-};
-
 class EchoImpl : public interfaces::Echo
 {
 public:
@@ -42,11 +32,6 @@ public:
 std::unique_ptr<interfaces::Handler> NewCleanupHandler(std::function<void()> cleanup)
 {
     return std::make_unique<CleanupHandler>(std::move(cleanup));
-}
-
-std::unique_ptr<interfaces::Handler> NewSignalHandler(boost::signals2::connection connection)
-{
-    return std::make_unique<SignalHandler>(std::move(connection));
 }
 
 std::unique_ptr<interfaces::Echo> NewEcho() { return std::make_unique<EchoImpl>(); }

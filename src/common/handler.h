@@ -1,7 +1,5 @@
 #pragma once
 
-#include <boost/signals2/connection.hpp>
-
 #include <functional>
 #include <memory>
 #include <string>
@@ -30,7 +28,6 @@ namespace common {
 
 // Calls `cleanup` once, at disconnect() or destruction. It must not throw.
 std::unique_ptr<interfaces::Handler> NewCleanupHandler(std::function<void()> cleanup);
-std::unique_ptr<interfaces::Handler> NewSignalHandler(boost::signals2::connection connection);
 std::unique_ptr<interfaces::Echo> NewEcho();
 
 } // namespace common

@@ -1,6 +1,6 @@
 #include "chain/active_chain.h"
 #include "common/args.h"
-#include "common/handler.h"
+#include "common/signal_handler.h"
 #include "init/option_interactions.h"
 #include "init/option_validation.h"
 #include "init/process_setup.h"

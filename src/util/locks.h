@@ -1,9 +1,47 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
+#include <thread>
 
 using Mutex = std::mutex;
-using RecursiveMutex = std::recursive_mutex;
+
+// May be taken again by the thread that holds it, and knows that thread: whoever relies on a held lock checks
+// it with FATAL_CHECK(mutex.IsHeld()).
+class RecursiveMutex
+{
+public:
+    void lock()
+    {
+        m_mutex.lock();
+        Enter();
+    }
+    bool try_lock()
+    {
+        if (!m_mutex.try_lock()) return false;
+        Enter();
+        return true;
+    }
+    void unlock()
+    {
+        if (--m_depth == 0) m_holder.store({}, std::memory_order_relaxed);
+        m_mutex.unlock();
+    }
+
+    // By the calling thread.
+    bool IsHeld() const { return m_holder.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+
+private:
+    void Enter()
+    {
+        if (m_depth++ == 0) m_holder.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    }
+
+    std::recursive_mutex m_mutex;
+    std::atomic<std::thread::id> m_holder{};
+    // Only the holder touches it.
+    int m_depth{0};
+};
 
 // The scoped lock through which all mutexes are taken.
 template <typename MutexType>

@@ -1,4 +1,4 @@
-#include "common/handler.h"
+#include "common/signal_handler.h"
 
 #include <boost/signals2/signal.hpp>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/args.h"
-#include "common/handler.h"
+#include "common/signal_handler.h"
 #include "init/node_options.h"
 #include "interfaces/ui_signals.h"
 #include "test/support/temporary_directory.h"

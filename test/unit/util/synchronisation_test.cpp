@@ -38,6 +38,20 @@ TEST(ShutdownSignal, ARequestIsNotLost)
     other.join();
 }
 
+TEST(Locks, ARecursiveMutexKnowsItsHolder)
+{
+    RecursiveMutex mutex;
+    EXPECT_FALSE(mutex.IsHeld());
+    UniqueLock outer{mutex};
+    {
+        UniqueLock inner{mutex};
+    }
+    EXPECT_TRUE(mutex.IsHeld());
+    std::thread{[&] { EXPECT_FALSE(mutex.IsHeld()); }}.join();
+    outer.unlock();
+    EXPECT_FALSE(mutex.IsHeld());
+}
+
 TEST(Locks, AReverseGuardLetsOthersIn)
 {
     Mutex mutex;
