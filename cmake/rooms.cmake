@@ -36,6 +36,58 @@ function(quorvane_rooms library)
   set(QUORVANE_ALL_ROOMS "${QUORVANE_ALL_ROOMS}" CACHE INTERNAL "")
 endfunction()
 
+# Rooms with classes and resources for which Qt writes code of its own.
+function(quorvane_gui_rooms)
+  set(CMAKE_AUTOMOC ON)
+  set(CMAKE_AUTORCC ON)
+  # Otherwise moc does not get through the standard library's <compare>.
+  set(CMAKE_AUTOMOC_MOC_OPTIONS --include cstddef)
+  quorvane_rooms(${ARGV})
+endfunction()
+
+# A room of forms: FOLDER/NAME.ui becomes the header FOLDER/ui_NAME.h. CMake's own way, AUTOUIC, would take
+# interfaces/ui_signals.h for a form.
+function(quorvane_room_forms folder)
+  quorvane_room_target(${folder} target)
+  set(made ${CMAKE_BINARY_DIR}/generated/${folder})
+  file(MAKE_DIRECTORY ${made})
+  file(GLOB forms CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${folder}/*.ui)
+  foreach(form IN LISTS forms)
+    cmake_path(GET form STEM name)
+    add_custom_command(OUTPUT ${made}/ui_${name}.h DEPENDS ${form}
+                       COMMAND Qt5::uic ${form} -o ${made}/ui_${name}.h)
+    list(APPEND headers ${made}/ui_${name}.h)
+  endforeach()
+  add_custom_target(${target}_headers DEPENDS ${headers})
+  add_dependencies(${target} ${target}_headers)
+endfunction()
+
+# What such a room carries along: icons/NAME.qrc lists its pictures and fonts, locale/NAME_locale.qrc the
+# catalogues that are made of locale/*.ts.
+function(quorvane_room_resources folder name)
+  quorvane_room_target(${folder} target)
+  set(source ${CMAKE_SOURCE_DIR}/src/${folder})
+  set(made ${CMAKE_BINARY_DIR}/generated/${folder}/locale)
+  file(GLOB pictures CONFIGURE_DEPENDS ${source}/icons/${name}.qrc)
+  file(GLOB texts CONFIGURE_DEPENDS ${source}/locale/*.ts)
+  get_target_property(type ${target} TYPE)
+  if(type STREQUAL "INTERFACE_LIBRARY")
+    return()
+  endif()
+  target_sources(${target} PRIVATE ${pictures})
+  foreach(text IN LISTS texts)
+    cmake_path(GET text STEM language)
+    add_custom_command(OUTPUT ${made}/${language}.qm DEPENDS ${text}
+                       COMMAND ${LRELEASE} -silent ${text} -qm ${made}/${language}.qm)
+    list(APPEND catalogues ${made}/${language}.qm)
+  endforeach()
+  if(catalogues)
+    configure_file(${source}/locale/${name}_locale.qrc ${made}/${name}_locale.qrc COPYONLY)
+    target_sources(${target} PRIVATE ${made}/${name}_locale.qrc)
+    set_target_properties(${target} PROPERTIES AUTOGEN_TARGET_DEPENDS "${catalogues}")
+  endif()
+endfunction()
+
 # Packages that one room uses.
 function(quorvane_room_needs folder)
   quorvane_room_target(${folder} target)

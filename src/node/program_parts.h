@@ -30,3 +30,5 @@ public:
 
 // Prepares the node for its start; it must outlive the object.
 std::unique_ptr<interfaces::Init> MakeNodeInit(node::NodeContext& node);
+// The same for the graphical program; the object owns its node.
+std::unique_ptr<interfaces::Init> MakeGuiInit();

@@ -1,0 +1,57 @@
+// All headers of the wallet agree with each other. Goes when every room has code of its own.
+#include "test/support/fake_chain.h"
+#include "test/support/memory_wallet_database.h"
+#include "wallet/address_book.h"
+#include "wallet/address_handout.h"
+#include "wallet/balances.h"
+#include "wallet/change_type.h"
+#include "wallet/db/database.h"
+#include "wallet/interface/startup_options.h"
+#include "wallet/interface/vault_operations.h"
+#include "wallet/interface/wallet_handle.h"
+#include "wallet/interface/wallet_interface.h"
+#include "wallet/keys/default_descriptors.h"
+#include "wallet/keys/descriptor_key_manager.h"
+#include "wallet/keys/key_crypter.h"
+#include "wallet/keys/key_manager.h"
+#include "wallet/keys/legacy_key_manager.h"
+#include "wallet/keys/p2qr_key_manager.h"
+#include "wallet/keys/p2qr_key_pair.h"
+#include "wallet/loaded_wallets.h"
+#include "wallet/migration.h"
+#include "wallet/p2qr_spending.h"
+#include "wallet/record_loading.h"
+#include "wallet/records/key_records.h"
+#include "wallet/records/ownership.h"
+#include "wallet/records/record_batch.h"
+#include "wallet/records/wallet_descriptor.h"
+#include "wallet/records/wallet_features.h"
+#include "wallet/records/wallet_transaction.h"
+#include "wallet/rescan.h"
+#include "wallet/spend/available_coins.h"
+#include "wallet/spend/coin_control.h"
+#include "wallet/spend/coin_selection.h"
+#include "wallet/spend/fee_bumping.h"
+#include "wallet/spend/fee_levels.h"
+#include "wallet/spend/p2qr_spend_rules.h"
+#include "wallet/spend/selection_solvers.h"
+#include "wallet/spend/selection_types.h"
+#include "wallet/spend/signed_size.h"
+#include "wallet/spend/transaction_building.h"
+#include "wallet/spend/vault_payment.h"
+#include "wallet/spend/vault_payment_file.h"
+#include "wallet/spends_index.h"
+#include "wallet/start_and_stop.h"
+#include "wallet/wallet.h"
+#include "wallet/wallet_files.h"
+#include "wallet/wallet_opening.h"
+#include "wallet/wallet_settings.h"
+
+#include <gtest/gtest.h>
+
+#include <type_traits>
+
+TEST(WalletHeaders, AgreeWithEachOther)
+{
+    EXPECT_TRUE((std::is_base_of_v<interfaces::Chain::Notifications, wallet::CWallet>));
+}
