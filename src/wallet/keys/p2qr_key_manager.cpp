@@ -1,0 +1,434 @@
+#include "wallet/keys/p2qr_key_manager.h"
+
+#include "consensus/p2qr_multisig.h"
+#include "crypto/mldsa87.h"
+#include "script/p2qr_scripts.h"
+#include "serialize/hash.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "wallet/db/database.h"
+#include "wallet/keys/key_crypter.h"
+#include "wallet/records/record_batch.h"
+#include "wallet/records/wallet_features.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+namespace wallet {
+
+namespace {
+
+// Whether the record's seed gives its public key, and the key its program.
+bool IsKeyOfProgram(const uint256& program, const P2QRKeyRecord& record)
+{
+    P2QRKeyPair pair;
+    return pair.SetFromRecord(record) && pair.PubKey() == record.pubkey && pair.Program() == program;
+}
+
+// Empty when the policy is sound.
+std::string PolicyFault(const uint256& program, const P2QRSignerPolicy& policy)
+{
+    std::string error;
+    if (!ValidateP2QRMultisigPolicy(policy.required, policy.signer_programs, &error)) return error;
+    if (ComputeP2QRSignerPolicyProgram(policy.required, policy.signer_programs) != program) {
+        return "program mismatch";
+    }
+    return {};
+}
+
+P2QRKeyRecord RecordOf(const P2QRKeyPair& pair)
+{
+    return {.seed = pair.Seed(), .pubkey = pair.PubKey(), .create_time = GetMockableTimeSeconds()};
+}
+
+} // namespace
+
+uint256 QuorvaneP2QRScriptPubKeyMan::ManagerId() const
+{
+    static constexpr std::string_view NAME{"quor_vane-p2qr-spkm"};
+    return DoubleSha256({reinterpret_cast<const unsigned char*>(NAME.data()), NAME.size()});
+}
+
+// ---- New keys and vaults ----
+
+util::Outcome<TxDestination> QuorvaneP2QRScriptPubKeyMan::GetNewDestination(OutputType /*type*/)
+{
+    WalletBatch batch{m_storage.Database()};
+    const auto destination = NewDestination(batch);
+    if (!destination) return OutcomeErrorText(destination);
+    return TxDestination{*destination};
+}
+
+util::Outcome<QuorvaneP2QRDestination> QuorvaneP2QRScriptPubKeyMan::NewDestination(WalletBatch& batch)
+{
+    if (m_storage.IsKeysLocked()) {
+        return TranslatedLiteralToBilingual(
+            Tr("Error: Please enter the wallet passphrase with walletpassphrase first. Generating a new ZEMT "
+               "P2QR address requires the wallet to be unlocked."));
+    }
+    const auto program = MakeKey(batch);
+    if (!program) return OutcomeErrorText(program);
+    return QuorvaneP2QRDestination{*program};
+}
+
+util::Outcome<QuorvaneP2QRTimeLockDestination>
+QuorvaneP2QRScriptPubKeyMan::NewTimeLockDestination(WalletBatch& batch, uint8_t lock_type,
+                                                    uint64_t lock_value)
+{
+    if (m_storage.IsKeysLocked()) {
+        return TranslatedLiteralToBilingual(
+            Tr("Error: Please enter the wallet passphrase with walletpassphrase first. Generating a new ZEMT "
+               "P2QR time-lock address requires the wallet to be unlocked."));
+    }
+    const auto program = MakeKey(batch);
+    if (!program) return OutcomeErrorText(program);
+    return QuorvaneP2QRTimeLockDestination{*program, {.lock_type = lock_type, .lock_value = lock_value}};
+}
+
+util::Outcome<uint256> QuorvaneP2QRScriptPubKeyMan::MakeKey(WalletBatch& batch)
+{
+    P2QRKeyPair pair;
+    if (!pair.MakeNew()) return TranslatedLiteralToBilingual(Tr("Error: Failed to generate ZEMT P2QR key."));
+    const uint256 program{pair.Program()};
+    if (!StoreKey(batch, program, RecordOf(pair))) {
+        return TranslatedLiteralToBilingual(Tr("Error: Failed to write ZEMT P2QR key to wallet database."));
+    }
+    return program;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::AddKey(WalletBatch& batch, const uint256& program,
+                                         const P2QRKeyRecord& record)
+{
+    return IsKeyOfProgram(program, record) && StoreKey(batch, program, record);
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::ImportSeed(WalletBatch& batch, std::span<const unsigned char> seed,
+                                             uint256& program)
+{
+    P2QRKeyPair pair;
+    if (m_storage.IsKeysLocked() || !pair.SetFromSeed(seed)) return false;
+    program = pair.Program();
+    return StoreKey(batch, program, RecordOf(pair));
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::StoreKey(WalletBatch& batch, const uint256& program, P2QRKeyRecord record)
+{
+    if (m_storage.IsKeysLocked()) return false;
+    if (HasKeyRecord(program)) return true;
+
+    std::vector<unsigned char> crypted_seed;
+    if (m_storage.HasMasterKeys()) {
+        const bool stored = m_storage.WithMasterKey([&](const SecureBytes& master_key) {
+            return EncryptWithMasterKey(master_key, record.seed, program, crypted_seed) &&
+                   batch.WriteCryptedP2QRKeyRecord(program, record.pubkey, record.create_time, crypted_seed);
+        });
+        if (!stored) return false;
+        m_storage.RaiseMinVersion(LATEST_WALLET_VERSION, &batch);
+        record.seed = SecureBytes{};
+    } else if (!batch.WriteP2QRKeyRecord(program, record)) {
+        return false;
+    }
+
+    {
+        UniqueLock lock{m_mutex};
+        m_key_records[program] = std::move(record);
+        if (!crypted_seed.empty()) m_crypted_seeds[program] = std::move(crypted_seed);
+        NoteScriptsOf(program);
+    }
+    ForgetUnlessStored(batch, program);
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::AddMultisigPolicy(WalletBatch& batch, const uint256& program,
+                                                    const P2QRSignerPolicy& policy)
+{
+    if (const std::string fault{PolicyFault(program, policy)}; !fault.empty()) {
+        WalletLogPrintf("QUORVANE_P2QR multisig policy rejected: %s\n", fault);
+        return false;
+    }
+    if (HasMultisigPolicy(program)) return true;
+    if (!batch.WriteP2QRMultisigRecord(program, policy)) return false;
+    {
+        UniqueLock lock{m_mutex};
+        m_multisig_policies[program] = policy;
+        NoteScriptsOf(program);
+    }
+    ForgetUnlessStored(batch, program);
+    return true;
+}
+
+void QuorvaneP2QRScriptPubKeyMan::ForgetUnlessStored(WalletBatch& batch, const uint256& program)
+{
+    if (!batch.HasActiveTxn()) return;
+    batch.AddTxnCallbacks({.commit_action = [] {},
+                           .abort_action =
+                               [this, program] {
+                                   UniqueLock lock{m_mutex};
+                                   m_key_records.erase(program);
+                                   m_crypted_seeds.erase(program);
+                                   m_multisig_policies.erase(program);
+                                   m_program_by_script.erase(GetScriptForP2QR(program));
+                                   m_program_by_script.erase(GetScriptForP2SHCarriedP2QR(program));
+                               }});
+}
+
+void QuorvaneP2QRScriptPubKeyMan::NoteScriptsOf(const uint256& program)
+{
+    m_program_by_script[GetScriptForP2QR(program)] = program;
+    m_program_by_script[GetScriptForP2SHCarriedP2QR(program)] = program;
+}
+
+// ---- Loading ----
+
+bool QuorvaneP2QRScriptPubKeyMan::LoadKey(const uint256& program, const P2QRKeyRecord& record)
+{
+    if (!IsKeyOfProgram(program, record)) return false;
+    UniqueLock lock{m_mutex};
+    // An encrypted seed is the one to use.
+    if (m_crypted_seeds.contains(program)) return true;
+    m_key_records[program] = record;
+    NoteScriptsOf(program);
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::LoadCryptedKey(const uint256& program, const P2QRCryptedKeyRecord& record)
+{
+    if (record.pubkey.size() != MLDSA87_PUBLIC_KEY_SIZE || record.crypted_seed.empty() ||
+        ComputeP2QRProgram(record.pubkey) != program) {
+        return false;
+    }
+    UniqueLock lock{m_mutex};
+    m_key_records[program] = {.seed = {}, .pubkey = record.pubkey, .create_time = record.create_time};
+    m_crypted_seeds[program] = record.crypted_seed;
+    NoteScriptsOf(program);
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::LoadMultisigPolicy(const uint256& program, const P2QRSignerPolicy& policy)
+{
+    if (const std::string fault{PolicyFault(program, policy)}; !fault.empty()) {
+        WalletLogPrintf("QUORVANE_P2QR multisig policy load rejected: %s\n", fault);
+        return false;
+    }
+    UniqueLock lock{m_mutex};
+    m_multisig_policies[program] = policy;
+    NoteScriptsOf(program);
+    return true;
+}
+
+// ---- Encryption ----
+
+bool QuorvaneP2QRScriptPubKeyMan::HasCryptedKeys() const
+{
+    UniqueLock lock{m_mutex};
+    return !m_crypted_seeds.empty();
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
+{
+    UniqueLock lock{m_mutex};
+    bool passed{m_crypted_seeds.empty()};
+    bool failed{false};
+    for (const auto& [program, crypted_seed] : m_crypted_seeds) {
+        SecureBytes seed;
+        if (!DecryptWithMasterKey(master_key, crypted_seed, program, seed) ||
+            seed.size() != MLDSA87_SEED_SIZE) {
+            failed = true;
+            break;
+        }
+        passed = true;
+        if (m_decryption_checked) break;
+    }
+    if (passed && failed) {
+        WalletLogPrintf("The wallet is probably corrupted: Some ZEMT P2QR keys decrypt but not all.\n");
+        throw std::runtime_error{
+            "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
+    }
+    if (!passed) return false;
+    m_decryption_checked = true;
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, WalletBatch& batch)
+{
+    if (HasCryptedKeys()) return false;
+    SeedsByProgram crypted_seeds;
+    if (!WriteEncrypted(master_key, batch, crypted_seeds)) return false;
+    UseEncrypted(std::move(crypted_seeds));
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::WriteEncrypted(const SecureBytes& master_key, WalletBatch& batch,
+                                                 SeedsByProgram& crypted_seeds) const
+{
+    UniqueLock lock{m_mutex};
+    for (const auto& [program, record] : m_key_records) {
+        if (record.seed.empty()) continue;
+        std::vector<unsigned char>& crypted_seed = crypted_seeds[program];
+        if (!EncryptWithMasterKey(master_key, record.seed, program, crypted_seed) ||
+            !batch.WriteCryptedP2QRKeyRecord(program, record.pubkey, record.create_time, crypted_seed)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void QuorvaneP2QRScriptPubKeyMan::UseEncrypted(SeedsByProgram crypted_seeds)
+{
+    UniqueLock lock{m_mutex};
+    for (const auto& [program, crypted_seed] : crypted_seeds) m_key_records.at(program).seed = SecureBytes{};
+    m_crypted_seeds.merge(crypted_seeds);
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& master_key)
+{
+    const std::vector<uint256> shadowed{ShadowedPlainRecords()};
+    if (shadowed.empty() && !HasPlainSeeds()) return true;
+
+    SeedsByProgram crypted_seeds;
+    const bool stored =
+        RunWithinTxn(m_storage.Database(), "migrating plaintext ZEMT P2QR seeds", [&](WalletBatch& batch) {
+            for (const uint256& program : shadowed) {
+                if (!batch.EraseP2QRKeyRecord(program)) return false;
+            }
+            if (!WriteEncrypted(master_key, batch, crypted_seeds)) return false;
+            m_storage.RaiseMinVersion(LATEST_WALLET_VERSION, &batch);
+            return true;
+        });
+    if (!stored) return false;
+
+    const size_t migrated{crypted_seeds.size()};
+    UseEncrypted(std::move(crypted_seeds));
+    // What was erased stays in the file until it is written anew.
+    m_storage.Database().Rewrite();
+    m_storage.Database().ReloadEnvironment();
+    WalletLogPrintf(
+        "ZEMT P2QR: migrated %u plaintext seed record(s) and purged %u shadowed cleartext row(s) to "
+        "encrypted-at-rest on unlock\n",
+        migrated, shadowed.size());
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::HasPlainSeeds() const
+{
+    UniqueLock lock{m_mutex};
+    return std::any_of(m_key_records.begin(), m_key_records.end(),
+                       [](const auto& entry) { return !entry.second.seed.empty(); });
+}
+
+std::vector<uint256> QuorvaneP2QRScriptPubKeyMan::ShadowedPlainRecords() const
+{
+    WalletBatch batch{m_storage.Database()};
+    UniqueLock lock{m_mutex};
+    std::vector<uint256> shadowed;
+    for (const auto& [program, crypted_seed] : m_crypted_seeds) {
+        if (batch.HasP2QRKeyRecord(program)) shadowed.push_back(program);
+    }
+    return shadowed;
+}
+
+// ---- Ownership ----
+
+IsMineResult QuorvaneP2QRScriptPubKeyMan::IsMine(const CScript& script) const
+{
+    const auto program = ProgramForScript(script);
+    UniqueLock lock{m_mutex};
+    return program && m_program_by_script.contains(GetScriptForP2QR(*program)) ? ISMINE_SPENDABLE : ISMINE_NO;
+}
+
+std::optional<uint256> QuorvaneP2QRScriptPubKeyMan::ProgramForScript(const CScript& script) const
+{
+    uint256 program;
+    P2QRTimeLockDescriptor time_lock;
+    if (ExtractP2QRProgram(script, program)) return program;
+    if (ExtractP2QRTimeLockProgram(script, program, time_lock)) {
+        return time_lock.IsValid() ? std::optional{program} : std::nullopt;
+    }
+    UniqueLock lock{m_mutex};
+    const auto found = m_program_by_script.find(script);
+    return found == m_program_by_script.end() ? std::nullopt : std::optional{found->second};
+}
+
+ScriptSet QuorvaneP2QRScriptPubKeyMan::ScriptPubKeySet() const
+{
+    UniqueLock lock{m_mutex};
+    ScriptSet scripts;
+    scripts.reserve(m_program_by_script.size());
+    for (const auto& [script, program] : m_program_by_script) scripts.insert(script);
+    return scripts;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::CanProvideFor(const CScript& script, InputSigningData& /*data*/)
+{
+    return IsMine(script) != ISMINE_NO;
+}
+
+// ---- Look-ups ----
+
+bool QuorvaneP2QRScriptPubKeyMan::HasKeyRecord(const uint256& program) const
+{
+    UniqueLock lock{m_mutex};
+    return m_key_records.contains(program);
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::GetPubKeyForProgram(const uint256& program,
+                                                      std::vector<unsigned char>& pubkey) const
+{
+    UniqueLock lock{m_mutex};
+    const auto found = m_key_records.find(program);
+    if (found == m_key_records.end()) return false;
+    pubkey = found->second.pubkey;
+    return true;
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::HasMultisigPolicy(const uint256& program) const
+{
+    UniqueLock lock{m_mutex};
+    return m_multisig_policies.contains(program);
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::GetMultisigPolicy(const uint256& program, P2QRSignerPolicy& policy) const
+{
+    UniqueLock lock{m_mutex};
+    const auto found = m_multisig_policies.find(program);
+    if (found == m_multisig_policies.end()) return false;
+    policy = found->second;
+    return true;
+}
+
+std::vector<std::pair<uint256, P2QRSignerPolicy>> QuorvaneP2QRScriptPubKeyMan::ListMultisigPolicies() const
+{
+    UniqueLock lock{m_mutex};
+    return {m_multisig_policies.begin(), m_multisig_policies.end()};
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::GetSeed(const uint256& program, SecureBytes& seed) const
+{
+    if (m_storage.IsKeysLocked()) return false;
+    std::vector<unsigned char> crypted_seed;
+    {
+        UniqueLock lock{m_mutex};
+        const auto record = m_key_records.find(program);
+        if (record == m_key_records.end()) return false;
+        const auto crypted = m_crypted_seeds.find(program);
+        if (crypted == m_crypted_seeds.end()) {
+            seed = record->second.seed;
+            return true;
+        }
+        crypted_seed = crypted->second;
+    }
+    return m_storage.WithMasterKey([&](const SecureBytes& master_key) {
+        return DecryptWithMasterKey(master_key, crypted_seed, program, seed) &&
+               seed.size() == MLDSA87_SEED_SIZE;
+    });
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::GetKeyPairForProgram(const uint256& program, P2QRKeyPair& pair) const
+{
+    SecureBytes seed;
+    return GetSeed(program, seed) && pair.SetFromSeed(seed) && pair.Program() == program;
+}
+
+} // namespace wallet
