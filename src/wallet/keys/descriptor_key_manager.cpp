@@ -1,0 +1,536 @@
+#include "wallet/keys/descriptor_key_manager.h"
+
+#include "script/descriptor/descriptor.h"
+#include "util/checks.h"
+#include "util/format.h"
+#include "wallet/keys/default_descriptors.h"
+#include "wallet/keys/key_crypter.h"
+#include "wallet/records/record_batch.h"
+#include "wallet/records/wallet_features.h"
+
+#include <algorithm>
+#include <limits>
+#include <stdexcept>
+
+namespace wallet {
+
+DescriptorScriptPubKeyMan::DescriptorScriptPubKeyMan(WalletStorage& storage, WalletDescriptor descriptor,
+                                                     int64_t keypool_size)
+    : ScriptPubKeyMan{storage}, m_max_cached_index{descriptor.range_start - 1}, m_keypool_size{keypool_size},
+      m_wallet_descriptor{std::move(descriptor)}, m_unwritten_cache{m_wallet_descriptor.cache}
+{
+}
+
+DescriptorScriptPubKeyMan::DescriptorScriptPubKeyMan(WalletStorage& storage, int64_t keypool_size)
+    : ScriptPubKeyMan{storage}, m_keypool_size{keypool_size}
+{
+}
+
+bool DescriptorScriptPubKeyMan::SetupDescriptorGeneration(WalletBatch& batch, const ExtKey& master_key,
+                                                          OutputType type, bool internal)
+{
+    UniqueLock lock{m_mutex};
+    if (m_storage.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) return false;
+    const ExtPubKey master_pubkey = master_key.ToExtPubKey();
+    m_wallet_descriptor = GenerateDefaultDescriptor(master_pubkey, type, internal);
+    m_record_changed = true;
+    if (!AddDescriptorKeyWithDB(batch, master_key.key, master_pubkey.pubkey)) return false;
+    m_storage.ClearBlankFlag(batch);
+    return TopUpWithDB(batch);
+}
+
+// ---- Scripts ----
+
+bool DescriptorScriptPubKeyMan::EnterScripts(int32_t index, const std::vector<CScript>& scripts,
+                                             const FlatSigningProvider& found, ScriptSet& new_scripts)
+{
+    for (const CScript& script : scripts) {
+        if (!m_map_script_pub_keys.try_emplace(script, index).second) return false;
+        new_scripts.insert(script);
+    }
+    for (const auto& [id, pubkey] : found.pubkey_map) m_map_pubkeys.try_emplace(pubkey, index);
+    ++m_max_cached_index;
+    return true;
+}
+
+bool DescriptorScriptPubKeyMan::ExpandInto(int32_t index, FlatSigningProvider& private_keys,
+                                           ScriptSet& new_scripts)
+{
+    const Descriptor& descriptor = *m_wallet_descriptor.descriptor;
+    std::vector<CScript> scripts;
+    FlatSigningProvider found;
+    if (!descriptor.ExpandAtFromCache(index, m_wallet_descriptor.cache, scripts, found)) {
+        if (private_keys.key_map.empty()) private_keys = PrivateKeys();
+        DescriptorXpubCache passed;
+        if (!descriptor.ExpandAt(index, private_keys, scripts, found, &passed)) return false;
+        m_unwritten_cache.MergeAndDiff(m_wallet_descriptor.cache.MergeAndDiff(passed));
+    }
+    EnterScripts(index, scripts, found, new_scripts);
+    return true;
+}
+
+bool DescriptorScriptPubKeyMan::ExtendRange(unsigned int size)
+{
+    WalletDescriptor& own = m_wallet_descriptor;
+    int64_t new_end = 1;
+    if (own.descriptor->IsRange()) {
+        const int64_t target = size > 0 ? size : m_keypool_size;
+        new_end =
+            std::clamp<int64_t>(own.next_index + target, own.range_end, std::numeric_limits<int32_t>::max());
+    }
+
+    FlatSigningProvider private_keys;
+    ScriptSet new_scripts;
+    bool complete = true;
+    while (complete && CachedRangeEnd() < new_end) {
+        complete = ExpandInto(CachedRangeEnd(), private_keys, new_scripts);
+    }
+    if (new_scripts.empty()) return complete;
+    own.range_end = std::max(own.range_end, CachedRangeEnd());
+    m_record_changed = true;
+    m_storage.OnKeyPoolTopUp(new_scripts, *this);
+    return complete;
+}
+
+bool DescriptorScriptPubKeyMan::StoreChanges(WalletBatch& batch)
+{
+    if (!m_record_changed) return true;
+    if (!batch.WriteDescriptorCacheRecords(m_wallet_descriptor.id, m_unwritten_cache) ||
+        !batch.WriteDescriptorRecord(m_wallet_descriptor.id, m_wallet_descriptor)) {
+        return false;
+    }
+    batch.WhenStored([this] {
+        {
+            UniqueLock lock{m_mutex};
+            m_unwritten_cache = {};
+            m_record_changed = false;
+        }
+        CanHandOutAddressesChanged();
+    });
+    return true;
+}
+
+bool DescriptorScriptPubKeyMan::TopUpWithDB(WalletBatch& batch, unsigned int size)
+{
+    UniqueLock lock{m_mutex};
+    const bool complete = ExtendRange(size);
+    if (!StoreChanges(batch)) throw std::runtime_error{"TopUpWithDB: writing descriptor failed"};
+    return complete;
+}
+
+bool DescriptorScriptPubKeyMan::RefillKeyPool(unsigned int size)
+{
+    WalletBatch batch{m_storage.Database()};
+    if (!batch.TxnBegin()) return false;
+    const bool complete = TopUpWithDB(batch, size);
+    if (!batch.TxnCommit()) {
+        throw std::runtime_error{tinyformat::formatString(
+            "Error during descriptors keypool top up. Cannot commit changes for wallet %s",
+            m_storage.DisplayName())};
+    }
+    return complete;
+}
+
+void DescriptorScriptPubKeyMan::LoadCache(DescriptorXpubCache cache)
+{
+    UniqueLock lock{m_mutex};
+    m_wallet_descriptor.cache = std::move(cache);
+    const int32_t end = m_wallet_descriptor.range_end;
+    m_map_script_pub_keys.reserve(std::max(0, end - m_wallet_descriptor.range_start));
+    ScriptSet new_scripts;
+    new_scripts.reserve(m_map_script_pub_keys.bucket_count());
+    for (int32_t index = m_wallet_descriptor.range_start; index < end; ++index) {
+        std::vector<CScript> scripts;
+        FlatSigningProvider found;
+        if (!m_wallet_descriptor.descriptor->ExpandAtFromCache(index, m_wallet_descriptor.cache, scripts,
+                                                               found)) {
+            throw std::runtime_error{"Error: Unable to expand wallet descriptor from cache"};
+        }
+        if (!EnterScripts(index, scripts, found, new_scripts)) {
+            const auto known = std::find_if(scripts.begin(), scripts.end(), [&](const CScript& script) {
+                return m_map_script_pub_keys.at(script) != index;
+            });
+            throw std::runtime_error{tinyformat::formatString(
+                "Error: Already loaded script at index %d as being at index %d", index,
+                known == scripts.end() ? index : m_map_script_pub_keys.at(*known))};
+        }
+    }
+    m_storage.OnKeyPoolTopUp(new_scripts, *this);
+}
+
+IsMineResult DescriptorScriptPubKeyMan::IsMine(const CScript& script) const
+{
+    UniqueLock lock{m_mutex};
+    return m_map_script_pub_keys.contains(script) ? ISMINE_SPENDABLE : ISMINE_NO;
+}
+
+bool DescriptorScriptPubKeyMan::CanProvideFor(const CScript& script, InputSigningData& /*data*/)
+{
+    return IsMine(script) != ISMINE_NO;
+}
+
+ScriptSet DescriptorScriptPubKeyMan::ScriptPubKeySet() const
+{
+    UniqueLock lock{m_mutex};
+    ScriptSet scripts;
+    scripts.reserve(m_map_script_pub_keys.size());
+    for (const auto& [script, index] : m_map_script_pub_keys) scripts.insert(script);
+    return scripts;
+}
+
+// ---- Addresses ----
+
+util::Outcome<TxDestination> DescriptorScriptPubKeyMan::GetNewDestination(OutputType type)
+{
+    UniqueLock lock{m_mutex};
+    if (!CanHandOutAddresses(/*internal=*/false))
+        return TranslatedLiteralToBilingual(Tr("No addresses available"));
+    WalletDescriptor& own = m_wallet_descriptor;
+    FATAL_CHECK(own.descriptor->IsSingleType());
+    const std::optional<OutputType> own_type = own.descriptor->OutputKind();
+    FATAL_CHECK(own_type);
+    if (type != *own_type) {
+        throw std::runtime_error{
+            "GetNewDestination: Types are inconsistent. Stored type does not match type of "
+            "newly generated address"};
+    }
+
+    ExtendRange(0);
+    if (own.next_index >= own.range_end) ExtendRange(1);
+    std::vector<CScript> scripts;
+    FlatSigningProvider found;
+    if (own.next_index >= own.range_end ||
+        !own.descriptor->ExpandAtFromCache(own.next_index, own.cache, scripts, found)) {
+        return TranslatedLiteralToBilingual(Tr("Error: Keypool ran out, please call keypoolrefill first"));
+    }
+    TxDestination destination;
+    if (!DestinationFromScript(scripts.front(), destination)) {
+        return TranslatedLiteralToBilingual(
+            Tr("Error: Cannot extract destination from the generated scriptpubkey"));
+    }
+
+    // Whoever sees the address may rely on it: it never comes a second time, not even after a crash.
+    ++own.next_index;
+    m_record_changed = true;
+    if (!RunWithinTxn(m_storage.Database(), "new address",
+                      [this](WalletBatch& batch) { return StoreChanges(batch); })) {
+        --own.next_index;
+        return TranslatedLiteralToBilingual(Tr("Error: The new address could not be stored"));
+    }
+    return destination;
+}
+
+util::Outcome<TxDestination> DescriptorScriptPubKeyMan::ReserveDestination(OutputType type, bool /*internal*/,
+                                                                           int64_t& index,
+                                                                           KeyPoolEntry& /*entry*/)
+{
+    UniqueLock lock{m_mutex};
+    const auto destination = GetNewDestination(type);
+    index = m_wallet_descriptor.next_index - 1;
+    return destination;
+}
+
+// When it cannot be stored, one address is never used.
+void DescriptorScriptPubKeyMan::ReturnReservedDestination(int64_t index, bool /*internal*/,
+                                                          const TxDestination& /*destination*/)
+{
+    UniqueLock lock{m_mutex};
+    if (m_wallet_descriptor.next_index - 1 != index) return;
+    --m_wallet_descriptor.next_index;
+    m_record_changed = true;
+    RunWithinTxn(m_storage.Database(), "returned address",
+                 [this](WalletBatch& batch) { return StoreChanges(batch); });
+}
+
+bool DescriptorScriptPubKeyMan::CanHandOutAddresses(bool /*internal*/) const
+{
+    UniqueLock lock{m_mutex};
+    const WalletDescriptor& own = m_wallet_descriptor;
+    if (!own.descriptor->IsSingleType() || !own.descriptor->IsRange()) return false;
+    return HasPrivateKeys() || own.next_index < own.range_end;
+}
+
+std::vector<WalletDestination> DescriptorScriptPubKeyMan::MarkUnusedAddresses(WalletBatch& batch,
+                                                                              const CScript& script)
+{
+    UniqueLock lock{m_mutex};
+    const auto entry = m_map_script_pub_keys.find(script);
+    if (entry == m_map_script_pub_keys.end()) return {};
+
+    std::vector<WalletDestination> used;
+    WalletDescriptor& own = m_wallet_descriptor;
+    if (entry->second >= own.next_index) {
+        WalletLogPrintf(
+            "%s: Detected a used keypool item at index %d, mark all keypool items up to this item "
+            "as used\n",
+            __func__, entry->second);
+        m_record_changed = true;
+    }
+    while (entry->second >= own.next_index) {
+        std::vector<CScript> scripts;
+        FlatSigningProvider found;
+        if (!own.descriptor->ExpandAtFromCache(own.next_index, own.cache, scripts, found))
+            throw std::runtime_error{"MarkUnusedAddresses: Unable to expand descriptor from cache"};
+        TxDestination destination;
+        DestinationFromScript(scripts.front(), destination);
+        used.push_back({destination, std::nullopt});
+        ++own.next_index;
+    }
+    if (!TopUpWithDB(batch)) WalletLogPrintf("%s: Topping up keypool failed (locked wallet)\n", __func__);
+    return used;
+}
+
+// ---- Keys ----
+
+bool DescriptorScriptPubKeyMan::HasPrivateKeys() const
+{
+    UniqueLock lock{m_mutex};
+    return !m_map_keys.empty() || !m_map_crypted_keys.empty();
+}
+
+bool DescriptorScriptPubKeyMan::HasCryptedKeys() const
+{
+    UniqueLock lock{m_mutex};
+    return !m_map_crypted_keys.empty();
+}
+
+bool DescriptorScriptPubKeyMan::HasPrivateKeyFor(const CKeyID& id) const
+{
+    UniqueLock lock{m_mutex};
+    return m_map_keys.contains(id) || m_map_crypted_keys.contains(id);
+}
+
+bool DescriptorScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
+{
+    UniqueLock lock{m_mutex};
+    if (!m_map_keys.empty()) return false;
+    bool passed = m_map_crypted_keys.empty();
+    bool failed = false;
+    for (const auto& [id, entry] : m_map_crypted_keys) {
+        CKey key;
+        if (!DecryptPrivateKey(master_key, entry.second, entry.first, key)) {
+            failed = true;
+            break;
+        }
+        passed = true;
+        if (m_decryption_thoroughly_checked) break;
+    }
+    if (passed && failed) {
+        WalletLogPrintf("The wallet is probably corrupted: Some keys decrypt but not all.\n");
+        throw std::runtime_error{
+            "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
+    }
+    if (!passed) return false;
+    m_decryption_thoroughly_checked = true;
+    return true;
+}
+
+bool DescriptorScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, WalletBatch& batch)
+{
+    UniqueLock lock{m_mutex};
+    if (!m_map_crypted_keys.empty()) return false;
+    std::map<CKeyID, std::pair<CPubKey, std::vector<unsigned char>>> crypted_keys;
+    for (const auto& [id, key] : m_map_keys) {
+        auto& [pubkey, crypted] = crypted_keys[id];
+        pubkey = key.ComputePubKey();
+        if (!EncryptPrivateKey(master_key, key, pubkey, crypted) ||
+            !batch.WriteDescriptorCryptedKeyRecord(m_wallet_descriptor.id, pubkey, crypted)) {
+            return false;
+        }
+    }
+    m_map_crypted_keys = std::move(crypted_keys);
+    m_map_keys.clear();
+    return true;
+}
+
+std::optional<CKey> DescriptorScriptPubKeyMan::GetKey(const CKeyID& id) const
+{
+    UniqueLock lock{m_mutex};
+    if (!m_storage.HasMasterKeys() || m_storage.IsKeysLocked()) {
+        const auto plain = m_map_keys.find(id);
+        return plain == m_map_keys.end() ? std::nullopt : std::optional{plain->second};
+    }
+    const auto crypted = m_map_crypted_keys.find(id);
+    if (crypted == m_map_crypted_keys.end()) return std::nullopt;
+    CKey key;
+    const auto& [pubkey, secret] = crypted->second;
+    const bool decrypted = m_storage.WithMasterKey(
+        [&](const SecureBytes& master_key) { return DecryptPrivateKey(master_key, secret, pubkey, key); });
+    return decrypted ? std::optional{key} : std::nullopt;
+}
+
+std::map<CKeyID, CKey> DescriptorScriptPubKeyMan::GetKeys() const
+{
+    UniqueLock lock{m_mutex};
+    if (!m_storage.HasMasterKeys() || m_storage.IsKeysLocked()) return m_map_keys;
+    std::map<CKeyID, CKey> keys;
+    m_storage.WithMasterKey([&](const SecureBytes& master_key) {
+        for (const auto& [id, entry] : m_map_crypted_keys) {
+            CKey key;
+            if (DecryptPrivateKey(master_key, entry.second, entry.first, key)) keys.emplace(id, key);
+        }
+        return true;
+    });
+    return keys;
+}
+
+bool DescriptorScriptPubKeyMan::AddDescriptorKeyWithDB(WalletBatch& batch, const CKey& key,
+                                                       const CPubKey& pubkey)
+{
+    UniqueLock lock{m_mutex};
+    FATAL_CHECK(!m_storage.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS));
+    const CKeyID id = pubkey.ComputeKeyId();
+    if (HasPrivateKeyFor(id)) return true;
+    if (!m_storage.HasMasterKeys()) {
+        m_map_keys.emplace(id, key);
+        return batch.WriteDescriptorKeyRecord(m_wallet_descriptor.id, pubkey, key.ExportDer());
+    }
+    if (m_storage.IsKeysLocked()) return false;
+    std::vector<unsigned char> crypted;
+    if (!m_storage.WithMasterKey([&](const SecureBytes& master_key) {
+            return EncryptPrivateKey(master_key, key, pubkey, crypted);
+        })) {
+        return false;
+    }
+    m_map_crypted_keys.emplace(id, std::pair{pubkey, crypted});
+    return batch.WriteDescriptorCryptedKeyRecord(m_wallet_descriptor.id, pubkey, crypted);
+}
+
+void DescriptorScriptPubKeyMan::AddDescriptorKey(const CKey& key, const CPubKey& pubkey)
+{
+    WalletBatch batch{m_storage.Database()};
+    if (!AddDescriptorKeyWithDB(batch, key, pubkey))
+        throw std::runtime_error{"AddDescriptorKey: writing descriptor private key failed"};
+}
+
+bool DescriptorScriptPubKeyMan::LoadKey(const CKeyID& id, const CKey& key)
+{
+    UniqueLock lock{m_mutex};
+    m_map_keys[id] = key;
+    return true;
+}
+
+bool DescriptorScriptPubKeyMan::LoadCryptedKey(const CKeyID& id, const CPubKey& pubkey,
+                                               std::vector<unsigned char> crypted_key)
+{
+    UniqueLock lock{m_mutex};
+    if (!m_map_keys.empty()) return false;
+    m_map_crypted_keys[id] = {pubkey, std::move(crypted_key)};
+    return true;
+}
+
+// ---- The descriptor ----
+
+uint256 DescriptorScriptPubKeyMan::ManagerId() const
+{
+    UniqueLock lock{m_mutex};
+    return m_wallet_descriptor.id;
+}
+
+bool DescriptorScriptPubKeyMan::HasHDGeneration() const
+{
+    UniqueLock lock{m_mutex};
+    return m_wallet_descriptor.descriptor->IsRange();
+}
+
+std::optional<int64_t> DescriptorScriptPubKeyMan::OldestKeyPoolTime() const { return std::nullopt; }
+
+unsigned int DescriptorScriptPubKeyMan::KeyPoolSize() const
+{
+    UniqueLock lock{m_mutex};
+    return m_wallet_descriptor.range_end - m_wallet_descriptor.next_index;
+}
+
+int64_t DescriptorScriptPubKeyMan::FirstKeyTime() const
+{
+    UniqueLock lock{m_mutex};
+    return m_wallet_descriptor.creation_time;
+}
+
+WalletDescriptor DescriptorScriptPubKeyMan::CopyWalletDescriptor() const
+{
+    UniqueLock lock{m_mutex};
+    return m_wallet_descriptor;
+}
+
+OutputType DescriptorScriptPubKeyMan::AddressType() const
+{
+    UniqueLock lock{m_mutex};
+    return m_wallet_descriptor.descriptor->OutputKind().value_or(OutputType::UNKNOWN);
+}
+
+bool DescriptorScriptPubKeyMan::DescriptorText(std::string& text, bool with_private_keys) const
+{
+    UniqueLock lock{m_mutex};
+    const FlatSigningProvider private_keys = PrivateKeys();
+    const WalletDescriptor& own = m_wallet_descriptor;
+    return with_private_keys ? own.descriptor->PrivateText(private_keys, text)
+                             : own.descriptor->NormalizedText(private_keys, text, &own.cache);
+}
+
+void DescriptorScriptPubKeyMan::WriteDescriptor()
+{
+    UniqueLock lock{m_mutex};
+    WalletBatch batch{m_storage.Database()};
+    if (!batch.WriteDescriptorRecord(m_wallet_descriptor.id, m_wallet_descriptor))
+        throw std::runtime_error{"WriteDescriptor: writing descriptor failed"};
+}
+
+bool DescriptorScriptPubKeyMan::MatchesWalletDescriptor(const WalletDescriptor& descriptor) const
+{
+    UniqueLock lock{m_mutex};
+    return !m_wallet_descriptor.id.IsNull() && m_wallet_descriptor.id == descriptor.id;
+}
+
+bool DescriptorScriptPubKeyMan::CheckDescriptorUpdate(const WalletDescriptor& descriptor,
+                                                      std::string& error) const
+{
+    UniqueLock lock{m_mutex};
+    if (!MatchesWalletDescriptor(descriptor)) {
+        error = "can only update matching descriptor";
+        return false;
+    }
+    const WalletDescriptor& own = m_wallet_descriptor;
+    if (descriptor.range_start > own.range_start || descriptor.range_end < own.range_end) {
+        error = tinyformat::formatString("new range must include current range = [%d,%d]", own.range_start,
+                                         own.range_end - 1);
+        return false;
+    }
+    return true;
+}
+
+void DescriptorScriptPubKeyMan::UpdateWalletDescriptor(WalletDescriptor descriptor)
+{
+    UniqueLock lock{m_mutex};
+    std::string error;
+    if (!CheckDescriptorUpdate(descriptor, error))
+        throw std::runtime_error{"UpdateWalletDescriptor: " + error};
+    m_map_script_pub_keys.clear();
+    m_map_pubkeys.clear();
+    m_solving_providers.clear();
+    m_wallet_descriptor = std::move(descriptor);
+    m_max_cached_index = m_wallet_descriptor.range_start - 1;
+    m_unwritten_cache = m_wallet_descriptor.cache;
+    m_record_changed = true;
+    FirstKeyTimeChanged(*this, m_wallet_descriptor.creation_time);
+}
+
+void DescriptorScriptPubKeyMan::UpgradeDescriptorCache()
+{
+    UniqueLock lock{m_mutex};
+    if (m_storage.IsKeysLocked() || m_storage.IsWalletFlagSet(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED) ||
+        !m_wallet_descriptor.cache.LastHardenedXpubs().empty()) {
+        return;
+    }
+    std::vector<CScript> scripts;
+    FlatSigningProvider found;
+    DescriptorXpubCache passed;
+    if (!m_wallet_descriptor.descriptor->ExpandAt(0, PrivateKeys(), scripts, found, &passed))
+        throw std::runtime_error{"Unable to expand descriptor"};
+    const DescriptorXpubCache added = m_wallet_descriptor.cache.MergeAndDiff(passed);
+    WalletBatch batch{m_storage.Database()};
+    if (!batch.WriteDescriptorCacheRecords(m_wallet_descriptor.id, added))
+        throw std::runtime_error{"UpgradeDescriptorCache: writing cache items failed"};
+}
+
+} // namespace wallet
