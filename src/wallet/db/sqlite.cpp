@@ -1,0 +1,351 @@
+#include "wallet/db/sqlite.h"
+
+#include "kernel/chain_selection.h"
+#include "logging/logger.h"
+#include "system/files.h"
+#include "util/byte_order.h"
+#include "util/checks.h"
+#include "util/locks.h"
+#include "util/paths.h"
+
+#include <sqlite3.h>
+
+#include <stdexcept>
+
+using tinyformat::formatBilingual;
+using tinyformat::formatString;
+
+namespace wallet {
+namespace {
+
+constexpr int32_t WALLET_SCHEMA_VERSION = 0;
+
+Mutex g_sqlite_setup_mutex;
+// Databases that use the library. Guarded by g_sqlite_setup_mutex.
+int g_sqlite_open_count = 0;
+
+// The message start in the byte order in which SQLite stores the number.
+uint32_t ApplicationId() { return ReadBigEndian32(GetChainParams().messageStart.data()); }
+
+void ErrorLogCallback(void* context, int code, const char* message)
+{
+    FATAL_CHECK(context == nullptr);
+    LOG_INFO("SQLite Error. Code: %d. Message: %s\n", code, message);
+}
+
+// Statements that write are shown without their values, which may be keys.
+int TraceSqlCallback(unsigned event, void* context, void* statement_pointer, void* /*unused*/)
+{
+    if (event != SQLITE_TRACE_STMT) return 0;
+    auto* statement = static_cast<sqlite3_stmt*>(statement_pointer);
+    char* expanded = sqlite3_stmt_readonly(statement) ? sqlite3_expanded_sql(statement) : nullptr;
+    LOG_TRACE(LogCategory::WALLETDB, "[%s] SQLite Statement: %s\n",
+              static_cast<SQLiteDatabase*>(context)->FilePathText(),
+              expanded ? expanded : sqlite3_sql(statement));
+    sqlite3_free(expanded);
+    return 0;
+}
+
+void ThrowUnlessOk(int result, const char* failure)
+{
+    if (result == SQLITE_OK) return;
+    throw std::runtime_error{formatString("SQLiteDatabase: %s: %s\n", failure, sqlite3_errstr(result))};
+}
+
+int Execute(sqlite3* db, const std::string& sql)
+{
+    return sqlite3_exec(db, sql.c_str(), nullptr, nullptr, nullptr);
+}
+
+void ApplyPragma(sqlite3* db, const std::string& key, const std::string& value, const char* failure)
+{
+    ThrowUnlessOk(Execute(db, "PRAGMA " + key + " = " + value), failure);
+}
+
+std::optional<int32_t> QueryPragmaValue(sqlite3* db, const std::string& key, const char* description,
+                                        bilingual_str& error)
+{
+    sqlite3_stmt* prepared = nullptr;
+    int result = sqlite3_prepare_v2(db, ("PRAGMA " + key).c_str(), -1, &prepared, nullptr);
+    const SQLiteStatement statement{prepared};
+    if (result != SQLITE_OK) {
+        error =
+            UntranslatedString(formatString("SQLiteDatabase: Failed to prepare the statement to fetch %s: %s",
+                                            description, sqlite3_errstr(result)));
+        return std::nullopt;
+    }
+    result = sqlite3_step(prepared);
+    if (result != SQLITE_ROW) {
+        error = UntranslatedString(
+            formatString("SQLiteDatabase: Failed to fetch %s: %s", description, sqlite3_errstr(result)));
+        return std::nullopt;
+    }
+    return sqlite3_column_int(prepared, 0);
+}
+
+// Empty when all is well.
+bilingual_str CheckIntegrity(sqlite3* db)
+{
+    sqlite3_stmt* prepared = nullptr;
+    const int prepare_result = sqlite3_prepare_v2(db, "PRAGMA integrity_check", -1, &prepared, nullptr);
+    const SQLiteStatement statement{prepared};
+    if (prepare_result != SQLITE_OK) {
+        return formatBilingual(Tr("SQLiteDatabase: Failed to prepare statement to verify database: %s"),
+                               sqlite3_errstr(prepare_result));
+    }
+
+    bilingual_str problems;
+    while (true) {
+        const int result = sqlite3_step(prepared);
+        if (result == SQLITE_DONE) return problems;
+        if (result != SQLITE_ROW) {
+            return formatBilingual(Tr("SQLiteDatabase: Failed to execute statement to verify database: %s"),
+                                   sqlite3_errstr(result));
+        }
+        const auto* report = reinterpret_cast<const char*>(sqlite3_column_text(prepared, 0));
+        if (!report) {
+            return formatBilingual(Tr("SQLiteDatabase: Failed to read database verification error: %s"),
+                                   sqlite3_errstr(result));
+        }
+        if (std::string_view{report} == "ok") continue;
+        if (problems.untranslated.empty()) {
+            problems = Tr("Failed to verify database") + UntranslatedString("\n");
+        }
+        problems += UntranslatedString(formatString("%s\n", report));
+    }
+}
+
+void SetUpLibrary()
+{
+    ThrowUnlessOk(sqlite3_config(SQLITE_CONFIG_LOG, ErrorLogCallback, nullptr), "Failed to setup error log");
+    ThrowUnlessOk(sqlite3_config(SQLITE_CONFIG_SERIALIZED), "Failed to configure serialized threading mode");
+}
+
+void AcquireLibrary(const std::string& directory)
+{
+    const UniqueLock lock{g_sqlite_setup_mutex};
+    LOG_INFO("Using SQLite Version %s\n", SQLiteLibraryVersion());
+    LOG_INFO("Using wallet %s\n", directory);
+    if (g_sqlite_open_count == 0) SetUpLibrary();
+    ThrowUnlessOk(sqlite3_initialize(), "Failed to initialize SQLite");
+    ++g_sqlite_open_count;
+}
+
+void ReleaseLibrary()
+{
+    const UniqueLock lock{g_sqlite_setup_mutex};
+    if (--g_sqlite_open_count > 0) return;
+    const int result = sqlite3_shutdown();
+    if (result != SQLITE_OK) {
+        LOG_INFO("SQLiteDatabase: Failed to shutdown SQLite: %s\n", sqlite3_errstr(result));
+    }
+}
+
+} // namespace
+
+std::string SQLiteLibraryVersion() { return sqlite3_libversion(); }
+
+SQLiteDatabase::SQLiteDatabase(const std::filesystem::path& directory, const std::filesystem::path& data_file,
+                               const WalletDatabaseOptions& options)
+    : m_directory{PathToUtf8String(directory)}, m_data_file{PathToUtf8String(data_file)},
+      m_unsafe_sync{options.unsafe_sync}
+{
+    AcquireLibrary(m_directory);
+    try {
+        Open();
+    } catch (const std::runtime_error&) {
+        Cleanup();
+        throw;
+    }
+}
+
+void SQLiteDatabase::Open()
+{
+    if (!m_db) Connect();
+    if (sqlite3_db_readonly(m_db, "main") != 0) {
+        throw std::runtime_error{
+            "SQLiteDatabase: Database opened in readonly mode but read-write permissions "
+            "are needed"};
+    }
+
+    // In this mode the lock that the first exclusive transaction takes is kept until the file is closed.
+    ApplyPragma(m_db, "locking_mode", "exclusive", "Unable to change database locking mode to exclusive");
+    if (Execute(m_db, "BEGIN EXCLUSIVE TRANSACTION") != SQLITE_OK) {
+        throw std::runtime_error{"SQLiteDatabase: Unable to obtain an exclusive lock on the database, is it "
+                                 "being used by another instance of Quorvane Core?\n"};
+    }
+    ThrowUnlessOk(Execute(m_db, "COMMIT"), "Unable to end exclusive lock transaction");
+
+    ApplyPragma(m_db, "fullfsync", "true", "Failed to enable fullfsync");
+    if (m_unsafe_sync) {
+        LOG_INFO("WARNING SQLite is configured to not wait for data to be flushed to disk. Data loss and "
+                 "corruption may occur.\n");
+        ApplyPragma(m_db, "synchronous", "OFF", "Failed to set synchronous mode to OFF");
+    }
+    CreateTableIfMissing();
+}
+
+void SQLiteDatabase::Connect()
+{
+    const std::filesystem::path directory = PathFromUtf8String(m_directory);
+    if (CreateDirectoriesIfMissing(directory)) SyncDirectoryEntry(directory.parent_path());
+
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_FULLMUTEX;
+    ThrowUnlessOk(sqlite3_open_v2(m_data_file.c_str(), &m_db, flags, nullptr), "Failed to open database");
+    m_open_file.emplace(PathFromUtf8String(m_data_file));
+    ThrowUnlessOk(sqlite3_extended_result_codes(m_db, 1), "Failed to enable extended result codes");
+
+    if (!ShouldLogCategory(LogCategory::WALLETDB, LogLevel::Trace)) return;
+    if (sqlite3_trace_v2(m_db, SQLITE_TRACE_STMT, TraceSqlCallback, this) != SQLITE_OK) {
+        LOG_INFO("Failed to enable SQL tracing for %s\n", FilePathText());
+    }
+}
+
+void SQLiteDatabase::CreateTableIfMissing()
+{
+    sqlite3_stmt* prepared = nullptr;
+    ThrowUnlessOk(sqlite3_prepare_v2(m_db,
+                                     "SELECT name FROM sqlite_master WHERE type='table' AND name='main'", -1,
+                                     &prepared, nullptr),
+                  "Failed to prepare statement to check table existence");
+    const int result = sqlite3_step(prepared);
+    if (sqlite3_finalize(prepared) != SQLITE_OK) {
+        ThrowUnlessOk(result, "Failed to finalize statement checking table existence");
+    }
+    if (result == SQLITE_ROW) return;
+    if (result != SQLITE_DONE) ThrowUnlessOk(result, "Failed to execute statement to check table existence");
+
+    // All or nothing: a table without its header values is a file that no later start accepts.
+    ThrowUnlessOk(Execute(m_db, "BEGIN TRANSACTION"), "Failed to create new database");
+    try {
+        ThrowUnlessOk(Execute(m_db, "CREATE TABLE main(key BLOB PRIMARY KEY NOT NULL, value BLOB NOT NULL)"),
+                      "Failed to create new database");
+        ApplyPragma(m_db, "application_id", formatString("%d", static_cast<int32_t>(ApplicationId())),
+                    "Failed to set the application id");
+        ApplyPragma(m_db, "user_version", formatString("%d", WALLET_SCHEMA_VERSION),
+                    "Failed to set the wallet schema version");
+        ThrowUnlessOk(Execute(m_db, "COMMIT TRANSACTION"), "Failed to create new database");
+    } catch (const std::runtime_error&) {
+        Execute(m_db, "ROLLBACK TRANSACTION");
+        throw;
+    }
+}
+
+bool SQLiteDatabase::Verify(bilingual_str& error)
+{
+    FATAL_CHECK(m_db);
+    const auto application_id = QueryPragmaValue(m_db, "application_id", "the application id", error);
+    if (!application_id) return false;
+    const auto found_id = static_cast<uint32_t>(*application_id);
+    if (found_id != ApplicationId()) {
+        error = formatBilingual(Tr("SQLiteDatabase: Unexpected application id. Expected %u, got %u"),
+                                ApplicationId(), found_id);
+        return false;
+    }
+
+    const auto version = QueryPragmaValue(m_db, "user_version", "sqlite wallet schema version", error);
+    if (!version) return false;
+    if (*version != WALLET_SCHEMA_VERSION) {
+        error = formatBilingual(Tr("SQLiteDatabase: Unknown sqlite wallet schema version %d. Only version %d "
+                                   "is supported"),
+                                *version, WALLET_SCHEMA_VERSION);
+        return false;
+    }
+
+    error = CheckIntegrity(m_db);
+    return error.untranslated.empty();
+}
+
+void SQLiteDatabase::Close()
+{
+    ThrowUnlessOk(sqlite3_close(m_db), "Failed to close database");
+    m_db = nullptr;
+    m_open_file.reset();
+}
+
+void SQLiteDatabase::Cleanup() noexcept
+{
+    try {
+        Close();
+    } catch (const std::runtime_error& error) {
+        LOG_INFO("%s", error.what());
+    }
+    ReleaseLibrary();
+}
+
+std::unique_ptr<DatabaseBatch> SQLiteDatabase::NewBatch(bool /*flush_on_close*/)
+{
+    return std::make_unique<SQLiteBatch>(*this);
+}
+
+bool SQLiteDatabase::Rewrite(std::span<const unsigned char> /*skipped_prefix*/)
+{
+    const SemaphoreGrant gate{m_write_gate};
+    if (!m_db) return false;
+    // The journal outlives its transaction in an exclusively locked file, old pages and all: empty it.
+    const bool journal_emptied = Execute(m_db, "PRAGMA journal_size_limit = 0") == SQLITE_OK;
+    const bool rewritten = Execute(m_db, "VACUUM") == SQLITE_OK;
+    Execute(m_db, "PRAGMA journal_size_limit = -1");
+    return journal_emptied && rewritten;
+}
+
+bool SQLiteDatabase::Backup(const std::string& destination)
+{
+    // SQLite gives an empty name, and some relative ones, a meaning of their own.
+    if (destination.empty()) return false;
+    std::error_code path_error;
+    const auto path = std::filesystem::absolute(PathFromUtf8String(destination), path_error);
+    if (path_error) return false;
+
+    const SemaphoreGrant gate{m_write_gate};
+    if (!m_db) return false;
+    sqlite3* copy = nullptr;
+    int result = sqlite3_open(PathToUtf8String(path).c_str(), &copy);
+    if (result != SQLITE_OK) {
+        sqlite3_close(copy);
+        return false;
+    }
+    sqlite3_backup* backup = sqlite3_backup_init(copy, "main", m_db, "main");
+    if (!backup) {
+        LOG_INFO("%s: Unable to begin backup: %s\n", __func__, sqlite3_errmsg(m_db));
+        sqlite3_close(copy);
+        return false;
+    }
+    result = sqlite3_backup_step(backup, -1);
+    if (result != SQLITE_DONE) {
+        LOG_INFO("%s: Unable to backup: %s\n", __func__, sqlite3_errstr(result));
+        sqlite3_backup_finish(backup);
+        sqlite3_close(copy);
+        return false;
+    }
+    result = sqlite3_backup_finish(backup);
+    sqlite3_close(copy);
+    return result == SQLITE_OK;
+}
+
+void SQLiteDatabase::AcquireRef() { FATAL_CHECK(!"SQLite databases do not count their batches"); }
+void SQLiteDatabase::ReleaseRef() { FATAL_CHECK(!"SQLite databases do not count their batches"); }
+
+bool SQLiteDatabase::HasActiveTxn() const { return m_db && sqlite3_get_autocommit(m_db) == 0; }
+
+std::unique_ptr<SQLiteDatabase> OpenSQLiteDatabase(const std::filesystem::path& wallet_path,
+                                                   const WalletDatabaseOptions& options,
+                                                   WalletDatabaseStatus& status, bilingual_str& error)
+{
+    try {
+        const std::filesystem::path data_file = SqliteDataFilePath(wallet_path);
+        auto database = std::make_unique<SQLiteDatabase>(data_file.parent_path(), data_file, options);
+        if (options.verify_on_open && !database->Verify(error)) {
+            status = WalletDatabaseStatus::VerifyFailed;
+            return nullptr;
+        }
+        status = WalletDatabaseStatus::Success;
+        return database;
+    } catch (const std::runtime_error& failure) {
+        status = WalletDatabaseStatus::LoadFailed;
+        error = UntranslatedString(failure.what());
+        return nullptr;
+    }
+}
+
+} // namespace wallet
