@@ -381,6 +381,23 @@ bool DescriptorScriptPubKeyMan::AddDescriptorKeyWithDB(WalletBatch& batch, const
     FATAL_CHECK(!m_storage.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS));
     const CKeyID id = pubkey.ComputeKeyId();
     if (HasPrivateKeyFor(id)) return true;
+    // A key that is held counts as stored: one that did not reach the disk must not stay.
+    const auto forget = [this, id] {
+        UniqueLock lock{m_mutex};
+        m_map_keys.erase(id);
+        m_map_crypted_keys.erase(id);
+    };
+    if (!EnterAndWriteKey(batch, id, key, pubkey)) {
+        forget();
+        return false;
+    }
+    if (batch.HasActiveTxn()) batch.AddTxnCallbacks({.commit_action = [] {}, .abort_action = forget});
+    return true;
+}
+
+bool DescriptorScriptPubKeyMan::EnterAndWriteKey(WalletBatch& batch, const CKeyID& id, const CKey& key,
+                                                 const CPubKey& pubkey)
+{
     if (!m_storage.HasMasterKeys()) {
         m_map_keys.emplace(id, key);
         return batch.WriteDescriptorKeyRecord(m_wallet_descriptor.id, pubkey, key.ExportDer());
