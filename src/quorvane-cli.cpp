@@ -29,9 +29,9 @@ int main(int argc, char* argv[])
     }
     event_set_log_callback(OnLibeventLog);
 
-    const char* stage{"AppInitRPC()"};
+    const char* stage = "AppInitRPC()";
     try {
-        if (const auto status{AppInitRPC(argc, argv)}) return *status;
+        if (const auto status = AppInitRPC(argc, argv)) return *status;
         stage = "CommandLineRPC()";
         return CommandLineRPC(argc, argv);
     } catch (...) {

@@ -32,7 +32,7 @@ constexpr std::string_view USAGE{
 // The exit status when there is nothing left to do.
 std::optional<int> AppInitRawTx(int argc, const char* const argv[])
 {
-    ArgsManager& args{g_process_args};
+    ArgsManager& args = g_process_args;
     RegisterEditorOptions(args);
     std::string error;
     if (!args.ParseCommandLine(argc, argv, error)) {
@@ -68,9 +68,9 @@ std::string ResultText(const CTransaction& tx)
 std::span<const char* const> ArgumentsAfterOptions(int argc, const char* const argv[])
 {
     std::span words{argv + 1, argv + argc};
-    const auto is_option{[](std::string_view word) {
+    const auto is_option = [](std::string_view word) {
         return word.size() > 1 && (word.starts_with('-') || word.starts_with('/'));
-    }};
+    };
     while (!words.empty() && is_option(words.front())) words = words.subspan(1);
     return words;
 }
@@ -99,9 +99,9 @@ int CommandLineRawTx(int argc, const char* const argv[])
 int main(int argc, char* argv[])
 {
     PrepareProcessEnvironment();
-    const char* stage{"AppInitRawTx()"};
+    const char* stage = "AppInitRawTx()";
     try {
-        if (const auto status{AppInitRawTx(argc, argv)}) return *status;
+        if (const auto status = AppInitRawTx(argc, argv)) return *status;
         stage = "CommandLineRawTx()";
         return CommandLineRawTx(argc, argv);
     } catch (...) {

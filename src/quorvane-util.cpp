@@ -47,7 +47,7 @@ void RegisterOptions(ArgsManager& args)
 // The exit status when there is nothing left to do.
 std::optional<int> AppInitUtil(int argc, const char* const argv[])
 {
-    ArgsManager& args{g_process_args};
+    ArgsManager& args = g_process_args;
     RegisterOptions(args);
     std::string error;
     if (!args.ParseCommandLine(argc, argv, error)) {
@@ -74,7 +74,7 @@ CommandResult Grind(const std::vector<std::string>& arguments)
     if (!DecodeBlockHeaderHex(header, arguments[0])) return Failure("Could not decode block header");
 
     SelectSha256Implementation();
-    const auto nonce{GrindHeader(header, std::max(HardwareThreadCount(), 1))};
+    const auto nonce = GrindHeader(header, std::max(HardwareThreadCount(), 1));
     if (!nonce) return Failure("Could not satisfy difficulty target");
     header.nNonce = *nonce;
     DataStream stream;
@@ -99,13 +99,13 @@ int main(int argc, char* argv[])
 {
     PrepareProcessEnvironment();
     try {
-        if (const auto status{AppInitUtil(argc, argv)}) return *status;
+        if (const auto status = AppInitUtil(argc, argv)) return *status;
     } catch (...) {
         PrintExceptionContinue("AppInitUtil()");
         return EXIT_FAILURE;
     }
 
-    const auto command{g_process_args.SelectedCommand()};
+    const auto command = g_process_args.SelectedCommand();
     if (!command) {
         std::cerr << "Error: must specify a command\n";
         return EXIT_FAILURE;

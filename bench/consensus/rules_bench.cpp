@@ -37,7 +37,7 @@ BENCHMARK(NextTarget);
 void SanityOfManyInputs(benchmark::State& state)
 {
     CMutableTransaction tx;
-    uint64_t mixer{1};
+    uint64_t mixer = 1;
     for (int i = 0; i < 780'000; ++i) {
         uint256 txid;
         for (unsigned char& byte : txid)

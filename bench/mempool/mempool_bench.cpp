@@ -23,14 +23,14 @@ void AcceptTransaction(benchmark::State& state)
     const auto add = [&](const TransactionRef& tx) {
         for (const CTxIn& input : tx->vin) benchmark::DoNotOptimize(mempool.FindSpender(input.prevout));
         CTxMemPool::PendingChanges changes{mempool};
-        const CTxMemPoolEntry& entry{changes.StageAddition({.tx = tx, .fee = 1'000, .time = 1})};
+        const CTxMemPoolEntry& entry = changes.StageAddition({.tx = tx, .fee = 1'000, .time = 1});
         if (!changes.CalculateAncestors(entry, mempool.m_opts.limits)) return false;
         changes.Commit();
         return true;
     };
-    for (uint32_t i{0}; i < 50'000; ++i) add(MakeTx({{uint256{}, i}}));
+    for (uint32_t i = 0; i < 50'000; ++i) add(MakeTx({{uint256{}, i}}));
     TransactionRef last{MakeTx({{uint256{}, 50'000}})};
-    for (int64_t i{0}; i < state.range(0); ++i) {
+    for (int64_t i = 0; i < state.range(0); ++i) {
         if (!add(last)) state.SkipWithError("over the limits");
         last = MakeTx({{last->GetHash(), 0}});
     }

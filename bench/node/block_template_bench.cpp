@@ -24,8 +24,8 @@ public:
     {
         FastRandomGenerator random{/*deterministic=*/true};
         TransactionRef last;
-        for (int i{0}; i < 50'000; ++i) {
-            const bool is_child{kind == FAMILIES && i % 25 != 0};
+        for (int i = 0; i < 50'000; ++i) {
+            const bool is_child = kind == FAMILIES && i % 25 != 0;
             CMutableTransaction tx;
             tx.vin.emplace_back(
                 is_child ? COutPoint{last->GetHash(), 0} : COutPoint{uint256{}, static_cast<uint32_t>(i)},
@@ -36,7 +36,7 @@ public:
             if (kind == P2QR)
                 m_coins.InsertCoin(tx.vin[0].prevout, UnspentCoin{{1'000, GetScriptForP2QR({})}, 1, false},
                                    false);
-            const int32_t weight{static_cast<int32_t>(TransactionWeight(*last))};
+            const int32_t weight = static_cast<int32_t>(TransactionWeight(*last));
             CTxMemPool::PendingChanges changes{m_mempool};
             changes.StageAddition({.tx = last,
                                    .fee = static_cast<CAmount>(500 + random.UniformBelow(5'000)),
@@ -65,7 +65,7 @@ void SelectPackages(benchmark::State& state, Kind kind)
 {
     PrepareProcessEnvironment(); // as the node does: memory that was freed stays at hand
     FullMempool mempool{kind};
-    size_t count{0};
+    size_t count = 0;
     for (auto _ : state) count = mempool.Select();
     state.counters["transactions"] = static_cast<double>(count);
 }

@@ -28,9 +28,9 @@ constexpr std::string_view USAGE{
 
 void RegisterReports(ArgsManager& args)
 {
-    const auto report{[&args](std::string_view name, const char* help) {
+    const auto report = [&args](std::string_view name, const char* help) {
         args.AddArg(name, help, ArgsManager::ANY_VALUE, OptionCategory::ClientCommands);
-    }};
+    };
     report("-generate",
            "Generate blocks, equivalent to RPC getnewaddress followed by RPC generatetoaddress. Optional "
            "positional integer arguments are number of blocks to generate (default: 1) and maximum "
@@ -53,7 +53,7 @@ void RegisterReports(ArgsManager& args)
 
 std::string RpcPortHelp()
 {
-    const auto port{[](ChainType type) { return CreateChainBaseParams(type)->rpcPort; }};
+    const auto port = [](ChainType type) { return CreateChainBaseParams(type)->rpcPort; };
     return tinyformat::formatString(
         "Connect to JSON-RPC on <port> (default: %u, testnet5: %u, signet: %u, regtest: %u)",
         port(ChainType::MAIN), port(ChainType::TESTNET5), port(ChainType::SIGNET), port(ChainType::REGTEST));
@@ -64,9 +64,9 @@ constexpr uint32_t NO_NEGATION{ANY | ArgsManager::NO_NEGATION};
 
 void RegisterClientOptions(ArgsManager& args)
 {
-    const auto option{[&args](std::string_view name, std::string help, uint32_t flags = ANY) {
+    const auto option = [&args](std::string_view name, std::string help, uint32_t flags = ANY) {
         args.AddArg(name, std::move(help), flags, OptionCategory::General);
-    }};
+    };
     args.RegisterHelpOptions();
     option("-version", "Print version and exit");
     option("-conf=<file>", tinyformat::formatString("Specify configuration file. Relative paths will be "
@@ -122,7 +122,7 @@ int Refuse(const std::string& message)
 
 std::optional<int> AppInitRPC(int argc, const char* const argv[])
 {
-    ArgsManager& args{g_process_args};
+    ArgsManager& args = g_process_args;
     RegisterClientOptions(args);
     std::string error;
     if (!args.ParseCommandLine(argc, argv, error)) {

@@ -22,7 +22,7 @@ namespace {
 
 std::vector<std::string> ArgumentsAfterOptions(int argc, const char* const argv[])
 {
-    int first{1};
+    int first = 1;
     while (first < argc && (argv[first][0] == '-' || argv[first][0] == '/')) ++first;
     return {argv + first, argv + argc};
 }
@@ -31,7 +31,7 @@ std::vector<std::string> ArgumentsAfterOptions(int argc, const char* const argv[
 std::string ReadSecretLine(const char* prompt, const char* option)
 {
     const NoEchoGuard no_echo;
-    const bool terminal{IsStdinTerminal()};
+    const bool terminal = IsStdinTerminal();
     if (terminal) std::cerr << prompt << std::flush;
     std::string line;
     if (!std::getline(std::cin, line)) {
@@ -44,7 +44,7 @@ std::string ReadSecretLine(const char* prompt, const char* option)
 // The password first, then the passphrase, then one argument a line.
 void ReadStandardInput(std::vector<std::string>& args)
 {
-    ArgsManager& options{g_process_args};
+    ArgsManager& options = g_process_args;
     if (options.OptionBool("-stdinrpcpass", false)) {
         options.ForceOption("-rpcpassword", ReadSecretLine("RPC password> ", "-stdinrpcpass"));
     }
@@ -76,7 +76,7 @@ CommandOutcome Call(BaseRequestHandler& handler, const std::string& method,
                     const std::vector<std::string>& args)
 {
     const UniValue reply{CallRPCServer(handler, method, args, WalletNameOption())};
-    const UniValue& error{reply["error"]};
+    const UniValue& error = reply["error"];
     return error.IsNull() ? FormatResult(reply["result"]) : FormatReplyError(error);
 }
 
@@ -92,7 +92,7 @@ CommandOutcome Generate(std::vector<std::string> args)
 
 CommandOutcome RunCommand(std::vector<std::string> args)
 {
-    const ArgsManager& options{g_process_args};
+    const ArgsManager& options = g_process_args;
     ReadStandardInput(args);
     options.CheckSingleClientCommand();
     if (options.IsOptionSet("-getinfo")) {
@@ -128,7 +128,7 @@ CommandOutcome FormatReplyError(const UniValue& error)
 {
     if (!error.IsObject()) return {"error: " + error.Write(), EXIT_FAILURE};
     std::string text;
-    const UniValue& code{error["code"]};
+    const UniValue& code = error["code"];
     if (!code.IsNull()) text = "error code: " + code.Write() + "\n";
     if (error["message"].IsString()) text += "error message:\n" + error["message"].get_str();
     if (code == UniValue{static_cast<int>(RPC_WALLET_NOT_SPECIFIED)}) {

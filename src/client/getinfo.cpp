@@ -49,8 +49,8 @@ std::string ProgressBar(double progress)
     if (progress >= 0.99) return "";
     std::string bar;
     if (progress >= 0) {
-        for (int i{0}; i < progress / 0.05; ++i) bar += "\u2592";
-        for (int i{0}; i < (1 - progress) / 0.05; ++i) bar += "\u2591";
+        for (int i = 0; i < progress / 0.05; ++i) bar += "\u2592";
+        for (int i = 0; i < (1 - progress) / 0.05; ++i) bar += "\u2591";
     }
     return bar + " ";
 }
@@ -59,12 +59,12 @@ std::string ProgressBar(double progress)
 std::string ProxyList(const UniValue& networks)
 {
     std::vector<std::pair<std::string, std::string>> proxies;
-    for (size_t i{0}; i < networks.size(); ++i) {
+    for (size_t i = 0; i < networks.size(); ++i) {
         const std::string proxy{Plain(networks[i]["proxy"])};
         if (proxy.empty()) continue;
         const std::string name{Plain(networks[i]["name"])};
-        const auto known{std::find_if(proxies.begin(), proxies.end(),
-                                      [&proxy](const auto& entry) { return entry.first == proxy; })};
+        const auto known = std::find_if(proxies.begin(), proxies.end(),
+                                        [&proxy](const auto& entry) { return entry.first == proxy; });
         if (known == proxies.end()) {
             proxies.emplace_back(proxy, name);
         } else {
@@ -80,7 +80,7 @@ std::string ProxyList(const UniValue& networks)
 
 std::string ChainSection(const UniValue& result, const Colors& colors)
 {
-    const double progress{result["verificationprogress"].get_real()};
+    const double progress = result["verificationprogress"].get_real();
     return tinyformat::formatString(
         "%sChain: %s%s\nBlocks: %s\nHeaders: %s\nVerification progress: %s%.4f%%\nDifficulty: %s\n\n",
         colors.blue, Plain(result["chain"]), colors.reset, Plain(result["blocks"]), Plain(result["headers"]),
@@ -89,7 +89,7 @@ std::string ChainSection(const UniValue& result, const Colors& colors)
 
 std::string NetworkSection(const UniValue& result, const Colors& colors)
 {
-    const UniValue& connections{result["connections"]};
+    const UniValue& connections = result["connections"];
     return tinyformat::formatString(
         "%sNetwork: in %s, out %s, total %s%s\nVersion: %s\nTime offset (s): %s\nProxies: %s\n"
         "Min tx relay fee rate (%s/kvB): %s\n\n",
@@ -105,13 +105,13 @@ std::string WalletSection(const UniValue& result, const Colors& colors)
         text += tinyformat::formatString("%sWallet: %s%s\nKeypool size: %s\n", colors.magenta,
                                          WalletLabel(Plain(result["walletname"])), colors.reset,
                                          Plain(result["keypoolsize"]));
-        if (const UniValue * until{result.Find("unlocked_until")}) {
+        if (const UniValue* until = result.Find("unlocked_until")) {
             text += "Unlocked until: " + Plain(*until) + "\n";
         }
         text += tinyformat::formatString("Transaction fee rate (-paytxfee) (%s/kvB): %s\n\n", CURRENCY,
                                          Plain(result["paytxfee"]));
     }
-    if (const UniValue * balance{result.Find("balance")}) {
+    if (const UniValue* balance = result.Find("balance")) {
         text += tinyformat::formatString("%sBalance:%s %s\n\n", colors.cyan, colors.reset, Plain(*balance));
     }
     return text;
@@ -119,9 +119,9 @@ std::string WalletSection(const UniValue& result, const Colors& colors)
 
 std::string BalancesSection(const UniValue& result, const Colors& colors)
 {
-    const UniValue* balances{result.Find("balances")};
+    const UniValue* balances = result.Find("balances");
     if (!balances) return "";
-    size_t width{10};
+    size_t width = 10;
     for (const auto& [name, balance] : balances->get_object()) width = std::max(width, Plain(balance).size());
     std::string text{tinyformat::formatString("%sBalances%s\n", colors.cyan, colors.reset)};
     for (const auto& [name, balance] : balances->get_object()) {
@@ -174,9 +174,9 @@ UniValue GetinfoRequestHandler::InterpretReply(UniValue reply)
     for (const size_t required : {0, 1}) {
         if (!replies[required]["error"].IsNull()) return replies[required];
     }
-    const UniValue& network{replies[0]["result"]};
-    const UniValue& chain{replies[1]["result"]};
-    const UniValue& balances{replies[3]["result"]};
+    const UniValue& network = replies[0]["result"];
+    const UniValue& chain = replies[1]["result"];
+    const UniValue& balances = replies[3]["result"];
 
     UniValue connections{UniValue::Object()};
     connections.Add("in", network["connections_in"]);
@@ -205,7 +205,7 @@ void AddWalletBalances(UniValue& result)
     if (!wallets["error"].IsNull() || wallets["result"].size() < 2) return;
     UniValue balances{UniValue::Object()};
     for (const UniValue& wallet : wallets["result"].get_array()) {
-        const std::string& name{wallet.get_str()};
+        const std::string& name = wallet.get_str();
         const UniValue reply{CallRPCServer(handler, "getbalances", {}, name)};
         balances.Add(name, reply["result"]["mine"]["trusted"]);
     }

@@ -77,16 +77,16 @@ std::string_view RequestErrorText(int error)
 
 void OnRequestDone(evhttp_request* request, void* context)
 {
-    HttpReply& reply{*static_cast<HttpReply*>(context)};
+    HttpReply& reply = *static_cast<HttpReply*>(context);
     if (!request) { // the connection failed
         reply.status = 0;
         return;
     }
     reply.status = evhttp_request_get_response_code(request);
-    evbuffer* buffer{evhttp_request_get_input_buffer(request)};
+    evbuffer* buffer = evhttp_request_get_input_buffer(request);
     if (!buffer) return;
-    const size_t size{evbuffer_get_length(buffer)};
-    if (const unsigned char* data{evbuffer_pullup(buffer, -1)}) {
+    const size_t size = evbuffer_get_length(buffer);
+    if (const unsigned char* data = evbuffer_pullup(buffer, -1)) {
         reply.body.assign(reinterpret_cast<const char*>(data), size);
     }
     evbuffer_drain(buffer, size);
@@ -99,17 +99,17 @@ void OnRequestError(evhttp_request_error error, void* context)
 
 Endpoint ChooseEndpoint()
 {
-    const ArgsManager& args{g_process_args};
+    const ArgsManager& args = g_process_args;
     Endpoint endpoint{"", GetChainBaseParams().rpcPort};
     const std::string connect{args.OptionString("-rpcconnect", "127.0.0.1")};
-    uint16_t connect_port{0};
+    uint16_t connect_port = 0;
     if (!SplitHostAndPort(connect, connect_port, endpoint.host)) {
         throw std::runtime_error{"Invalid port provided in -rpcconnect: " + connect};
     }
     if (connect_port != 0) endpoint.port = connect_port;
 
-    if (const auto option{args.OptionString("-rpcport")}) {
-        const auto port{ParseIntegral<uint16_t>(*option)};
+    if (const auto option = args.OptionString("-rpcport")) {
+        const auto port = ParseIntegral<uint16_t>(*option);
         if (!port || *port == 0) {
             throw std::runtime_error{"Invalid port provided in -rpcport: " + *option};
         }
@@ -125,7 +125,7 @@ Endpoint ChooseEndpoint()
 
 Credentials FindCredentials()
 {
-    const ArgsManager& args{g_process_args};
+    const ArgsManager& args = g_process_args;
     const std::string password{args.OptionString("-rpcpassword", "")};
     if (!password.empty()) return {args.OptionString("-rpcuser", "") + ":" + password};
     Credentials credentials;
@@ -144,21 +144,21 @@ std::string RequestPath(const std::optional<std::string>& wallet)
 
 void AddHeaders(evhttp_request& request, const std::string& host, const std::string& user_and_password)
 {
-    evkeyvalq* output_headers{evhttp_request_get_output_headers(&request)};
+    evkeyvalq* output_headers = evhttp_request_get_output_headers(&request);
     FATAL_CHECK(output_headers);
-    const auto add{[output_headers](const char* name, const std::string& value) {
+    const auto add = [output_headers](const char* name, const std::string& value) {
         evhttp_add_header(output_headers, name, value.c_str());
-    }};
+    };
     add("Host", host);
     add("Connection", "close");
     add("Content-Type", "application/json");
-    const auto* bytes{reinterpret_cast<const unsigned char*>(user_and_password.data())};
+    const auto* bytes = reinterpret_cast<const unsigned char*>(user_and_password.data());
     add("Authorization", "Basic " + Base64Encode({bytes, user_and_password.size()}));
 }
 
 void AddBody(evhttp_request& request, const std::string& body)
 {
-    evbuffer* output_buffer{evhttp_request_get_output_buffer(&request)};
+    evbuffer* output_buffer = evhttp_request_get_output_buffer(&request);
     FATAL_CHECK(output_buffer);
     evbuffer_add(output_buffer, body.data(), body.size());
 }
@@ -171,7 +171,7 @@ HttpReply Exchange(const Endpoint& endpoint, const std::string& user_and_passwor
     const Connection connection{
         evhttp_connection_base_new(base.get(), nullptr, endpoint.host.c_str(), endpoint.port)};
     if (!connection) throw std::runtime_error{"create connection failed"};
-    const int64_t timeout{g_process_args.OptionInt("-rpcclienttimeout", DEFAULT_CLIENT_TIMEOUT)};
+    const int64_t timeout = g_process_args.OptionInt("-rpcclienttimeout", DEFAULT_CLIENT_TIMEOUT);
     const timeval limit{timeout > 0 ? timeout : ENDLESS_TIMEOUT, 0};
     evhttp_connection_set_timeout_tv(connection.get(), &limit);
 
@@ -247,16 +247,16 @@ UniValue CallRPCServer(BaseRequestHandler& handler, const std::string& method,
                        const std::vector<std::string>& args, const std::optional<std::string>& wallet)
 {
     using Clock = std::chrono::steady_clock;
-    const bool wait{g_process_args.OptionBool("-rpcwait", false)};
+    const bool wait = g_process_args.OptionBool("-rpcwait", false);
     const std::chrono::seconds timeout{g_process_args.OptionInt("-rpcwaittimeout", 0)};
-    const auto start{Clock::now()};
+    const auto start = Clock::now();
     while (true) {
         try {
             UniValue reply{CallOnce(handler, method, args, wallet)};
             if (wait && IsWarmingUp(reply)) throw CConnectionFailed{"server in warmup"};
             return reply;
         } catch (const CConnectionFailed& failure) {
-            const bool time_left{timeout.count() <= 0 || Clock::now() - start < timeout};
+            const bool time_left = timeout.count() <= 0 || Clock::now() - start < timeout;
             if (!wait || !time_left) {
                 throw CConnectionFailed{std::string{"timeout on transient error: "} + failure.what()};
             }

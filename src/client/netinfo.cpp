@@ -55,7 +55,7 @@ std::string ServiceLetters(const UniValue& names)
 {
     std::string letters;
     for (const UniValue& entry : names.get_array()) {
-        const std::string& name{entry.get_str()};
+        const std::string& name = entry.get_str();
         if (name == "NETWORK_LIMITED") {
             letters += 'l';
         } else if (name == "P2P_V2") {
@@ -70,7 +70,7 @@ std::string ServiceLetters(const UniValue& names)
 std::string PingText(double seconds)
 {
     if (seconds < 0) return "";
-    const double milliseconds{std::round(seconds * 1000)};
+    const double milliseconds = std::round(seconds * 1000);
     return milliseconds > 999'999 ? "-" : ToStringClassic(static_cast<int64_t>(milliseconds));
 }
 
@@ -97,7 +97,7 @@ std::string NetworkSuffix()
 std::string LocalAddresses(const UniValue& addresses)
 {
     if (addresses.empty()) return ": n/a\n";
-    size_t width{0};
+    size_t width = 0;
     for (const UniValue& entry : addresses.get_array()) {
         width = std::max(width, entry["address"].get_str().size() + 1);
     }
@@ -119,7 +119,7 @@ bool PeerBefore(const Peer& a, const Peer& b)
 UniValue NetinfoRequestHandler::BuildRequest(const std::string& /*method*/,
                                              const std::vector<std::string>& args)
 {
-    uint8_t level{0};
+    uint8_t level = 0;
     if (!args.empty() && !ParseDecimalU8(args[0], &level)) {
         throw std::runtime_error{
             tinyformat::formatString("invalid -netinfo level argument: %s\n%s", args[0], HELP_HINT)};
@@ -149,10 +149,10 @@ UniValue NetinfoRequestHandler::InterpretReply(UniValue reply)
     for (const UniValue& part : replies) {
         if (!part["error"].IsNull()) return part;
     }
-    const UniValue& network{replies[1]["result"]};
-    const int64_t now{
+    const UniValue& network = replies[1]["result"];
+    const int64_t now =
         std::chrono::duration_cast<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch())
-            .count()};
+            .count();
     for (const UniValue& peer : replies[0]["result"].get_array()) TakePeer(peer, now);
 
     std::string text{tinyformat::formatString(
@@ -166,13 +166,13 @@ UniValue NetinfoRequestHandler::InterpretReply(UniValue reply)
 
 void NetinfoRequestHandler::TakePeer(const UniValue& peer, int64_t now)
 {
-    const size_t network{NetworkId(peer["network"].get_str())};
+    const size_t network = NetworkId(peer["network"].get_str());
     if (network == std::size(NETWORKS)) return;
-    const bool inbound{peer["inbound"].get_bool()};
-    Counts& counts{inbound ? m_inbound : m_outbound};
+    const bool inbound = peer["inbound"].get_bool();
+    Counts& counts = inbound ? m_inbound : m_outbound;
     ++counts[network];
     ++counts.back();
-    const std::string& type{peer["connection_type"].get_str()};
+    const std::string& type = peer["connection_type"].get_str();
     if (type == "block-relay-only") ++m_block_relay_count;
     if (type == "manual") ++m_manual_count;
     if (ShowsPeers() && !(m_outbound_only && inbound)) {
@@ -182,10 +182,10 @@ void NetinfoRequestHandler::TakePeer(const UniValue& peer, int64_t now)
 
 void NetinfoRequestHandler::ListPeer(const UniValue& peer, const std::string& network, int64_t now)
 {
-    const auto ping{[&peer](const char* name) { return peer[name].IsNull() ? -1 : peer[name].get_real(); }};
-    const auto flag{[&peer](const char* name, bool otherwise) {
+    const auto ping = [&peer](const char* name) { return peer[name].IsNull() ? -1 : peer[name].get_real(); };
+    const auto flag = [&peer](const char* name, bool otherwise) {
         return peer[name].IsNull() ? otherwise : peer[name].get_bool();
-    }};
+    };
     const Peer row{
         .address = peer["addr"].get_str(),
         .sub_version = peer["subver"].get_str(),
@@ -268,8 +268,8 @@ std::string NetinfoRequestHandler::CountsTable(const UniValue& networks) const
     std::string text{"     "};
     std::vector<size_t> columns;
     for (const UniValue& network : networks.get_array()) {
-        const std::string& name{network["name"].get_str()};
-        const size_t id{NetworkId(name)};
+        const std::string& name = network["name"].get_str();
+        const size_t id = NetworkId(name);
         if (!network["reachable"].get_bool() || id == std::size(NETWORKS)) continue;
         text += tinyformat::formatString("%8s", name);
         columns.push_back(id);
@@ -284,11 +284,11 @@ std::string NetinfoRequestHandler::CountsTable(const UniValue& networks) const
 
     Counts total;
     std::transform(m_inbound.begin(), m_inbound.end(), m_outbound.begin(), total.begin(), std::plus{});
-    const auto add_row{[&](const char* name, const Counts& counts) {
+    const auto add_row = [&](const char* name, const Counts& counts) {
         text += tinyformat::formatString("\n%-5s", name);
         for (const size_t id : columns) text += tinyformat::formatString("%8i", counts[id]);
         text += tinyformat::formatString("   %5i", counts.back());
-    }};
+    };
     add_row("in", m_inbound);
     add_row("out", m_outbound);
     text += tinyformat::formatString("   %5i", m_block_relay_count);

@@ -22,7 +22,7 @@ UniValue ReplyWithResult(UniValue result)
 
 UniValue DefaultRequestHandler::BuildRequest(const std::string& method, const std::vector<std::string>& args)
 {
-    const bool named{g_process_args.OptionBool("-named", false)};
+    const bool named = g_process_args.OptionBool("-named", false);
     return BuildJSONRPCRequestObject(
         method, named ? ConvertNamedRPCArgs(method, args) : ConvertRPCArgs(method, args), 1);
 }
@@ -43,7 +43,7 @@ UniValue AddrinfoRequestHandler::BuildRequest(const std::string& /*method*/,
 UniValue AddrinfoRequestHandler::InterpretReply(UniValue reply)
 {
     if (!reply["error"].IsNull()) return reply;
-    const std::vector<UniValue>& addresses{reply["result"].get_array()};
+    const std::vector<UniValue>& addresses = reply["result"].get_array();
     if (!addresses.empty() && addresses.front()["network"].IsNull()) {
         throw std::runtime_error{"-addrinfo requires quorvaned server to be running v2.1.0 and up"};
     }
@@ -52,9 +52,9 @@ UniValue AddrinfoRequestHandler::InterpretReply(UniValue reply)
         std::string_view network;
         uint64_t count{0};
     } rows[]{{"ipv4"}, {"ipv6"}, {"onion"}, {"i2p"}, {"cjdns"}};
-    uint64_t total{0};
+    uint64_t total = 0;
     for (const UniValue& address : addresses) {
-        const std::string& network{address["network"].get_str()};
+        const std::string& network = address["network"].get_str();
         for (auto& row : rows) {
             if (row.network != network) continue;
             ++row.count;

@@ -47,7 +47,7 @@ Subtree Join(const Subtree& left, const Subtree& right, std::vector<uint256>& pa
 uint256 MerkleRootOfHashes(std::vector<uint256> hashes, bool* mutated)
 {
     static_assert(sizeof(uint256) == 32);
-    bool found_equal_pair{false};
+    bool found_equal_pair = false;
     while (hashes.size() > 1) {
         if (mutated && !found_equal_pair) found_equal_pair = HasEqualPair(hashes);
         if (hashes.size() % 2 != 0) hashes.push_back(uint256{hashes.back()});
@@ -78,17 +78,17 @@ void ComputeMerklePathCore(const std::vector<uint256>& leaves, uint32_t position
     // Complete subtrees that wait for a neighbour on their right, by level: one for each set bit of the
     // count.
     std::array<Subtree, 32> waiting;
-    uint32_t count{0};
+    uint32_t count = 0;
     while (count < leaves.size()) {
         Subtree tree{leaves[count], count == position};
         ++count;
-        int level{0};
+        int level = 0;
         for (; !(count >> level & 1); ++level) tree = Join(waiting[level], tree, path);
         waiting[level] = tree;
     }
 
     // An incomplete subtree is its own neighbour.
-    int level{std::countr_zero(count)};
+    int level = std::countr_zero(count);
     Subtree tree{waiting[level]};
     while (count != 1U << level) {
         if (tree.has_leaf) path.push_back(tree.hash);

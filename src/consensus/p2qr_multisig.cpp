@@ -65,7 +65,7 @@ bool ReadSignerIndexes(std::span<const P2QRPush> pushes, P2QRMultisigSpend& spen
 {
     spend.signer_indexes.reserve(pushes.size());
     for (const P2QRPush push : pushes) {
-        const auto index{ReadNumber(push)};
+        const auto index = ReadNumber(push);
         if (!index) return Fail(error, "p2qr-multisig-bad-signer-index-encoding");
         if (*index >= spend.total) return Fail(error, "p2qr-multisig-signer-index-out-of-range");
         if (!spend.signer_indexes.empty() && *index <= spend.signer_indexes.back()) {
@@ -91,7 +91,7 @@ bool ReadSignerPrograms(std::span<const P2QRPush> pushes, P2QRMultisigSpend& spe
     if (!AllHaveSize(spend.signing_pubkeys, MLDSA87_PUBLIC_KEY_SIZE)) {
         return Fail(error, "p2qr-multisig-bad-signing-pubkey-size");
     }
-    const auto programs{pushes.subspan(spend.required)};
+    const auto programs = pushes.subspan(spend.required);
     if (!AllHaveSize(programs, uint256::size())) return Fail(error, "p2qr-multisig-bad-signer-program-size");
     spend.signer_programs.reserve(programs.size());
     for (const P2QRPush program : programs) spend.signer_programs.emplace_back(program);
@@ -172,13 +172,13 @@ bool ParseP2QRScriptPushes(const CScript& script, std::vector<P2QRPush>& pushes,
     pushes.clear();
     if (script.empty()) return Fail(error, "p2qr-script-empty");
     if (!script.OnlyPushes()) return Fail(error, "p2qr-script-not-push-only");
-    for (auto position{script.begin()}; position < script.end();) {
-        const auto start{position};
+    for (auto position = script.begin(); position < script.end();) {
+        const auto start = position;
         Opcode opcode;
         if (!ReadScriptOp(position, script.end(), opcode))
             return Fail(error, "p2qr-script-invalid-push-opcode");
         if (opcode > OP_PUSHDATA4) return Fail(error, "p2qr-script-non-push-opcode");
-        const int length_bytes{opcode < OP_PUSHDATA1 ? 0 : 1 << (opcode - OP_PUSHDATA1)};
+        const int length_bytes = opcode < OP_PUSHDATA1 ? 0 : 1 << (opcode - OP_PUSHDATA1);
         const P2QRPush data{start + 1 + length_bytes, position};
         if (!IsCanonicalP2QRPush(opcode, data)) return Fail(error, "p2qr-script-non-canonical-push");
         pushes.push_back(data);
@@ -191,7 +191,7 @@ bool ParseP2QRScriptPushes(const CScript& script, std::vector<std::vector<unsign
                            std::string* error, size_t max_pushes)
 {
     std::vector<P2QRPush> views;
-    const bool parsed{ParseP2QRScriptPushes(script, views, error, max_pushes)};
+    const bool parsed = ParseP2QRScriptPushes(script, views, error, max_pushes);
     pushes = CopyPushes(views);
     return parsed;
 }
@@ -201,13 +201,13 @@ bool ParseP2QRMultisigSpend(std::span<const P2QRPush> pushes, P2QRMultisigSpend&
     // signatures, signer indexes, signers, required, total
     spend = {};
     if (pushes.size() < 5) return Fail(error, "p2qr-multisig-stack-too-small");
-    const size_t total{ReadNumber(pushes.back()).value_or(0)};
+    const size_t total = ReadNumber(pushes.back()).value_or(0);
     if (total == 0) return Fail(error, "p2qr-multisig-bad-total-encoding");
-    const size_t required{ReadNumber(pushes[pushes.size() - 2]).value_or(0)};
+    const size_t required = ReadNumber(pushes[pushes.size() - 2]).value_or(0);
     if (required == 0) return Fail(error, "p2qr-multisig-bad-required-encoding");
     if (required > total) return Fail(error, "p2qr-multisig-invalid-threshold");
     if (total > P2QR_MULTISIG_MAX_SIGNERS) return Fail(error, "p2qr-multisig-too-many-keys");
-    const bool legacy{pushes.size() == total + 2 * required + 2};
+    const bool legacy = pushes.size() == total + 2 * required + 2;
     if (!legacy && pushes.size() != total + 3 * required + 2) {
         return Fail(error, "p2qr-multisig-extra-or-missing-stack-items");
     }
@@ -218,7 +218,7 @@ bool ParseP2QRMultisigSpend(std::span<const P2QRPush> pushes, P2QRMultisigSpend&
     if (!AllHaveSize(spend.signatures, MLDSA87_SIGNATURE_SIZE))
         return Fail(error, "p2qr-multisig-bad-signature-size");
     if (!ReadSignerIndexes(pushes.subspan(required, required), spend, error)) return false;
-    const auto signers{pushes.subspan(2 * required, pushes.size() - 2 * required - 2)};
+    const auto signers = pushes.subspan(2 * required, pushes.size() - 2 * required - 2);
     return legacy ? ReadLegacySigners(signers, spend, error) : ReadSignerPrograms(signers, spend, error);
 }
 

@@ -50,9 +50,9 @@ uint256 P2QRSignatureHashCore(const CTransaction& tx, uint32_t input_index, cons
     FATAL_CHECK(midstate.m_txid == tx.GetHash());
 
     static const HashingWriter tagged{MakeTaggedHasher("QuorvaneP2QRSighash")};
-    constexpr uint8_t epoch{0};
-    constexpr uint32_t signs_everything{1};
-    const CTxIn& input{tx.vin[input_index]};
+    constexpr uint8_t epoch = 0;
+    constexpr uint32_t signs_everything = 1;
+    const CTxIn& input = tx.vin[input_index];
     HashingWriter writer{tagged};
     writer << epoch << tx.version << tx.nLockTime << signs_everything << input_index;
     writer << midstate.m_prevouts_hash << midstate.m_sequences_hash << midstate.m_outputs_hash

@@ -122,7 +122,7 @@ private:
     // The parser has established that counts, sizes, order and signing keys fit together.
     bool VerifyP2QRMultisig(const P2QRMultisigSpend& spend, const uint256& program)
     {
-        const bool legacy{!spend.pubkeys.empty()};
+        const bool legacy = !spend.pubkeys.empty();
         if (legacy) {
             if (ComputeP2QRLegacyMultisigProgram(spend.required, spend.pubkeys) != program) {
                 return Fail(m_error,

@@ -30,7 +30,7 @@ void ForEachLongInput(const CTransaction& tx, const CCoinsViewCache& coins, Visi
     if (tx.IsCoinBase()) return;
     for (const CTxIn& input : tx.vin) {
         if (input.scriptSig.size() < SINGLE_KEY_PUSHES) continue;
-        const UnspentCoin& coin{coins.PeekCoin(input.prevout)};
+        const UnspentCoin& coin = coins.PeekCoin(input.prevout);
         if (!coin.IsSpent()) visit(input.scriptSig, coin.out.scriptPubKey);
     }
 }
@@ -56,7 +56,7 @@ bool HasCarriedSingleKeyPushes(const CScript& script_sig, const CScript& script_
     Blob160 script_hash;
     if (!ExtractP2SHHash(script_pub_key, script_hash)) return false;
     std::vector<Bytes> pushes;
-    for (auto position{script_sig.begin()}; position < script_sig.end();) {
+    for (auto position = script_sig.begin(); position < script_sig.end();) {
         Opcode opcode;
         Bytes data;
         if (pushes.size() == 3 || !ReadScriptOp(position, script_sig.end(), opcode, &data) ||
@@ -98,7 +98,7 @@ bool HasSingleKeyForm(const CScript& script_sig)
 int64_t GetTransactionMLDSAVerificationCount(const CTransaction& tx, const CCoinsViewCache& coins,
                                              bool extended_limit)
 {
-    int64_t count{0};
+    int64_t count = 0;
     ForEachLongInput(tx, coins, [&](const CScript& script_sig, const CScript& script_pub_key) {
         count +=
             static_cast<int64_t>(CountP2QRInputSignatureChecks(script_sig, script_pub_key, extended_limit));
@@ -108,7 +108,7 @@ int64_t GetTransactionMLDSAVerificationCount(const CTransaction& tx, const CCoin
 
 int64_t GetP2QRWeightDiscount(const CTransaction& tx, const CCoinsViewCache& coins)
 {
-    int64_t discount{0};
+    int64_t discount = 0;
     ForEachLongInput(tx, coins, [&](const CScript& script_sig, const CScript& script_pub_key) {
         if (IsNativeSingleKeySpend(script_sig, script_pub_key) ||
             HasCarriedSingleKeyPushes(script_sig, script_pub_key)) {
@@ -120,8 +120,8 @@ int64_t GetP2QRWeightDiscount(const CTransaction& tx, const CCoinsViewCache& coi
 
 int64_t GetP2QRAdjustedTransactionWeight(const CTransaction& tx, const CCoinsViewCache& coins)
 {
-    const int64_t discount{GetP2QRWeightDiscount(tx, coins)};
-    const int64_t weight{TransactionWeight(tx)};
+    const int64_t discount = GetP2QRWeightDiscount(tx, coins);
+    const int64_t weight = TransactionWeight(tx);
     return discount == 0 ? weight : std::max<int64_t>(weight - (WITNESS_SCALE_FACTOR - 1) * discount, 1);
 }
 
@@ -133,13 +133,13 @@ int64_t GetP2QRAdjustedVirtualSize(const CTransaction& tx, const CCoinsViewCache
 int64_t GetP2QRFeeSize(const CTransaction& tx, const CCoinsViewCache& coins, int64_t virtual_size)
 {
     if (virtual_size <= 0) return virtual_size;
-    int64_t spends{0};
+    int64_t spends = 0;
     ForEachLongInput(tx, coins, [&](const CScript& script_sig, const CScript& script_pub_key) {
         spends += IsNativeSingleKeySpend(script_sig, script_pub_key) ||
                   IsCarriedSingleKeySpend(script_sig, script_pub_key);
     });
     if (spends == 0) return virtual_size;
-    const int64_t rest{virtual_size - spends * static_cast<int64_t>(SINGLE_KEY_PUSHES)};
+    const int64_t rest = virtual_size - spends * static_cast<int64_t>(SINGLE_KEY_PUSHES);
     return std::max<int64_t>(rest, 1) + FEE_SIZE_OF_SPEND * spends;
 }
 

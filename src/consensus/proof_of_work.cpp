@@ -29,9 +29,9 @@ uint32_t EasiestBits(const Consensus::ConsensusParams& params)
 std::optional<arith_uint256> MeanTarget(const CBlockIndex& last)
 {
     arith_uint256 mean;
-    const CBlockIndex* block{&last};
+    const CBlockIndex* block = &last;
     for (uint32_t n = 1; n <= WINDOW_BLOCKS; ++n, block = block->pprev) {
-        const auto target{DecodeTarget(block->nBits)};
+        const auto target = DecodeTarget(block->nBits);
         if (!target) return std::nullopt;
         // Rounded down at every step: all nodes must arrive at the same number.
         mean *= n - 1;
@@ -45,22 +45,22 @@ std::optional<arith_uint256> MeanTarget(const CBlockIndex& last)
 int64_t MeasuredTimespan(const CBlockIndex& last)
 {
     std::array<int64_t, WINDOW_BLOCKS + MEDIAN_BLOCKS - 1> times;
-    int known{0};
+    int known = 0;
     for (const CBlockIndex* block = &last; block && known < std::ssize(times); block = block->pprev) {
         times[known++] = block->GetBlockTime();
     }
     const auto median_from = [&](int newest) {
         std::array<int64_t, MEDIAN_BLOCKS> window;
-        const int count{std::min(MEDIAN_BLOCKS, known - newest)};
-        const auto end{std::copy_n(times.begin() + newest, count, window.begin())};
+        const int count = std::min(MEDIAN_BLOCKS, known - newest);
+        const auto end = std::copy_n(times.begin() + newest, count, window.begin());
         std::nth_element(window.begin(), window.begin() + count / 2, end);
         return window[count / 2];
     };
 
-    int64_t timespan{0};
-    int64_t later{median_from(0)};
+    int64_t timespan = 0;
+    int64_t later = median_from(0);
     for (int i = 1; i < WINDOW_BLOCKS; ++i) {
-        const int64_t earlier{median_from(i)};
+        const int64_t earlier = median_from(i);
         if (later > 0) timespan += std::max<int64_t>(later - earlier, 0);
         later = earlier;
     }
@@ -81,12 +81,12 @@ uint32_t ComputeAveragedNextWork(const CBlockIndex* parent, const Consensus::Con
     if (params.noRetargeting) return parent->nBits;
     // The genesis block never counts.
     if (parent->nHeight < WINDOW_BLOCKS) return EasiestBits(params);
-    const auto mean{MeanTarget(*parent)};
+    const auto mean = MeanTarget(*parent);
     if (!mean) return EasiestBits(params);
 
     // 24 spacings are set against the 23 intervals between 24 blocks. That, too, is part of the rule.
-    const int64_t target_timespan{WINDOW_BLOCKS * params.targetSpacing};
-    const int64_t timespan{std::clamp(MeasuredTimespan(*parent), target_timespan / 4, target_timespan * 4)};
+    const int64_t target_timespan = WINDOW_BLOCKS * params.targetSpacing;
+    const int64_t timespan = std::clamp(MeasuredTimespan(*parent), target_timespan / 4, target_timespan * 4);
     arith_uint256 target{*mean};
     target *= static_cast<uint32_t>(timespan);
     target /= arith_uint256{static_cast<uint64_t>(target_timespan)};
@@ -96,13 +96,13 @@ uint32_t ComputeAveragedNextWork(const CBlockIndex* parent, const Consensus::Con
 
 std::optional<arith_uint256> DeriveTarget(uint32_t bits, const uint256& pow_limit)
 {
-    const auto target{DecodeTarget(bits)};
+    const auto target = DecodeTarget(bits);
     return target && *target <= ToArith256(pow_limit) ? target : std::nullopt;
 }
 
 bool CheckProofOfWorkHash(const uint256& hash, uint32_t bits, const Consensus::ConsensusParams& params)
 {
-    const auto target{DeriveTarget(bits, params.powTargetLimit)};
+    const auto target = DeriveTarget(bits, params.powTargetLimit);
     return target && ToArith256(hash) <= *target;
 }
 

@@ -33,13 +33,13 @@ std::optional<std::vector<unsigned char>> TakeSolution(CScript& commitment)
     CScript rebuilt;
     Opcode opcode;
     std::vector<unsigned char> data;
-    for (const unsigned char* position{commitment.begin()};
+    for (const unsigned char* position = commitment.begin();
          ReadScriptOp(position, commitment.end(), opcode, &data);) {
         if (data.empty()) {
             rebuilt << opcode;
             continue;
         }
-        const auto header_end{data.begin() + std::min(data.size(), SIGNET_HEADER.size())};
+        const auto header_end = data.begin() + std::min(data.size(), SIGNET_HEADER.size());
         if (!solution && data.size() > SIGNET_HEADER.size() &&
             std::equal(data.begin(), header_end, SIGNET_HEADER.begin())) {
             solution.emplace(header_end, data.end());
@@ -74,7 +74,7 @@ uint256 MerkleRootWithCoinbase(const CBlock& block, const CMutableTransaction& c
 
 std::optional<SignetTxs> BuildSignetTxs(const CBlock& block, const CScript& challenge)
 {
-    const auto commitment{FindWitnessCommitment(block)};
+    const auto commitment = FindWitnessCommitment(block);
     if (!commitment) return std::nullopt;
 
     CMutableTransaction to_sign;
@@ -83,7 +83,7 @@ std::optional<SignetTxs> BuildSignetTxs(const CBlock& block, const CScript& chal
     to_sign.vout.emplace_back(0, CScript{} << OP_RETURN);
 
     CMutableTransaction coinbase{*block.vtx[0]};
-    if (const auto solution{TakeSolution(coinbase.vout[*commitment].scriptPubKey)}) {
+    if (const auto solution = TakeSolution(coinbase.vout[*commitment].scriptPubKey)) {
         if (!ReadSolution(*solution, to_sign.vin[0])) return std::nullopt;
     }
 
@@ -105,14 +105,14 @@ bool CheckSignetBlockSolution(const CBlock& block, const Consensus::ConsensusPar
     if (block.GetHash() == params.hashGenesisBlock) return true;
 
     const CScript challenge(params.signet_challenge.begin(), params.signet_challenge.end());
-    const auto txs{BuildSignetTxs(block, challenge)};
+    const auto txs = BuildSignetTxs(block, challenge);
     if (!txs) {
         LOG_DEBUG(LogCategory::VALIDATION,
                   "CheckSignetBlockSolution: Errors in block (block solution parse failure)\n");
         return false;
     }
-    const CTxIn& input{txs->toSign.vin[0]};
-    const CTxOut& spent{txs->toSpend.vout[0]};
+    const CTxIn& input = txs->toSign.vin[0];
+    const CTxOut& spent = txs->toSpend.vout[0];
     PrecomputedTxData data;
     data.Init(txs->toSign, {spent});
     const TransactionSignatureChecker checker{&txs->toSign, 0, spent.nValue, data,

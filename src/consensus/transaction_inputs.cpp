@@ -20,7 +20,7 @@ using tinyformat::formatString;
 
 const UnspentCoin& SpentCoinOf(const CTxIn& input, const CCoinsViewCache& coins)
 {
-    const UnspentCoin& coin{coins.PeekCoin(input.prevout)};
+    const UnspentCoin& coin = coins.PeekCoin(input.prevout);
     FATAL_CHECK(!coin.IsSpent());
     return coin;
 }
@@ -74,7 +74,7 @@ bool CheckTimeLock(const CScript& script, const SpendPoint& now, TxValidationSta
 
 bool CheckRelease(const UnspentCoin& coin, const SpendPoint& now, TxValidationState& state)
 {
-    const int32_t depth{now.height - static_cast<int32_t>(coin.nHeight)};
+    const int32_t depth = now.height - static_cast<int32_t>(coin.nHeight);
     if (coin.IsFromCoinbase() && depth < COINBASE_MATURITY) {
         return state.Invalid(TxValidationResult::TX_PREMATURE, "bad-txns-premature-spends-coinbase",
                              formatString("tried to spend coinbase at depth %d", depth));
@@ -87,7 +87,7 @@ bool CheckRelease(const UnspentCoin& coin, const SpendPoint& now, TxValidationSt
 bool IsFinalTransaction(const CTransaction& tx, int32_t block_height, int64_t block_time)
 {
     if (tx.nLockTime == 0) return true;
-    const int64_t reached{tx.nLockTime < LOCKTIME_THRESHOLD ? block_height : block_time};
+    const int64_t reached = tx.nLockTime < LOCKTIME_THRESHOLD ? block_height : block_time;
     if (tx.nLockTime < reached) return true;
     return std::all_of(tx.vin.begin(), tx.vin.end(),
                        [](const CTxIn& input) { return input.nSequence == CTxIn::SEQUENCE_FINAL; });
@@ -98,22 +98,22 @@ std::pair<int32_t, int64_t> CalculateSequenceLocks(const CTransaction& tx, int f
                                                    const CBlockIndex& block)
 {
     FATAL_CHECK(coin_heights.size() == tx.vin.size());
-    int32_t last_locked_height{-1};
-    int64_t last_locked_time{-1};
+    int32_t last_locked_height = -1;
+    int64_t last_locked_time = -1;
     if (tx.version < 2 || !(flags & LOCKTIME_ENFORCE_SEQUENCE)) return {last_locked_height, last_locked_time};
 
     for (size_t i = 0; i < tx.vin.size(); ++i) {
-        const uint32_t sequence{tx.vin[i].nSequence};
+        const uint32_t sequence = tx.vin[i].nSequence;
         if (sequence & CTxIn::SEQUENCE_LOCK_DISABLED) {
             coin_heights[i] = 0;
             continue;
         }
-        const auto lock{static_cast<int32_t>(sequence & CTxIn::SEQUENCE_LOCK_MASK)};
+        const auto lock = static_cast<int32_t>(sequence & CTxIn::SEQUENCE_LOCK_MASK);
         if (sequence & CTxIn::SEQUENCE_LOCK_BY_TIME) {
             // Time counts from the median time before the coin's block.
-            const CBlockIndex* start{block.GetAncestor(std::max(coin_heights[i] - 1, 0))};
+            const CBlockIndex* start = block.GetAncestor(std::max(coin_heights[i] - 1, 0));
             FATAL_CHECK(start != nullptr);
-            const int64_t seconds{int64_t{lock} << CTxIn::SEQUENCE_LOCK_TIME_SHIFT};
+            const int64_t seconds = int64_t{lock} << CTxIn::SEQUENCE_LOCK_TIME_SHIFT;
             last_locked_time = std::max(last_locked_time, start->MedianTimePast() + seconds - 1);
         } else {
             last_locked_height = std::max(last_locked_height, coin_heights[i] + lock - 1);
@@ -136,7 +136,7 @@ bool SequenceLocksPass(const CTransaction& tx, int flags, std::vector<int32_t>& 
 
 unsigned int CountLegacySigOps(const CTransaction& tx)
 {
-    unsigned int count{0};
+    unsigned int count = 0;
     for (const CTxIn& input : tx.vin) count += input.scriptSig.CountSigOps(false);
     for (const CTxOut& output : tx.vout) count += output.scriptPubKey.CountSigOps(false);
     return count;
@@ -145,9 +145,9 @@ unsigned int CountLegacySigOps(const CTransaction& tx)
 unsigned int CountP2SHSigOps(const CTransaction& tx, const CCoinsViewCache& coins)
 {
     if (tx.IsCoinBase()) return 0;
-    unsigned int count{0};
+    unsigned int count = 0;
     for (const CTxIn& input : tx.vin) {
-        const CScript& script{SpentCoinOf(input, coins).out.scriptPubKey};
+        const CScript& script = SpentCoinOf(input, coins).out.scriptPubKey;
         if (script.IsP2SH()) count += script.CountSigOpsForScriptSig(input.scriptSig);
     }
     return count;
@@ -155,7 +155,7 @@ unsigned int CountP2SHSigOps(const CTransaction& tx, const CCoinsViewCache& coin
 
 int64_t TransactionSigOpCost(const CTransaction& tx, const CCoinsViewCache& coins, uint32_t script_flags)
 {
-    int64_t cost{int64_t{CountLegacySigOps(tx)} * WITNESS_SCALE_FACTOR};
+    int64_t cost = int64_t{CountLegacySigOps(tx)} * WITNESS_SCALE_FACTOR;
     if (tx.IsCoinBase()) return cost;
     if (script_flags & SCRIPT_VERIFY_P2SH) cost += int64_t{CountP2SHSigOps(tx, coins)} * WITNESS_SCALE_FACTOR;
     for (const CTxIn& input : tx.vin) {
@@ -173,16 +173,16 @@ bool Consensus::CheckTxInputs(const CTransaction& tx, TxValidationState& state, 
         return state.Invalid(TxValidationResult::TX_INPUTS_MISSING, "bad-txns-inputs-missingorspent",
                              "CheckTxInputs: inputs missing/spent");
     }
-    const bool zeip3_active{spend_height >= zeip3_activation_height};
+    const bool zeip3_active = spend_height >= zeip3_activation_height;
     if (!zeip3_active && CreatesTimeLockOutput(tx)) {
         return RejectTimeLock(state, "bad-txns-timelock-output-premature",
                               "output creation is not enabled until the ZEIP-3 activation height");
     }
 
     const SpendPoint now{spend_height, spend_median_time_past};
-    CAmount value_in{0};
+    CAmount value_in = 0;
     for (const CTxIn& input : tx.vin) {
-        const UnspentCoin& coin{SpentCoinOf(input, coins)};
+        const UnspentCoin& coin = SpentCoinOf(input, coins);
         if (zeip3_active && !CheckRelease(coin, now, state)) return false;
         if (!MoneyRange(coin.out.nValue) || !MoneyRange(value_in + coin.out.nValue)) {
             return state.Invalid(TxValidationResult::TX_CONSENSUS, "bad-txns-inputvalues-outofrange");
@@ -190,7 +190,7 @@ bool Consensus::CheckTxInputs(const CTransaction& tx, TxValidationState& state, 
         value_in += coin.out.nValue;
     }
 
-    const CAmount value_out{tx.GetValueOut()};
+    const CAmount value_out = tx.GetValueOut();
     if (value_in < value_out) {
         return state.Invalid(TxValidationResult::TX_CONSENSUS, "bad-txns-in-belowout",
                              formatString("value in (%s) < value out (%s)", FormatCoinAmount(value_in),

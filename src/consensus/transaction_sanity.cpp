@@ -28,7 +28,7 @@ bool MayBeCreated(const CScript& script)
 
 bool CheckOutputs(const CTransaction& tx, TxValidationState& state)
 {
-    CAmount total{0};
+    CAmount total = 0;
     for (const CTxOut& output : tx.vout) {
         if (output.nValue < 0) return Reject(state, "bad-txns-vout-negative");
         if (output.nValue > MAX_MONEY_AMOUNT) return Reject(state, "bad-txns-vout-toolarge");
@@ -65,7 +65,7 @@ bool CheckTransactionSanity(const CTransaction& tx, TxValidationState& state)
     if (SpendsAnOutputTwice(tx)) return Reject(state, "bad-txns-inputs-duplicate");
 
     if (tx.IsCoinBase()) {
-        const size_t script_size{tx.vin[0].scriptSig.size()};
+        const size_t script_size = tx.vin[0].scriptSig.size();
         return (script_size >= 2 && script_size <= 100) || Reject(state, "bad-cb-length");
     }
     const auto spends_nothing = [](const CTxIn& input) { return input.prevout.IsNull(); };

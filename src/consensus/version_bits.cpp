@@ -11,7 +11,7 @@ uint32_t MaskOfBit(int bit) { return 1U << (bit % 32); }
 
 bool Signals(int32_t version, uint32_t mask)
 {
-    const auto bits{static_cast<uint32_t>(version)};
+    const auto bits = static_cast<uint32_t>(version);
     return (bits & VERSIONBITS_TOP_MASK) == VERSIONBITS_TOP_BITS && (bits & mask) != 0;
 }
 
@@ -67,13 +67,13 @@ ThresholdState AbstractThresholdConditionChecker::GetStateFor(const CBlockIndex*
                                                               const Consensus::ConsensusParams& params,
                                                               ThresholdCache& cache) const
 {
-    const int64_t start{BeginTime(params)};
+    const int64_t start = BeginTime(params);
     if (start == Consensus::Bip9Deployment::ALWAYS_ACTIVE) return ThresholdState::ACTIVE;
     if (start == Consensus::Bip9Deployment::NEVER_ACTIVE) return ThresholdState::FAILED;
 
     // Back to a period whose state is known, then forward again.
-    const int32_t period{Period(params)};
-    const CBlockIndex* block{EndOfPreviousPeriod(parent, period)};
+    const int32_t period = Period(params);
+    const CBlockIndex* block = EndOfPreviousPeriod(parent, period);
     std::vector<const CBlockIndex*> unknown;
     while (!cache.contains(block)) {
         if (!block || block->MedianTimePast() < start) {
@@ -83,8 +83,8 @@ ThresholdState AbstractThresholdConditionChecker::GetStateFor(const CBlockIndex*
         unknown.push_back(block);
         block = block->GetAncestor(block->nHeight - period);
     }
-    ThresholdState state{cache.at(block)};
-    for (auto next{unknown.rbegin()}; next != unknown.rend(); ++next) {
+    ThresholdState state = cache.at(block);
+    for (auto next = unknown.rbegin(); next != unknown.rend(); ++next) {
         state = NextState(state, **next, params);
         cache.emplace(*next, state);
     }
@@ -114,16 +114,16 @@ int32_t AbstractThresholdConditionChecker::GetStateSinceHeightFor(const CBlockIn
                                                                   const Consensus::ConsensusParams& params,
                                                                   ThresholdCache& cache) const
 {
-    const int64_t start{BeginTime(params)};
+    const int64_t start = BeginTime(params);
     if (start == Consensus::Bip9Deployment::ALWAYS_ACTIVE || start == Consensus::Bip9Deployment::NEVER_ACTIVE)
         return 0;
-    const ThresholdState state{GetStateFor(parent, params, cache)};
+    const ThresholdState state = GetStateFor(parent, params, cache);
     if (state == ThresholdState::DEFINED) return 0;
 
-    const int32_t period{Period(params)};
-    const CBlockIndex* block{EndOfPreviousPeriod(parent, period)};
+    const int32_t period = Period(params);
+    const CBlockIndex* block = EndOfPreviousPeriod(parent, period);
     FATAL_CHECK(block != nullptr);
-    while (const CBlockIndex * earlier{block->GetAncestor(block->nHeight - period)}) {
+    while (const CBlockIndex* earlier = block->GetAncestor(block->nHeight - period)) {
         if (GetStateFor(earlier, params, cache) != state) break;
         block = earlier;
     }
@@ -181,10 +181,10 @@ int32_t VersionBitsCache::NextBlockVersion(const CBlockIndex* parent,
                                            const Consensus::ConsensusParams& params)
 {
     const std::lock_guard lock{m_mutex};
-    uint32_t version{VERSIONBITS_TOP_BITS};
+    uint32_t version = VERSIONBITS_TOP_BITS;
     for (const auto position : {Consensus::DEPLOYMENT_TESTDUMMY, Consensus::DEPLOYMENT_TAPROOT}) {
-        const ThresholdState state{
-            VersionBitsConditionChecker{position}.GetStateFor(parent, params, m_caches[position])};
+        const ThresholdState state =
+            VersionBitsConditionChecker{position}.GetStateFor(parent, params, m_caches[position]);
         if (state == ThresholdState::STARTED || state == ThresholdState::LOCKED_IN)
             version |= BitMask(params, position);
     }
@@ -200,7 +200,7 @@ void VersionBitsCache::Reset()
 bool WarningBitsConditionChecker::Condition(const CBlockIndex* block,
                                             const Consensus::ConsensusParams& params) const
 {
-    const uint32_t mask{MaskOfBit(m_bit)};
+    const uint32_t mask = MaskOfBit(m_bit);
     return block->nHeight >= params.minBip9WarningHeight && Signals(block->nVersion, mask) &&
            (m_known.NextBlockVersion(block->pprev, params) & mask) == 0;
 }

@@ -63,7 +63,7 @@ bool CheckHostPortOptions(const ArgsManager& args)
 {
     for (const char* option : {"-port", "-rpcport"}) {
         const std::optional<std::string> text = args.OptionString(option);
-        uint16_t port{0};
+        uint16_t port = 0;
         if (text && (!ParseDecimalU16(*text, &port) || port == 0)) {
             return InitError(common::InvalidPortError(option, *text));
         }
@@ -72,7 +72,7 @@ bool CheckHostPortOptions(const ArgsManager& args)
          {"-i2psam", "-onion", "-proxy", "-rpcbind", "-torcontrol", "-whitebind", "-zmqpubhashblock",
           "-zmqpubhashtx", "-zmqpubrawblock", "-zmqpubrawtx", "-zmqpubsequence"}) {
         for (const std::string& text : args.OptionStrings(option)) {
-            uint16_t port{0};
+            uint16_t port = 0;
             std::string host;
             if (!SplitHostAndPort(text, port, host)) {
                 return InitError(common::InvalidPortError(option, text));

@@ -61,7 +61,7 @@ const std::string& UniValue::get_number_text() const { return Require<NumberText
 double UniValue::get_real() const
 {
     const std::string& text = get_number_text();
-    double number{};
+    double number = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     if (error != std::errc{} || end != text.data() + text.size()) {
         throw std::runtime_error{"JSON double out of range"};

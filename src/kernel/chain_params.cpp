@@ -58,7 +58,7 @@ std::vector<unsigned char> FixedSeeds(std::initializer_list<std::array<unsigned 
 {
     std::vector<unsigned char> seeds;
     for (const auto& address : addresses) {
-        constexpr unsigned char ipv4_network{1};
+        constexpr unsigned char ipv4_network = 1;
         seeds.insert(seeds.end(), {ipv4_network, 4});
         seeds.insert(seeds.end(), address.begin(), address.end());
         seeds.insert(seeds.end(), {7777 >> 8, 7777 & 0xFF});
@@ -123,7 +123,7 @@ void SetBuriedHeight(ConsensusParams& consensus, Consensus::BuriedDeployment dep
 
 void ApplyOptions(ChainParams& params, const RegtestOptions& options)
 {
-    ConsensusParams& consensus{params.consensus};
+    ConsensusParams& consensus = params.consensus;
     consensus.enforceBip94 = options.enforceBip94;
     if (options.fastPrune) params.pruneAfterHeight = 100;
     consensus.nZEIP3SupplyCap = options.nZEIP3SupplyCap;
@@ -132,7 +132,7 @@ void ApplyOptions(ChainParams& params, const RegtestOptions& options)
     for (const auto& [deployment, height] : options.buriedHeights)
         SetBuriedHeight(consensus, deployment, height);
     for (const auto& [position, changed] : options.deploymentOverrides) {
-        Bip9Deployment& deployment{consensus.deployments[position]};
+        Bip9Deployment& deployment = consensus.deployments[position];
         deployment.nStartTime = changed.nStartTime;
         deployment.nTimeout = changed.nTimeout;
         deployment.min_activation_height = changed.min_activation_height;
@@ -167,7 +167,7 @@ CBlock CreateGenesisBlock(uint32_t time, uint32_t nonce, uint32_t bits, CAmount 
 
 std::unique_ptr<const ChainParams> MakeMainNetParams()
 {
-    auto params{std::make_unique<ChainParams>()};
+    auto params = std::make_unique<ChainParams>();
     params->chainType = ChainType::MAIN;
     params->messageStart = {0xd3, 0xad, 0xc0, 0xde};
     params->defaultPort = 7777;
@@ -191,7 +191,7 @@ std::unique_ptr<const ChainParams> MakeMainNetParams()
     };
     params->chainTxData = {1'784'191'776, 20'212, 0.01418786246267876};
 
-    ConsensusParams& consensus{params->consensus};
+    ConsensusParams& consensus = params->consensus;
     consensus.subsidyHalvingInterval = 2'100'000;
     consensus.bip34Height = 100;
     consensus.bip65Height = 150;
@@ -221,7 +221,7 @@ std::unique_ptr<const ChainParams> MakeMainNetParams()
 
 std::unique_ptr<const ChainParams> MakeTestNet5Params()
 {
-    auto params{std::make_unique<ChainParams>()};
+    auto params = std::make_unique<ChainParams>();
     params->chainType = ChainType::TESTNET5;
     params->messageStart = {0x51, 0x52, 0x54, 0x35};
     params->defaultPort = 58338;
@@ -236,7 +236,7 @@ std::unique_ptr<const ChainParams> MakeTestNet5Params()
     params->checkpointData.mapCheckpoints = {{0, uint256{}}};
     params->chainTxData = {1'778'735'194, 1, 0};
 
-    ConsensusParams& consensus{params->consensus};
+    ConsensusParams& consensus = params->consensus;
     consensus.subsidyHalvingInterval = 210'000;
     consensus.defaultAssumeValid =
         uint256{"0000000075a6fb48774590b99c93bcd2d358559949c3e338fcaaf4b4c1a01d94"};
@@ -267,7 +267,7 @@ std::unique_ptr<const ChainParams> MakeTestNet5Params()
 
 std::unique_ptr<const ChainParams> MakeSigNetParams(const SignetOptions& options)
 {
-    auto params{std::make_unique<ChainParams>()};
+    auto params = std::make_unique<ChainParams>();
     params->chainType = ChainType::SIGNET;
     params->defaultPort = 38338;
     params->pruneAfterHeight = 1'000;
@@ -280,7 +280,7 @@ std::unique_ptr<const ChainParams> MakeSigNetParams(const SignetOptions& options
          uint256{"0000003ca3c99aff040f2563c2ad8f8ec88bd0fd6b8f0895cfaf1ef90353a62c"}},
     };
 
-    ConsensusParams& consensus{params->consensus};
+    ConsensusParams& consensus = params->consensus;
     if (options.challenge) {
         consensus.signet_challenge = *options.challenge;
         LOG_INFO("Signet with challenge %s", BytesToHex(consensus.signet_challenge));
@@ -315,7 +315,7 @@ std::unique_ptr<const ChainParams> MakeSigNetParams(const SignetOptions& options
 
 std::unique_ptr<const ChainParams> MakeRegTestParams(const RegtestOptions& options)
 {
-    auto params{std::make_unique<ChainParams>()};
+    auto params = std::make_unique<ChainParams>();
     params->chainType = ChainType::REGTEST;
     params->messageStart = {0xfb, 0xbb, 0xb6, 0xdb};
     params->defaultPort = 18448;
@@ -337,7 +337,7 @@ std::unique_ptr<const ChainParams> MakeRegTestParams(const RegtestOptions& optio
          uint256{"45113e7c95c855315143abcad7b8165a8be98c619a6d59c56d8da5f421cc97d1"}},
     };
 
-    ConsensusParams& consensus{params->consensus};
+    ConsensusParams& consensus = params->consensus;
     consensus.subsidyHalvingInterval = 150;
     consensus.bip34Height = 1;
     consensus.bip65Height = 1;
@@ -372,15 +372,15 @@ std::vector<int32_t> ChainParams::GetAvailableSnapshotHeights() const
 
 const AssumeutxoEntry* ChainParams::SnapshotAtHeight(int32_t height) const
 {
-    const auto entry{std::find_if(assumeutxoEntries.begin(), assumeutxoEntries.end(),
-                                  [&](const AssumeutxoEntry& known) { return known.height == height; })};
+    const auto entry = std::find_if(assumeutxoEntries.begin(), assumeutxoEntries.end(),
+                                    [&](const AssumeutxoEntry& known) { return known.height == height; });
     return entry == assumeutxoEntries.end() ? nullptr : &*entry;
 }
 
 const AssumeutxoEntry* ChainParams::SnapshotOfBlock(const uint256& block_hash) const
 {
-    const auto entry{
+    const auto entry =
         std::find_if(assumeutxoEntries.begin(), assumeutxoEntries.end(),
-                     [&](const AssumeutxoEntry& known) { return known.blockhash == block_hash; })};
+                     [&](const AssumeutxoEntry& known) { return known.blockhash == block_hash; });
     return entry == assumeutxoEntries.end() ? nullptr : &*entry;
 }

@@ -27,14 +27,14 @@ template <typename... Args>
 // "name@height."
 std::pair<Consensus::BuriedDeployment, int32_t> ParseActivationHeight(const std::string& value)
 {
-    const size_t at{value.find('@')};
+    const size_t at = value.find('@');
     if (at == value.npos) Refuse("Invalid format (%s) for -testactivationheight=name@height.", value);
     int32_t height;
     if (!ParseDecimalI32(value.substr(at + 1), &height) || height < 0 ||
         height == Consensus::ConsensusParams::NEVER) {
         Refuse("Invalid height value (%s) for -testactivationheight=name@height.", value);
     }
-    const auto deployment{BuriedDeploymentFromName(value.substr(0, at))};
+    const auto deployment = BuriedDeploymentFromName(value.substr(0, at));
     if (!deployment) Refuse("Invalid name (%s) for -testactivationheight=name@height.", value);
     return {*deployment, height};
 }
@@ -60,7 +60,7 @@ std::pair<Consensus::DeploymentPosition, DeploymentOverride> ParseVersionBits(co
     if (parts.size() == 4 && !ParseDecimalI32(parts[3], &changed.min_activation_height)) {
         Refuse("Invalid min_activation_height (%s)", parts[3]);
     }
-    const auto position{FindVersionBitsDeployment(parts[0])};
+    const auto position = FindVersionBitsDeployment(parts[0]);
     LOG_INFO("Setting version bits activation parameters for %s to start=%ld, timeout=%ld, "
              "min_activation_height=%d\n",
              parts[0], changed.nStartTime, changed.nTimeout, changed.min_activation_height);
@@ -71,9 +71,9 @@ std::pair<Consensus::DeploymentPosition, DeploymentOverride> ParseVersionBits(co
 
 void ReadSignetOptions(const ArgsManager& args, SignetOptions& options)
 {
-    const auto seeds{args.OptionStrings("-signetseednode")};
+    const auto seeds = args.OptionStrings("-signetseednode");
     if (!seeds.empty()) options.seeds = seeds;
-    const auto challenges{args.OptionStrings("-signetchallenge")};
+    const auto challenges = args.OptionStrings("-signetchallenge");
     if (challenges.empty()) return;
     if (challenges.size() > 1) Refuse("-signetchallenge cannot be multiple values.");
     options.challenge = TryParseHexBytes(challenges[0]);
@@ -84,23 +84,23 @@ void ReadRegTestArgs(const ArgsManager& args, RegtestOptions& options)
 {
     options.fastPrune = args.OptionBool("-fastprune", options.fastPrune);
     if (HasTestSwitch(args, "bip94")) options.enforceBip94 = true;
-    if (const auto cap{args.OptionString("-zeip3supplycap")}) {
+    if (const auto cap = args.OptionString("-zeip3supplycap")) {
         if (!ParseDecimalI64(*cap, &options.nZEIP3SupplyCap) || options.nZEIP3SupplyCap < 0) {
             Refuse("Invalid -zeip3supplycap=%s (quarks, >= 0)", *cap);
         }
     }
-    if (const auto height{args.OptionString("-zeip3activationheight")}) {
+    if (const auto height = args.OptionString("-zeip3activationheight")) {
         if (!ParseDecimalI32(*height, &options.nZEIP3ActivationHeight) ||
             options.nZEIP3ActivationHeight < 0) {
             Refuse("Invalid -zeip3activationheight=%s (height, >= 0)", *height);
         }
     }
     for (const std::string& value : args.OptionStrings("-testactivationheight")) {
-        const auto [deployment, height]{ParseActivationHeight(value)};
+        const auto [deployment, height] = ParseActivationHeight(value);
         options.buriedHeights[deployment] = height;
     }
     for (const std::string& value : args.OptionStrings("-vbparams")) {
-        const auto [position, changed]{ParseVersionBits(value)};
+        const auto [position, changed] = ParseVersionBits(value);
         options.deploymentOverrides[position] = changed;
     }
 }

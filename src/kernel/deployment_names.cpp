@@ -32,6 +32,6 @@ std::optional<BuriedDeployment> BuriedDeploymentFromName(std::string_view name)
 bool DeploymentActiveAfter(const CBlockIndex* parent, const Consensus::ConsensusParams& params,
                            BuriedDeployment deployment)
 {
-    const int32_t next_height{parent ? parent->nHeight + 1 : 0};
+    const int32_t next_height = parent ? parent->nHeight + 1 : 0;
     return next_height >= Consensus::BuriedDeploymentHeight(params, deployment);
 }

@@ -16,8 +16,8 @@ void CTxMemPool::check(CCoinsViewCache& coins_tip, int32_t spend_height, int32_t
               mapNextTx.size());
     // Every transaction is spent and confirmed here in its turn.
     CCoinsViewCache coins{&coins_tip};
-    uint64_t total_size{0}, inner_usage{0};
-    CAmount total_fee{0};
+    uint64_t total_size = 0, inner_usage = 0;
+    CAmount total_fee = 0;
     for (const CTxMemPoolEntry* entry : GetSortedEntries()) {
         total_size += entry->GetTxSize();
         total_fee += entry->GetFee();
@@ -25,7 +25,7 @@ void CTxMemPool::check(CCoinsViewCache& coins_tip, int32_t spend_height, int32_t
         CheckLinks(*entry);
         CheckAncestorTotals(*entry);
 
-        const CTransaction& tx{entry->GetTx()};
+        const CTransaction& tx = entry->GetTx();
         FATAL_CHECK(!tx.IsCoinBase());
         for (const CTxIn& input : tx.vin) FATAL_CHECK(coins.HaveCoin(input.prevout));
         TxValidationState state;
@@ -47,19 +47,19 @@ void CTxMemPool::check(CCoinsViewCache& coins_tip, int32_t spend_height, int32_t
 void CTxMemPool::CheckLinks(const CTxMemPoolEntry& entry) const
 {
     for (const CTxIn& input : entry.GetTx().vin) {
-        if (const CTxMemPoolEntry * parent{GetEntry(input.prevout.hash)}) {
-            const auto& outputs{parent->GetTx().vout};
+        if (const CTxMemPoolEntry* parent = GetEntry(input.prevout.hash)) {
+            const auto& outputs = parent->GetTx().vout;
             FATAL_CHECK(input.prevout.n < outputs.size() && !outputs[input.prevout.n].IsNull());
         }
-        const auto spend{mapNextTx.find(input.prevout)};
+        const auto spend = mapNextTx.find(input.prevout);
         FATAL_CHECK(spend != mapNextTx.end() && spend->second == &entry);
     }
     FATAL_CHECK(FindParents(entry.GetTx()) == entry.m_parents);
 
     EntrySet children;
-    int64_t size_with_children{entry.GetTxSize()};
-    for (uint32_t i{0}; i < entry.GetTx().vout.size(); ++i) {
-        const auto spend{mapNextTx.find({entry.GetTxid(), i})};
+    int64_t size_with_children = entry.GetTxSize();
+    for (uint32_t i = 0; i < entry.GetTx().vout.size(); ++i) {
+        const auto spend = mapNextTx.find({entry.GetTxid(), i});
         if (spend == mapNextTx.end()) continue;
         if (children.insert(spend->second).second) size_with_children += spend->second->GetTxSize();
     }
@@ -69,9 +69,9 @@ void CTxMemPool::CheckLinks(const CTxMemPoolEntry& entry) const
 
 void CTxMemPool::CheckAncestorTotals(const CTxMemPoolEntry& entry) const
 {
-    int64_t size{entry.GetTxSize()};
-    int64_t sigop_cost{entry.GetSigOpCost()};
-    CAmount fees{entry.GetModifiedFee()};
+    int64_t size = entry.GetTxSize();
+    int64_t sigop_cost = entry.GetSigOpCost();
+    CAmount fees = entry.GetModifiedFee();
     const EntrySet ancestors{CollectAncestors(entry)};
     for (const CTxMemPoolEntry* ancestor : ancestors) {
         FATAL_CHECK(ancestor->GetCountWithAncestors() < entry.GetCountWithAncestors());

@@ -19,11 +19,11 @@ std::set<COutPoint> DustOfParents(const CTransaction& tx, const PackageByTxid& p
     std::set<COutPoint> dust;
     std::set<uint256> seen;
     for (const CTxIn& input : tx.vin) {
-        const uint256& txid{input.prevout.hash};
+        const uint256& txid = input.prevout.hash;
         if (!seen.insert(txid).second) continue;
-        const auto in_package{package.find(txid)};
+        const auto in_package = package.find(txid);
         const TransactionRef in_mempool{in_package == package.end() ? mempool.get(txid) : nullptr};
-        const CTransaction* parent{in_package == package.end() ? in_mempool.get() : in_package->second};
+        const CTransaction* parent = in_package == package.end() ? in_mempool.get() : in_package->second;
         if (!parent) continue;
         for (const uint32_t position : GetDustOutputs(*parent, dust_relay_feerate))
             dust.emplace(txid, position);

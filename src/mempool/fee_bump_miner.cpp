@@ -32,13 +32,13 @@ BumpFeeMiner::BumpFeeMiner(const CTxMemPool& mempool, const std::vector<COutPoin
 
     std::vector<uint256> requested_txids;
     for (const auto& [txid, outputs] : m_requested) requested_txids.push_back(txid);
-    const auto cluster{mempool.CollectClusters(requested_txids)};
+    const auto cluster = mempool.CollectClusters(requested_txids);
     m_ready = !cluster.empty();
     for (const CTxMemPoolEntry* entry : cluster) {
-        const uint256& txid{entry->GetTxid()};
+        const uint256& txid = entry->GetTxid();
         if (replaced.contains(txid)) {
             // The outputs go with their transaction.
-            if (const auto gone{m_requested.extract(txid)}) {
+            if (const auto gone = m_requested.extract(txid)) {
                 for (const COutPoint& outpoint : gone.mapped()) m_bump_fees.emplace(outpoint, 0);
             }
             continue;
@@ -60,7 +60,7 @@ BumpFeeMiner::BumpFeeMiner(const std::vector<BumpFeeMinerEntry>& entries,
 {
     for (const BumpFeeMinerEntry& entry : entries) m_entries.emplace(entry.tx->GetHash(), entry);
     for (const auto& [txid, entry] : m_entries) {
-        const auto found{descendants.find(txid)};
+        const auto found = descendants.find(txid);
         m_ready = found != descendants.end() && !found->second.empty() &&
                   std::all_of(found->second.begin(), found->second.end(),
                               [&](const uint256& descendant) { return m_entries.contains(descendant); });
@@ -81,7 +81,7 @@ std::set<uint256> BumpFeeMiner::FindReplaced(const CTxMemPool& mempool,
             continue;
         }
         m_requested[outpoint.hash].push_back(outpoint);
-        if (const CTransaction * spender{mempool.FindSpender(outpoint)}) {
+        if (const CTransaction* spender = mempool.FindSpender(outpoint)) {
             mempool.CollectDescendants(*mempool.GetEntry(spender->GetHash()), replaced);
         }
     }
@@ -103,10 +103,10 @@ std::set<uint256> BumpFeeMiner::WithUnminedAncestors(std::set<uint256> txids) co
 {
     std::vector<uint256> to_visit(txids.begin(), txids.end());
     while (!to_visit.empty()) {
-        const BumpFeeMinerEntry& entry{m_entries.at(to_visit.back())};
+        const BumpFeeMinerEntry& entry = m_entries.at(to_visit.back());
         to_visit.pop_back();
         for (const CTxIn& input : entry.tx->vin) {
-            const uint256& parent{input.prevout.hash};
+            const uint256& parent = input.prevout.hash;
             if (m_entries.contains(parent) && txids.insert(parent).second) to_visit.push_back(parent);
         }
     }
@@ -118,7 +118,7 @@ void BumpFeeMiner::RemoveMinedPackage(const std::set<uint256>& package)
     for (const uint256& txid : package) {
         const BumpFeeMinerEntry mined{m_entries.at(txid)};
         for (const uint256& descendant : m_descendants.at(txid)) {
-            const auto found{m_entries.find(descendant)};
+            const auto found = m_entries.find(descendant);
             if (found == m_entries.end()) continue;
             found->second.size_with_ancestors -= mined.size;
             found->second.fees_with_ancestors -= mined.fee;
@@ -129,8 +129,8 @@ void BumpFeeMiner::RemoveMinedPackage(const std::set<uint256>& package)
 
 void BumpFeeMiner::BuildMockTemplate(std::optional<CFeeRatePerKvB> target_feerate)
 {
-    for (uint32_t round{0}; !m_entries.empty(); ++round) {
-        const BumpFeeMinerEntry& best{BestEntry()};
+    for (uint32_t round = 0; !m_entries.empty(); ++round) {
+        const BumpFeeMinerEntry& best = BestEntry();
         if (target_feerate &&
             MissingFee(*target_feerate, best.size_with_ancestors, best.fees_with_ancestors) > 0) {
             break;
@@ -147,11 +147,11 @@ std::map<COutPoint, CAmount> BumpFeeMiner::CalculateBumpFees(CFeeRatePerKvB targ
     if (!m_ready) return {};
     BuildMockTemplate(target_feerate);
     for (const auto& [txid, outpoints] : m_requested) {
-        const auto left{m_entries.find(txid)};
-        CAmount fee{0};
+        const auto left = m_entries.find(txid);
+        CAmount fee = 0;
         if (left != m_entries.end()) {
             // Enough for the transaction with what is left of its ancestors, and for itself.
-            const BumpFeeMinerEntry& entry{left->second};
+            const BumpFeeMinerEntry& entry = left->second;
             fee = std::max(MissingFee(target_feerate, entry.size_with_ancestors, entry.fees_with_ancestors),
                            MissingFee(target_feerate, entry.size, entry.fee));
         }
@@ -168,8 +168,8 @@ std::optional<CAmount> BumpFeeMiner::CalculateTotalBumpFee(CFeeRatePerKvB target
     for (const auto& [txid, outpoints] : m_requested) {
         if (m_entries.contains(txid)) left_behind.insert(txid);
     }
-    int64_t size{0};
-    CAmount fees{0};
+    int64_t size = 0;
+    CAmount fees = 0;
     for (const uint256& txid : WithUnminedAncestors(std::move(left_behind))) {
         size += m_entries.at(txid).size;
         fees += m_entries.at(txid).fee;

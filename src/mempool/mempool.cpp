@@ -34,7 +34,7 @@ MempoolTxInfo MakeTxInfo(const CTxMemPoolEntry* entry)
 CTxMemPool::CTxMemPool(MemPoolOptions options, bilingual_str& error)
     : m_opts{WithClampedRatio(options)}, m_last_rolling_fee_update{GetMockableTimeSeconds()}
 {
-    const int64_t smallest{SmallestMempoolMegabytes(m_opts.limits)};
+    const int64_t smallest = SmallestMempoolMegabytes(m_opts.limits);
     if (m_opts.max_size_bytes < smallest * 1'000'000) {
         error = tinyformat::formatBilingual(Tr("-maxmempool must be at least %d MB"), smallest);
     }
@@ -57,7 +57,7 @@ uint32_t CTxMemPool::size() const
 TransactionRef CTxMemPool::get(const uint256& txid) const
 {
     const UniqueLock lock{cs_mempool};
-    const CTxMemPoolEntry* entry{GetEntry(txid)};
+    const CTxMemPoolEntry* entry = GetEntry(txid);
     return entry ? entry->GetSharedTx() : nullptr;
 }
 
@@ -70,7 +70,7 @@ MempoolTxInfo CTxMemPool::EntryInfo(const GenTxid& id) const
 MempoolTxInfo CTxMemPool::InfoForRelay(const GenTxid& id, uint64_t last_sequence) const
 {
     const UniqueLock lock{cs_mempool};
-    const CTxMemPoolEntry* entry{GetEntry(id)};
+    const CTxMemPoolEntry* entry = GetEntry(id);
     return MakeTxInfo(entry && entry->GetSequence() < last_sequence ? entry : nullptr);
 }
 
@@ -93,7 +93,7 @@ void CTxMemPool::GetAncestryCounts(const uint256& txid, size_t& ancestors, size_
                                    size_t* ancestor_size, CAmount* ancestor_fees) const
 {
     const UniqueLock lock{cs_mempool};
-    const CTxMemPoolEntry* entry{GetEntry(txid)};
+    const CTxMemPoolEntry* entry = GetEntry(txid);
     ancestors = entry ? entry->GetCountWithAncestors() : 0;
     descendants = entry ? MaxRootDescendantCount(*entry) : 0;
     if (ancestor_size) *ancestor_size = entry ? entry->GetSizeWithAncestors() : 0;
@@ -106,23 +106,23 @@ bool CTxMemPool::DepthAndScoreBefore(const uint256& a, const uint256& b, bool by
     const auto find = [&](const uint256& hash) {
         return GetEntry(by_wtxid ? GenTxid::Wtxid(hash) : GenTxid::Txid(hash));
     };
-    const CTxMemPoolEntry* entry_b{find(b)};
+    const CTxMemPoolEntry* entry_b = find(b);
     if (!entry_b) return false;
-    const CTxMemPoolEntry* entry_a{find(a)};
+    const CTxMemPoolEntry* entry_a = find(a);
     return !entry_a || DepthAndScoreOrder{}(*entry_a, *entry_b);
 }
 
 const CTxMemPoolEntry* CTxMemPool::GetEntry(const uint256& txid) const
 {
-    const auto found{mapTx.find(txid)};
+    const auto found = mapTx.find(txid);
     return found == mapTx.end() ? nullptr : &*found;
 }
 
 const CTxMemPoolEntry* CTxMemPool::GetEntry(const GenTxid& id) const
 {
     if (!id.IsWtxid()) return GetEntry(id.GetHash());
-    const auto& entries{mapTx.get<ByWtxid>()};
-    const auto found{entries.find(id.GetHash())};
+    const auto& entries = mapTx.get<ByWtxid>();
+    const auto found = entries.find(id.GetHash());
     return found == entries.end() ? nullptr : &*found;
 }
 
@@ -130,7 +130,7 @@ EntrySet CTxMemPool::FindEntrySet(const std::set<uint256>& txids) const
 {
     EntrySet entries;
     for (const uint256& txid : txids) {
-        if (const CTxMemPoolEntry * entry{GetEntry(txid)}) entries.insert(entries.end(), entry);
+        if (const CTxMemPoolEntry* entry = GetEntry(txid)) entries.insert(entries.end(), entry);
     }
     return entries;
 }
@@ -140,7 +140,7 @@ std::vector<const CTxMemPoolEntry*> CTxMemPool::FindEntryList(std::span<const ui
     EntryList entries;
     entries.reserve(txids.size());
     for (const uint256& txid : txids) {
-        const CTxMemPoolEntry* entry{GetEntry(txid)};
+        const CTxMemPoolEntry* entry = GetEntry(txid);
         if (!entry) return {};
         entries.push_back(entry);
     }
@@ -149,7 +149,7 @@ std::vector<const CTxMemPoolEntry*> CTxMemPool::FindEntryList(std::span<const ui
 
 const CTransaction* CTxMemPool::FindSpender(const COutPoint& outpoint) const
 {
-    const auto found{mapNextTx.find(outpoint)};
+    const auto found = mapNextTx.find(outpoint);
     return found == mapNextTx.end() ? nullptr : &found->second->GetTx();
 }
 
@@ -174,7 +174,7 @@ size_t CTxMemPool::DynamicMemoryUsage() const
 {
     const UniqueLock lock{cs_mempool};
     // Counted by its pointers alone, like an entry by a fixed size: limits mean the same everywhere.
-    const size_t list_usage{AllocationUsage(txns_randomized.capacity() * sizeof(TransactionRef))};
+    const size_t list_usage = AllocationUsage(txns_randomized.capacity() * sizeof(TransactionRef));
     return ENTRY_USAGE * mapTx.size() + SPEND_USAGE * mapNextTx.size() +
            FEE_DELTA_USAGE * m_fee_deltas.size() + list_usage + m_inner_usage;
 }
@@ -184,10 +184,10 @@ size_t CTxMemPool::DynamicMemoryUsage() const
 void CTxMemPool::PrioritiseTransaction(const uint256& txid, CAmount delta)
 {
     const UniqueLock lock{cs_mempool};
-    CAmount& stored_delta{m_fee_deltas[txid]};
+    CAmount& stored_delta = m_fee_deltas[txid];
     stored_delta = AddSaturating(stored_delta, delta);
 
-    const CTxMemPoolEntry* entry{GetEntry(txid)};
+    const CTxMemPoolEntry* entry = GetEntry(txid);
     if (entry) {
         Modify(*entry, [&](CTxMemPoolEntry& changed) { changed.AddFeeDelta(delta); });
         for (const CTxMemPoolEntry* ancestor : CollectAncestors(*entry)) {
@@ -201,7 +201,7 @@ void CTxMemPool::PrioritiseTransaction(const uint256& txid, CAmount delta)
         ++m_updates;
     }
 
-    const char* presence{entry ? "" : "not "};
+    const char* presence = entry ? "" : "not ";
     if (stored_delta == 0) {
         m_fee_deltas.erase(txid);
         LOG_INFO("PrioritiseTransaction: %s (%sin mempool) delta cleared\n", txid.ToString(), presence);
@@ -213,7 +213,7 @@ void CTxMemPool::PrioritiseTransaction(const uint256& txid, CAmount delta)
 
 void CTxMemPool::ApplyDelta(const uint256& txid, CAmount& fee) const
 {
-    const auto found{m_fee_deltas.find(txid)};
+    const auto found = m_fee_deltas.find(txid);
     if (found != m_fee_deltas.end()) fee = AddSaturating(fee, found->second);
 }
 
@@ -223,7 +223,7 @@ std::vector<PrioritisedTxInfo> CTxMemPool::ListFeeDeltas() const
     std::vector<PrioritisedTxInfo> infos;
     infos.reserve(m_fee_deltas.size());
     for (const auto& [txid, delta] : m_fee_deltas) {
-        const CTxMemPoolEntry* entry{GetEntry(txid)};
+        const CTxMemPoolEntry* entry = GetEntry(txid);
         infos.push_back(
             {entry != nullptr, delta, entry ? std::optional{entry->GetModifiedFee()} : std::nullopt, txid});
     }
@@ -304,7 +304,7 @@ void CTxMemPool::UpdateParentLink(const CTxMemPoolEntry& entry, const CTxMemPool
 void CTxMemPool::AdjustAncestorsOf(const CTxMemPoolEntry& entry, const EntrySet& ancestors, bool add)
 {
     for (const CTxMemPoolEntry* parent : entry.m_parents) UpdateChildLink(*parent, entry, add);
-    const int sign{add ? 1 : -1};
+    const int sign = add ? 1 : -1;
     for (const CTxMemPoolEntry* ancestor : ancestors) {
         Modify(*ancestor, [&](CTxMemPoolEntry& changed) {
             changed.AdjustDescendantState(sign * entry.GetTxSize(), sign * entry.GetModifiedFee(), sign);
@@ -315,9 +315,9 @@ void CTxMemPool::AdjustAncestorsOf(const CTxMemPoolEntry& entry, const EntrySet&
 void CTxMemPool::AddAncestorTotals(const CTxMemPoolEntry& entry, const EntrySet& ancestors)
 {
     if (ancestors.empty()) return;
-    int32_t size{0};
-    CAmount fees{0};
-    int64_t sigop_cost{0};
+    int32_t size = 0;
+    CAmount fees = 0;
+    int64_t sigop_cost = 0;
     for (const CTxMemPoolEntry* ancestor : ancestors) {
         size += ancestor->GetTxSize();
         fees = AddSaturating(fees, ancestor->GetModifiedFee());

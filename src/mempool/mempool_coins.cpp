@@ -9,7 +9,7 @@ CCoinsViewMemPool::CCoinsViewMemPool(CCoinsView* base, const CTxMemPool& mempool
 
 std::optional<UnspentCoin> CCoinsViewMemPool::LookupCoin(const COutPoint& outpoint) const
 {
-    const auto temporary{m_temporary_coins.find(outpoint)};
+    const auto temporary = m_temporary_coins.find(outpoint);
     if (temporary != m_temporary_coins.end()) return temporary->second;
 
     const TransactionRef tx{m_mempool.get(outpoint.hash)};
@@ -21,7 +21,7 @@ std::optional<UnspentCoin> CCoinsViewMemPool::LookupCoin(const COutPoint& outpoi
 
 void CCoinsViewMemPool::AddPackageTransaction(const CTransaction& tx)
 {
-    for (uint32_t i{0}; i < tx.vout.size(); ++i) {
+    for (uint32_t i = 0; i < tx.vout.size(); ++i) {
         const COutPoint outpoint{tx.GetHash(), i};
         m_temporary_coins.try_emplace(outpoint, tx.vout[i], MEMPOOL_COIN_HEIGHT, /*from_coinbase=*/false);
         m_non_base_outpoints.insert(outpoint);

@@ -17,9 +17,9 @@ constexpr int64_t MEGABYTE{1'000'000};
 bool ReadFeerate(const ArgsManager& args, const std::string& name, CFeeRatePerKvB& feerate,
                  bilingual_str& error)
 {
-    const auto text{args.OptionString("-" + name)};
+    const auto text = args.OptionString("-" + name);
     if (!text) return true;
-    const auto amount{ParseCoinAmount(*text)};
+    const auto amount = ParseCoinAmount(*text);
     if (!amount) {
         error = common::InvalidAmountError(name, *text);
         return false;
@@ -34,8 +34,8 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
                                         MemPoolOptions& options)
 {
     options.check_ratio = static_cast<int32_t>(args.OptionInt("-checkmempool", options.check_ratio));
-    if (const auto size{args.OptionInt("-maxmempool")}) options.max_size_bytes = *size * MEGABYTE;
-    if (const auto hours{args.OptionInt("-mempoolexpiry")}) options.expiry = std::chrono::hours{*hours};
+    if (const auto size = args.OptionInt("-maxmempool")) options.max_size_bytes = *size * MEGABYTE;
+    if (const auto hours = args.OptionInt("-mempoolexpiry")) options.expiry = std::chrono::hours{*hours};
 
     bilingual_str error;
     if (!ReadFeerate(args, "incrementalrelayfee", options.incremental_relay_feerate, error)) return error;
@@ -67,12 +67,13 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
 
 void ApplyArgsManOptions(const ArgsManager& args, MemPoolLimits& limits)
 {
-    constexpr int64_t KILOBYTE{1'000};
+    constexpr int64_t KILOBYTE = 1'000;
 
     limits.ancestor_count = args.OptionInt("-limitancestorcount", limits.ancestor_count);
-    if (const auto size{args.OptionInt("-limitancestorsize")}) limits.ancestor_size_vbytes = *size * KILOBYTE;
+    if (const auto size = args.OptionInt("-limitancestorsize"))
+        limits.ancestor_size_vbytes = *size * KILOBYTE;
     limits.descendant_count = args.OptionInt("-limitdescendantcount", limits.descendant_count);
-    if (const auto size{args.OptionInt("-limitdescendantsize")}) {
+    if (const auto size = args.OptionInt("-limitdescendantsize")) {
         limits.descendant_size_vbytes = *size * KILOBYTE;
     }
 }
@@ -80,6 +81,6 @@ void ApplyArgsManOptions(const ArgsManager& args, MemPoolLimits& limits)
 int64_t SmallestMempoolMegabytes(const MemPoolLimits& limits)
 {
     // There must be room for so many of the largest families of transactions.
-    constexpr int64_t FAMILIES{40};
+    constexpr int64_t FAMILIES = 40;
     return (std::max<int64_t>(0, FAMILIES * limits.descendant_size_vbytes) + MEGABYTE - 1) / MEGABYTE;
 }

@@ -22,7 +22,7 @@ struct MemPoolLimits {
 
     static constexpr MemPoolLimits NoLimits()
     {
-        constexpr int64_t none{std::numeric_limits<int64_t>::max()};
+        constexpr int64_t none = std::numeric_limits<int64_t>::max();
         return {none, none, none, none};
     }
 };

@@ -21,9 +21,9 @@ CTxMemPool::PendingChanges::~PendingChanges()
 const CTxMemPoolEntry& CTxMemPool::PendingChanges::StageAddition(const MempoolCandidate& candidate)
 {
     const UniqueLock lock{m_mempool.cs_mempool};
-    const auto [position, inserted]{m_staged.emplace(candidate, m_mempool.m_arrivals++)};
+    const auto [position, inserted] = m_staged.emplace(candidate, m_mempool.m_arrivals++);
     FATAL_CHECK(inserted);
-    CAmount delta{0};
+    CAmount delta = 0;
     m_mempool.ApplyDelta(candidate.tx->GetHash(), delta);
     if (delta != 0) m_staged.modify(position, [&](CTxMemPoolEntry& entry) { entry.AddFeeDelta(delta); });
     m_additions.push_back(&*position);
@@ -33,9 +33,9 @@ const CTxMemPoolEntry& CTxMemPool::PendingChanges::StageAddition(const MempoolCa
 util::Outcome<EntrySet> CTxMemPool::PendingChanges::CalculateAncestors(const CTxMemPoolEntry& entry,
                                                                        const MemPoolLimits& limits)
 {
-    if (const auto known{m_ancestors.find(&entry)}; known != m_ancestors.end()) return known->second;
+    if (const auto known = m_ancestors.find(&entry); known != m_ancestors.end()) return known->second;
     const UniqueLock lock{m_mempool.cs_mempool};
-    auto ancestors{m_mempool.CollectAncestorsWithinLimits(entry, limits)};
+    auto ancestors = m_mempool.CollectAncestorsWithinLimits(entry, limits);
     if (ancestors) m_ancestors.emplace(&entry, *ancestors);
     return ancestors;
 }
@@ -54,10 +54,10 @@ void CTxMemPool::ApplyPendingChanges(PendingChanges& changes)
     RemoveSet(changes.m_removals, /*update_descendants=*/false, MemPoolRemovalReason::REPLACED);
     for (const CTxMemPoolEntry* entry : changes.m_additions) {
         // Later members of a package may have parents in it, which entered only just now.
-        const bool is_first{entry == changes.m_additions.front()};
+        const bool is_first = entry == changes.m_additions.front();
         const EntrySet ancestors{is_first ? *changes.CalculateAncestors(*entry, MemPoolLimits::NoLimits())
                                           : *CollectAncestorsWithinLimits(*entry, MemPoolLimits::NoLimits())};
-        const auto moved{mapTx.insert(changes.m_staged.extract(changes.m_staged.iterator_to(*entry)))};
+        const auto moved = mapTx.insert(changes.m_staged.extract(changes.m_staged.iterator_to(*entry)));
         FATAL_CHECK(moved.inserted);
         addNewTransaction(*entry, ancestors);
     }
@@ -66,7 +66,7 @@ void CTxMemPool::ApplyPendingChanges(PendingChanges& changes)
 util::Outcome<CTxMemPool::PendingChanges::Chunks> CTxMemPool::PendingChanges::CalculateChunks() const
 {
     const UniqueLock lock{m_mempool.cs_mempool};
-    if (auto error{CheckOneParentOneChildTopology(m_removals)}) return UntranslatedString(*error);
+    if (auto error = CheckOneParentOneChildTopology(m_removals)) return UntranslatedString(*error);
 
     const auto chunk_of = [](const CTxMemPoolEntry& entry) {
         return FeeAndSize{entry.GetModifiedFee(), entry.GetTxSize()};
@@ -94,7 +94,7 @@ util::Outcome<CTxMemPool::PendingChanges::Chunks> CTxMemPool::PendingChanges::Ca
     for (const CTxMemPoolEntry* entry : m_additions) replacement += chunk_of(*entry);
     chunks.after.push_back(replacement);
     for (const CTxMemPoolEntry* entry : m_removals) {
-        const EntrySet& parents{entry->GetMemPoolParentsConst()};
+        const EntrySet& parents = entry->GetMemPoolParentsConst();
         if (!parents.empty() && !m_removals.contains(*parents.begin())) {
             chunks.after.push_back(chunk_of(**parents.begin()));
         }
@@ -110,22 +110,22 @@ std::optional<std::string> CheckOneParentOneChildTopology(const EntrySet& entrie
     using tinyformat::formatString;
     for (const CTxMemPoolEntry* entry : entries) {
         const std::string txid{entry->GetTxid().ToString()};
-        const int64_t ancestors{entry->GetCountWithAncestors() - 1};
-        const int64_t descendants{entry->GetCountWithDescendants() - 1};
+        const int64_t ancestors = entry->GetCountWithAncestors() - 1;
+        const int64_t descendants = entry->GetCountWithDescendants() - 1;
         if (ancestors > 1) return formatString("%s has %u ancestors, max 1 allowed", txid, ancestors);
         if (descendants > 1) return formatString("%s has %u descendants, max 1 allowed", txid, descendants);
         if (ancestors == 1 && descendants == 1) {
             return formatString("%s has both ancestor and descendant, exceeding cluster limit of 2", txid);
         }
         if (descendants == 1) {
-            const CTxMemPoolEntry& child{**entry->GetMemPoolChildrenConst().begin()};
+            const CTxMemPoolEntry& child = **entry->GetMemPoolChildrenConst().begin();
             if (child.GetCountWithAncestors() > 2) {
                 return formatString("%s is not the only parent of child %s", txid,
                                     child.GetTxid().ToString());
             }
         }
         if (ancestors == 1) {
-            const CTxMemPoolEntry& parent{**entry->GetMemPoolParentsConst().begin()};
+            const CTxMemPoolEntry& parent = **entry->GetMemPoolParentsConst().begin();
             if (parent.GetCountWithDescendants() > 2) {
                 return formatString("%s is not the only child of parent %s", txid,
                                     parent.GetTxid().ToString());

@@ -25,7 +25,7 @@ EntrySet CTxMemPool::FindParents(const CTransaction& tx) const
 {
     EntrySet parents;
     for (const CTxIn& input : tx.vin) {
-        if (const CTxMemPoolEntry * parent{GetEntry(input.prevout.hash)}) parents.insert(parent);
+        if (const CTxMemPoolEntry* parent = GetEntry(input.prevout.hash)) parents.insert(parent);
     }
     return parents;
 }
@@ -34,7 +34,7 @@ EntrySet CTxMemPool::WithRelatives(EntryList entries, Relatives relatives) const
 {
     const EpochGuardScope epoch{m_epoch};
     std::erase_if(entries, [&](const CTxMemPoolEntry* entry) { return m_epoch.Visited(entry->m_mark); });
-    for (size_t i{0}; i < entries.size(); ++i) {
+    for (size_t i = 0; i < entries.size(); ++i) {
         for (const CTxMemPoolEntry* relative : (entries[i]->*relatives)()) {
             if (!m_epoch.Visited(relative->m_mark)) entries.push_back(relative);
         }
@@ -79,9 +79,9 @@ util::Outcome<EntrySet> CTxMemPool::CheckAncestorDescendantLimits(int64_t entry_
                                                                   const MemPoolLimits& limits) const
 {
     EntrySet ancestors;
-    int64_t total_size{entry_size};
+    int64_t total_size = entry_size;
     while (!staged.empty()) {
-        const CTxMemPoolEntry& ancestor{**staged.begin()};
+        const CTxMemPoolEntry& ancestor = **staged.begin();
         staged.erase(staged.begin());
         ancestors.insert(&ancestor);
         total_size += ancestor.GetTxSize();
@@ -112,8 +112,8 @@ util::Outcome<EntrySet> CTxMemPool::CheckAncestorDescendantLimits(int64_t entry_
 util::Outcome<void> CTxMemPool::CheckPackageAncestorLimits(const Package& package,
                                                            int64_t total_virtual_size) const
 {
-    const MemPoolLimits& limits{m_opts.limits};
-    const uint64_t count{package.size()};
+    const MemPoolLimits& limits = m_opts.limits;
+    const uint64_t count = package.size();
     if (count > static_cast<uint64_t>(limits.ancestor_count)) {
         return LimitError("package count %u exceeds ancestor count limit [limit: %u]", count,
                           limits.ancestor_count);
@@ -136,15 +136,15 @@ util::Outcome<void> CTxMemPool::CheckPackageAncestorLimits(const Package& packag
     if (!parents.empty() && parents.size() + count > static_cast<uint64_t>(limits.ancestor_count)) {
         return TooManyParents(limits.ancestor_count);
     }
-    const auto ancestors{
-        CheckAncestorDescendantLimits(total_virtual_size, count, std::move(parents), limits)};
+    const auto ancestors =
+        CheckAncestorDescendantLimits(total_virtual_size, count, std::move(parents), limits);
     if (!ancestors) return UntranslatedString("possibly " + OutcomeErrorText(ancestors).untranslated);
     return {};
 }
 
 uint64_t CTxMemPool::MaxRootDescendantCount(const CTxMemPoolEntry& entry) const
 {
-    int64_t greatest{0};
+    int64_t greatest = 0;
     for (const CTxMemPoolEntry* ancestor : WithAncestors({&entry})) {
         if (ancestor->m_parents.empty()) greatest = std::max(greatest, ancestor->GetCountWithDescendants());
     }
@@ -156,7 +156,7 @@ std::vector<const CTxMemPoolEntry*> CTxMemPool::CollectClusters(std::span<const 
     EntryList cluster{FindEntryList(txids)};
     const EpochGuardScope epoch{m_epoch};
     for (const CTxMemPoolEntry* entry : cluster) m_epoch.Visited(entry->m_mark);
-    for (size_t i{0}; i < cluster.size(); ++i) {
+    for (size_t i = 0; i < cluster.size(); ++i) {
         if (cluster.size() > MAX_CLUSTER_COUNT) return {};
         for (const EntrySet* relatives : {&cluster[i]->m_parents, &cluster[i]->m_children}) {
             for (const CTxMemPoolEntry* relative : *relatives) {
@@ -173,11 +173,11 @@ void CTxMemPool::UpdateTransactionsFromBlock(std::span<const uint256> txids)
     DescendantCache cache;
     std::set<uint256> to_drop;
     // Descendants before their ancestors, so that the cache helps.
-    for (auto txid{txids.rbegin()}; txid != txids.rend(); ++txid) {
-        const CTxMemPoolEntry* entry{GetEntry(*txid)};
+    for (auto txid = txids.rbegin(); txid != txids.rend(); ++txid) {
+        const CTxMemPoolEntry* entry = GetEntry(*txid);
         if (!entry) continue;
-        for (uint32_t i{0}; i < entry->GetTx().vout.size(); ++i) {
-            const auto spend{mapNextTx.find({*txid, i})};
+        for (uint32_t i = 0; i < entry->GetTx().vout.size(); ++i) {
+            const auto spend = mapNextTx.find({*txid, i});
             if (spend == mapNextTx.end() || already_included.contains(spend->second->GetTxid())) continue;
             UpdateChildLink(*entry, *spend->second, true);
             UpdateParentLink(*spend->second, *entry, true);
@@ -203,10 +203,10 @@ CTxMemPool::EntryList CTxMemPool::CollectWithCache(const CTxMemPoolEntry& entry,
     };
     for (const CTxMemPoolEntry* child : entry.m_children) meet(child, true);
     while (!to_walk.empty()) {
-        const CTxMemPoolEntry& walked{*to_walk.back()};
+        const CTxMemPoolEntry& walked = *to_walk.back();
         to_walk.pop_back();
         for (const CTxMemPoolEntry* child : walked.m_children) {
-            if (const auto cached{cache.find(child)}; cached == cache.end()) {
+            if (const auto cached = cache.find(child); cached == cache.end()) {
                 meet(child, true);
             } else {
                 for (const CTxMemPoolEntry* descendant : cached->second) meet(descendant, false);
@@ -220,9 +220,9 @@ CTxMemPool::EntryList CTxMemPool::CollectWithCache(const CTxMemPoolEntry& entry,
 void CTxMemPool::RelinkDescendants(const CTxMemPoolEntry& entry, DescendantCache& cache,
                                    const std::set<uint256>& exclude, std::set<uint256>& to_drop)
 {
-    int32_t size{0};
-    CAmount fees{0};
-    int64_t count{0};
+    int32_t size = 0;
+    CAmount fees = 0;
+    int64_t count = 0;
     for (const CTxMemPoolEntry* descendant : CollectWithCache(entry, cache)) {
         if (exclude.contains(descendant->GetTxid())) continue;
         size += descendant->GetTxSize();

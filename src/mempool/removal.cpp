@@ -19,7 +19,7 @@ constexpr int64_t SECONDS_BETWEEN_DECAYS{10};
 
 void CTxMemPool::removeUnchecked(const CTxMemPoolEntry& entry, MemPoolRemovalReason reason)
 {
-    const uint64_t sequence{GetAndIncrementSequence()};
+    const uint64_t sequence = GetAndIncrementSequence();
     // Transactions of a block are announced with the block.
     if (reason != MemPoolRemovalReason::BLOCK && m_opts.signals) {
         m_opts.signals->TransactionRemovedFromMempool(entry.GetSharedTx(), reason, sequence);
@@ -38,7 +38,7 @@ void CTxMemPool::removeUnchecked(const CTxMemPoolEntry& entry, MemPoolRemovalRea
 // The last transaction takes the place of the removed one.
 void CTxMemPool::RemoveFromRandomizedList(const CTxMemPoolEntry& entry)
 {
-    const CTxMemPoolEntry* last{GetEntry(txns_randomized.back().tx->GetHash())};
+    const CTxMemPoolEntry* last = GetEntry(txns_randomized.back().tx->GetHash());
     FATAL_CHECK(last);
     last->m_randomized_position = entry.m_randomized_position;
     txns_randomized[entry.m_randomized_position] = std::move(txns_randomized.back());
@@ -79,11 +79,11 @@ void CTxMemPool::RemoveSet(const EntrySet& entries, bool update_descendants, Mem
 void CTxMemPool::RemoveWithDescendants(const CTransaction& tx, MemPoolRemovalReason reason)
 {
     EntryList entries;
-    if (const CTxMemPoolEntry * entry{GetEntry(tx.GetHash())}) {
+    if (const CTxMemPoolEntry* entry = GetEntry(tx.GetHash())) {
         entries.push_back(entry);
     } else {
-        for (uint32_t i{0}; i < tx.vout.size(); ++i) {
-            const auto spend{mapNextTx.find({tx.GetHash(), i})};
+        for (uint32_t i = 0; i < tx.vout.size(); ++i) {
+            const auto spend = mapNextTx.find({tx.GetHash(), i});
             if (spend != mapNextTx.end()) entries.push_back(spend->second);
         }
     }
@@ -94,7 +94,7 @@ void CTxMemPool::RemoveWithDescendants(const CTransaction& tx, MemPoolRemovalRea
 void CTxMemPool::RemoveConflicts(const CTransaction& tx)
 {
     for (const CTxIn& input : tx.vin) {
-        const auto spend{mapNextTx.find(input.prevout)};
+        const auto spend = mapNextTx.find(input.prevout);
         if (spend == mapNextTx.end() || spend->second->GetTxid() == tx.GetHash()) continue;
         const TransactionRef conflict{spend->second->GetSharedTx()};
         ClearFeeDelta(conflict->GetHash());
@@ -107,7 +107,7 @@ void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, ui
     std::vector<RemovedMempoolTransactionInfo> removed;
     removed.reserve(transactions.size());
     for (const TransactionRef& tx : transactions) {
-        if (const CTxMemPoolEntry * entry{GetEntry(tx->GetHash())}) {
+        if (const CTxMemPoolEntry* entry = GetEntry(tx->GetHash())) {
             removed.push_back(
                 {entry->GetSharedTx(), entry->GetFee(), entry->GetTxSize(), entry->GetHeight()});
             RemoveSet(EntrySet{entry}, /*update_descendants=*/true, MemPoolRemovalReason::BLOCK);
@@ -147,10 +147,10 @@ int CTxMemPool::ExpireOlderThan(int64_t time)
 
 void CTxMemPool::TrimToSize(int64_t size_limit, std::vector<COutPoint>* unused_outpoints)
 {
-    size_t removed_count{0};
+    size_t removed_count = 0;
     CFeeRatePerKvB highest_removed;
     while (!mapTx.empty() && static_cast<int64_t>(DynamicMemoryUsage()) > size_limit) {
-        const CTxMemPoolEntry& cheapest{*mapTx.get<ByDescendantScore>().begin()};
+        const CTxMemPoolEntry& cheapest = *mapTx.get<ByDescendantScore>().begin();
         // What comes next must pay more than what was thrown out, and for its own way through the network.
         const CFeeRatePerKvB own{cheapest.GetModFeesWithDescendants(),
                                  static_cast<uint32_t>(cheapest.GetSizeWithDescendants())};
@@ -191,12 +191,12 @@ CFeeRatePerKvB CTxMemPool::GetRollingMinFee(int64_t size_limit) const
         return CFeeRatePerKvB{std::llround(m_rolling_min_feerate)};
     }
     const CFeeRatePerKvB incremental{m_opts.incremental_relay_feerate};
-    const int64_t now{GetMockableTimeSeconds()};
+    const int64_t now = GetMockableTimeSeconds();
     if (now > m_last_rolling_fee_update + SECONDS_BETWEEN_DECAYS) {
-        const auto usage{static_cast<int64_t>(DynamicMemoryUsage())};
-        const int speed{usage < size_limit / 4 ? 4 : usage < size_limit / 2 ? 2 : 1};
-        const double half_lives{static_cast<double>(now - m_last_rolling_fee_update) * speed /
-                                static_cast<double>(ROLLING_FEE_HALF_LIFE.count())};
+        const auto usage = static_cast<int64_t>(DynamicMemoryUsage());
+        const int speed = usage < size_limit / 4 ? 4 : usage < size_limit / 2 ? 2 : 1;
+        const double half_lives = static_cast<double>(now - m_last_rolling_fee_update) * speed /
+                                  static_cast<double>(ROLLING_FEE_HALF_LIFE.count());
         m_rolling_min_feerate /= std::exp2(half_lives);
         m_last_rolling_fee_update = now;
         if (m_rolling_min_feerate < static_cast<double>(incremental.FeePerKvB()) * 0.5) {

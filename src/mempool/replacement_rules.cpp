@@ -23,12 +23,12 @@ ReplaceabilityState IsRBFOptInWithoutMempool(const CTransaction& tx)
 ReplaceabilityState IsRBFOptIn(const CTransaction& tx, const CTxMemPool& mempool)
 {
     if (TxSignalsOptInReplace(tx)) return ReplaceabilityState::REPLACEABLE;
-    const CTxMemPoolEntry* entry{mempool.GetEntry(tx.GetHash())};
+    const CTxMemPoolEntry* entry = mempool.GetEntry(tx.GetHash());
     if (!entry) return ReplaceabilityState::UNKNOWN;
     const EntrySet ancestors{mempool.CollectAncestors(*entry)};
-    const bool signals{std::any_of(ancestors.begin(), ancestors.end(), [](const CTxMemPoolEntry* ancestor) {
+    const bool signals = std::any_of(ancestors.begin(), ancestors.end(), [](const CTxMemPoolEntry* ancestor) {
         return TxSignalsOptInReplace(ancestor->GetTx());
-    })};
+    });
     return signals ? ReplaceabilityState::REPLACEABLE : ReplaceabilityState::FINAL;
 }
 
@@ -50,7 +50,7 @@ std::optional<std::string> CollectReplacementConflicts(const CTransaction& tx, c
                                                        EntrySet& all_conflicts)
 {
     // Counts shared descendants more than once, and so needs no walk.
-    int64_t count{0};
+    int64_t count = 0;
     for (const CTxMemPoolEntry* conflict : direct_conflicts) {
         count += conflict->GetCountWithDescendants();
         if (count > MAX_REPLACEMENTS) {
@@ -71,8 +71,8 @@ std::optional<std::string> CheckReplacementNewInputs(const CTransaction& tx, con
     for (const CTxMemPoolEntry* conflict : direct_conflicts) {
         for (const CTxIn& input : conflict->GetTx().vin) known_parents.insert(input.prevout.hash);
     }
-    for (size_t i{0}; i < tx.vin.size(); ++i) {
-        const uint256& parent{tx.vin[i].prevout.hash};
+    for (size_t i = 0; i < tx.vin.size(); ++i) {
+        const uint256& parent = tx.vin[i].prevout.hash;
         if (!known_parents.contains(parent) && mempool.GetEntry(parent)) {
             return formatString("replacement %s adds unconfirmed input, idx %d", tx.GetHash().ToString(), i);
         }
@@ -103,8 +103,8 @@ std::optional<std::string> CheckReplacementFees(CAmount original_fees, CAmount r
                             txid.ToString(), FormatCoinAmount(replacement_fees),
                             FormatCoinAmount(original_fees));
     }
-    const CAmount additional_fees{AddSaturating(replacement_fees, -original_fees)};
-    const CAmount required_fees{relay_feerate.FeeFor(static_cast<uint32_t>(replacement_size))};
+    const CAmount additional_fees = AddSaturating(replacement_fees, -original_fees);
+    const CAmount required_fees = relay_feerate.FeeFor(static_cast<uint32_t>(replacement_size));
     if (additional_fees < required_fees) {
         return formatString("rejecting replacement %s, not enough additional fees to relay; %s < %s",
                             txid.ToString(), FormatCoinAmount(additional_fees),
@@ -116,7 +116,7 @@ std::optional<std::string> CheckReplacementFees(CAmount original_fees, CAmount r
 std::optional<std::pair<DiagramCheckError, std::string>>
 CheckFeerateDiagramImprovement(const CTxMemPool::PendingChanges& changes)
 {
-    const auto chunks{changes.CalculateChunks()};
+    const auto chunks = changes.CalculateChunks();
     if (!chunks) return std::pair{DiagramCheckError::UNCALCULABLE, OutcomeErrorText(chunks).untranslated};
     if (CompareFeerateDiagrams(chunks->after, chunks->before) > 0) return std::nullopt;
     return std::pair{DiagramCheckError::FAILURE,

@@ -60,18 +60,18 @@ std::optional<TRUCViolation> SingleTRUCChecks(const CTransaction& tx, const Entr
     if (ancestors.empty()) return std::nullopt;
 
     if (virtual_size > MAX_CHILD_SIZE) return TRUCViolation{TooBig(tx, virtual_size, true), nullptr};
-    const CTxMemPoolEntry& parent{**ancestors.begin()};
-    const EntrySet& siblings{parent.GetMemPoolChildrenConst()};
-    const bool replaces_sibling{
+    const CTxMemPoolEntry& parent = **ancestors.begin();
+    const EntrySet& siblings = parent.GetMemPoolChildrenConst();
+    const bool replaces_sibling =
         std::any_of(siblings.begin(), siblings.end(), [&](const CTxMemPoolEntry* sibling) {
             return direct_conflicts.contains(sibling->GetTxid());
-        })};
+        });
     if (replaces_sibling || parent.GetCountWithDescendants() + 1 <= MAX_DESCENDANTS) return std::nullopt;
 
     // After a reorganisation the parent may have more relatives than the rules allow: then evicting one helps
     // nobody.
-    const bool sibling_is_alone{parent.GetCountWithDescendants() == 2 &&
-                                (*siblings.begin())->GetCountWithAncestors() == 2};
+    const bool sibling_is_alone =
+        parent.GetCountWithDescendants() == 2 && (*siblings.begin())->GetCountWithAncestors() == 2;
     return TRUCViolation{TooManyDescendants(parent.GetTx()),
                          sibling_is_alone ? (*siblings.begin())->GetSharedTx() : nullptr};
 }
@@ -81,7 +81,7 @@ std::vector<size_t> FindPackageParents(const Package& package, const CTransactio
     std::unordered_set<uint256, TxidSipHasher> spent_txids;
     for (const CTxIn& input : tx.vin) spent_txids.insert(input.prevout.hash);
     std::vector<size_t> positions;
-    for (size_t i{0}; i < package.size() && package[i]->GetHash() != tx.GetHash(); ++i) {
+    for (size_t i = 0; i < package.size() && package[i]->GetHash() != tx.GetHash(); ++i) {
         if (spent_txids.contains(package[i]->GetHash())) positions.push_back(i);
     }
     return positions;
@@ -101,13 +101,13 @@ std::optional<std::string> PackageTRUCChecks(const CTransaction& tx, int64_t vir
         return std::nullopt;
     }
     if (virtual_size > MAX_SIZE) return TooBig(tx, virtual_size, false);
-    const size_t parent_count{ancestors.size() + package_parents.size()};
+    const size_t parent_count = ancestors.size() + package_parents.size();
     if (parent_count + 1 > MAX_ANCESTORS) return TooManyAncestors(tx);
     if (parent_count == 0) return std::nullopt;
 
     if (virtual_size > MAX_CHILD_SIZE) return TooBig(tx, virtual_size, true);
-    const CTransaction& parent{ancestors.empty() ? *package.at(package_parents.front())
-                                                 : (*ancestors.begin())->GetTx()};
+    const CTransaction& parent =
+        ancestors.empty() ? *package.at(package_parents.front()) : (*ancestors.begin())->GetTx();
     if (!IsTRUC(parent)) return SpendsOtherVersion(tx, parent);
     for (const TransactionRef& other : package) {
         if (other->GetHash() == tx.GetHash()) continue;
@@ -116,8 +116,8 @@ std::optional<std::string> PackageTRUCChecks(const CTransaction& tx, int64_t vir
             if (input.prevout.hash == tx.GetHash()) return TooManyAncestors(*other);
         }
     }
-    const bool has_mempool_children{!ancestors.empty() &&
-                                    (*ancestors.begin())->GetCountWithDescendants() > 1};
+    const bool has_mempool_children =
+        !ancestors.empty() && (*ancestors.begin())->GetCountWithDescendants() > 1;
     if (has_mempool_children) return TooManyDescendants(parent);
     return std::nullopt;
 }

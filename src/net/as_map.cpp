@@ -33,7 +33,7 @@ template <size_t COUNT>
 constexpr NumberCode<COUNT> ConsecutiveClasses(uint32_t minimum, uint8_t first_bits)
 {
     NumberCode<COUNT> code{minimum, {}};
-    for (size_t i{0}; i < COUNT; ++i) code.class_bits[i] = first_bits + i;
+    for (size_t i = 0; i < COUNT; ++i) code.class_bits[i] = first_bits + i;
     return code;
 }
 
@@ -56,9 +56,9 @@ public:
     template <size_t COUNT>
     std::optional<uint32_t> ReadNumber(const NumberCode<COUNT>& code)
     {
-        uint32_t number{code.minimum};
-        for (size_t i{0}; i < COUNT; ++i) {
-            const uint8_t bits{code.class_bits[i]};
+        uint32_t number = code.minimum;
+        for (size_t i = 0; i < COUNT; ++i) {
+            const uint8_t bits = code.class_bits[i];
             if (i + 1 < COUNT) {
                 if (BitsLeft() == 0) return std::nullopt;
                 if (ReadBit()) {
@@ -74,7 +74,7 @@ public:
 
     bool ReadBit()
     {
-        const bool bit{((m_program[m_position / 8] >> (m_position % 8)) & 1) != 0};
+        const bool bit = ((m_program[m_position / 8] >> (m_position % 8)) & 1) != 0;
         ++m_position;
         return bit;
     }
@@ -82,7 +82,7 @@ public:
 private:
     uint32_t ReadBits(uint8_t count)
     {
-        uint32_t value{0};
+        uint32_t value = 0;
         while (count-- > 0) value = value << 1 | static_cast<uint32_t>(ReadBit());
         return value;
     }
@@ -108,7 +108,7 @@ public:
         while (m_reader.BitsLeft() > 0) {
             // A jump must not lead into the middle of an instruction.
             if (!m_targets.empty() && m_reader.Position() >= m_targets.back().position) return false;
-            const auto instruction{m_reader.ReadNumber(INSTRUCTION_CODE)};
+            const auto instruction = m_reader.ReadNumber(INSTRUCTION_CODE);
             if (!instruction) return false;
             if (*instruction == RETURN && m_targets.empty()) return IsProperEnd();
             if (!CheckInstruction(*instruction)) return false;
@@ -155,10 +155,10 @@ private:
 
     bool CheckJump()
     {
-        const auto offset{m_reader.ReadNumber(JUMP_CODE)};
+        const auto offset = m_reader.ReadNumber(JUMP_CODE);
         if (!offset || *offset > m_reader.BitsLeft() || m_address_bits_left == 0) return false;
         --m_address_bits_left;
-        const size_t target{m_reader.Position() + *offset};
+        const size_t target = m_reader.Position() + *offset;
         if (!m_targets.empty() && target >= m_targets.back().position) return false;
         m_targets.push_back({target, m_address_bits_left});
         m_previous = JUMP;
@@ -167,9 +167,9 @@ private:
 
     bool CheckMatch()
     {
-        const auto value{m_reader.ReadNumber(MATCH_CODE)};
+        const auto value = m_reader.ReadNumber(MATCH_CODE);
         if (!value) return false;
-        const size_t length{PatternLength(*value)};
+        const size_t length = PatternLength(*value);
         // In a row of matches only one may be shorter than the longest possible.
         if (m_previous != MATCH) m_had_short_match = false;
         if (length < 8 && m_had_short_match) return false;
@@ -202,8 +202,8 @@ bool AddressBit(std::span<const unsigned char> address, size_t position)
 // Moves on in the address while it is equal to the pattern; false at the first difference.
 bool MatchesPattern(std::span<const unsigned char> address, size_t& position, uint32_t match_value)
 {
-    for (size_t left{PatternLength(match_value)}; left > 0; --left) {
-        const bool expected{((match_value >> (left - 1)) & 1) != 0};
+    for (size_t left = PatternLength(match_value); left > 0; --left) {
+        const bool expected = ((match_value >> (left - 1)) & 1) != 0;
         if (AddressBit(address, position) != expected) return false;
         ++position;
     }
@@ -214,7 +214,7 @@ bool MatchesPattern(std::span<const unsigned char> address, size_t& position, ui
 
 AsmapProgram DecodeAsmap(const std::filesystem::path& path)
 {
-    const auto [success, content]{ReadWholeFile(path)};
+    const auto [success, content] = ReadWholeFile(path);
     if (!success) {
         LOG_INFO("Failed to open asmap file from disk\n");
         return {};
@@ -235,21 +235,21 @@ bool CheckAsmapProgram(std::span<const unsigned char> program, size_t address_bi
 
 uint32_t AsmapLookup(std::span<const unsigned char> program, std::span<const unsigned char> address)
 {
-    const size_t address_bits{address.size() * 8};
-    size_t position{0};
-    uint32_t default_asn{0};
+    const size_t address_bits = address.size() * 8;
+    size_t position = 0;
+    uint32_t default_asn = 0;
     ProgramReader reader{program};
-    while (const auto instruction{reader.ReadNumber(INSTRUCTION_CODE)}) {
+    while (const auto instruction = reader.ReadNumber(INSTRUCTION_CODE)) {
         if (*instruction == JUMP) {
-            const auto offset{reader.ReadNumber(JUMP_CODE)};
+            const auto offset = reader.ReadNumber(JUMP_CODE);
             if (!offset || position == address_bits || *offset >= reader.BitsLeft()) break;
             if (AddressBit(address, position++)) reader.Skip(*offset);
         } else if (*instruction == MATCH) {
-            const auto value{reader.ReadNumber(MATCH_CODE)};
+            const auto value = reader.ReadNumber(MATCH_CODE);
             if (!value || address_bits - position < PatternLength(*value)) break;
             if (!MatchesPattern(address, position, *value)) return default_asn;
         } else {
-            const auto asn{reader.ReadNumber(ASN_CODE)};
+            const auto asn = reader.ReadNumber(ASN_CODE);
             if (!asn) break;
             if (*instruction == RETURN) return *asn;
             default_asn = *asn;
@@ -266,7 +266,7 @@ uint256 AsmapChecksum(std::span<const unsigned char> program)
     WriteCompactSize(writer, program.size() * 8);
     for (const unsigned char byte : program) {
         std::array<unsigned char, 8> bits;
-        for (size_t i{0}; i < bits.size(); ++i) bits[i] = (byte >> i) & 1;
+        for (size_t i = 0; i < bits.size(); ++i) bits[i] = (byte >> i) & 1;
         writer.write(bits);
     }
     return writer.DoubleSha256();

@@ -43,7 +43,7 @@ std::string SwapI2PBase64(std::string text)
 
 std::vector<unsigned char> DecodeI2PBase64(const std::string& text)
 {
-    auto bytes{Base64Decode(SwapI2PBase64(text))};
+    auto bytes = Base64Decode(SwapI2PBase64(text));
     if (!bytes) throw std::runtime_error(formatString("Cannot decode Base64: \"%s\"", text));
     return std::move(*bytes);
 }
@@ -51,7 +51,7 @@ std::vector<unsigned char> DecodeI2PBase64(const std::string& text)
 // As above, with an error that does not tell the key.
 std::vector<unsigned char> DecodeI2PPrivateKey(const std::string& text)
 {
-    auto bytes{Base64Decode(SwapI2PBase64(text))};
+    auto bytes = Base64Decode(SwapI2PBase64(text));
     if (!bytes) throw std::runtime_error("Cannot decode Base64 of the private key");
     return std::move(*bytes);
 }
@@ -128,7 +128,7 @@ bool I2PSession::Listen(I2PConnection& connection)
 bool I2PSession::Accept(I2PConnection& connection)
 {
     std::string reason;
-    bool is_session_broken{false};
+    bool is_session_broken = false;
     try {
         while (!m_interrupt.IsSet()) {
             Sock::Event occurred;
@@ -199,7 +199,7 @@ std::unique_ptr<Sock> I2PSession::OpenStream(const CService& to, I2PConnection& 
         *sock,
         formatString("STREAM CONNECT ID=%s DESTINATION=%s SILENT=false", session_id, lookup.Get("VALUE")),
         /*check_result=*/false)};
-    const std::string& result{reply.Get("RESULT")};
+    const std::string& result = reply.Get("RESULT");
     if (result == "OK") return sock;
     if (result == "INVALID_ID") {
         const UniqueLock lock{m_mutex};
@@ -213,7 +213,7 @@ std::unique_ptr<Sock> I2PSession::OpenStream(const CService& to, I2PConnection& 
 
 const std::string& I2PSession::Reply::Get(const std::string& key) const
 {
-    const auto entry{values.find(key)};
+    const auto entry = values.find(key);
     if (entry == values.end() || !entry->second) {
         throw std::runtime_error(
             formatString("Missing %s= in the reply to \"%s\": \"%s\"", key, request, full));
@@ -231,7 +231,7 @@ I2PSession::Reply I2PSession::SendSamRequest(const Sock& sock, const std::string
     reply.request = request.starts_with(REQUEST_WITH_KEY) ? "SESSION CREATE ..." : request;
     reply.full = sock.RecvUntilTerminator('\n', REPLY_WAIT, m_interrupt, MAX_LINE_SIZE);
     for (const std::string& word : SplitText(reply.full, ' ')) {
-        const size_t equals{word.find('=')};
+        const size_t equals = word.find('=');
         if (equals == word.npos) {
             reply.values.emplace(word, std::nullopt);
         } else {
@@ -286,7 +286,7 @@ void I2PSession::CreateTransient(const Sock& sock, const std::string& session_id
 
 void I2PSession::CreatePersistent(const Sock& sock, const std::string& session_id)
 {
-    const auto key{ReadIdentityKey(m_private_key_file)};
+    const auto key = ReadIdentityKey(m_private_key_file);
     if (!key) {
         throw std::runtime_error(
             formatString("Cannot read I2P private key from %s", QuotedPathText(m_private_key_file)));
@@ -321,8 +321,8 @@ std::vector<unsigned char> I2PSession::OwnDestination() const
         throw std::runtime_error(formatString("The private key is too short (%d < %d)", m_private_key.size(),
                                               DESTINATION_BASE_SIZE));
     }
-    const uint16_t certificate_size{ReadBigEndian16(&m_private_key[CERTIFICATE_SIZE_POSITION])};
-    const size_t size{DESTINATION_BASE_SIZE + certificate_size};
+    const uint16_t certificate_size = ReadBigEndian16(&m_private_key[CERTIFICATE_SIZE_POSITION]);
+    const size_t size = DESTINATION_BASE_SIZE + certificate_size;
     if (m_private_key.size() < size) {
         throw std::runtime_error(
             formatString("Certificate length (%d) designates that the private key should be %d "
@@ -337,7 +337,7 @@ std::unique_ptr<Sock> I2PSession::StreamAccept()
     std::unique_ptr<Sock> sock{Hello()};
     const Reply reply{SendSamRequest(*sock, formatString("STREAM ACCEPT ID=%s SILENT=false", m_session_id),
                                      /*check_result=*/false)};
-    const std::string& result{reply.Get("RESULT")};
+    const std::string& result = reply.Get("RESULT");
     if (result == "OK") return sock;
     if (result == "INVALID_ID") Disconnect();
     throw std::runtime_error(formatString("\"%s\"", reply.full));

@@ -16,15 +16,15 @@ bool WritePrivateFile(const std::filesystem::path& path, std::string_view conten
     // A file left behind by a crash may have other rights.
     std::error_code ignored;
     std::filesystem::remove(path, ignored);
-    const int descriptor{open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR)};
+    const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
     if (descriptor < 0) return false;
-    std::FILE* file{fdopen(descriptor, "wb")};
+    std::FILE* file = fdopen(descriptor, "wb");
     if (!file) {
         close(descriptor);
         return false;
     }
-    const bool is_written{std::fwrite(content.data(), 1, content.size(), file) == content.size() &&
-                          FileCommit(file)};
+    const bool is_written =
+        std::fwrite(content.data(), 1, content.size(), file) == content.size() && FileCommit(file);
     return std::fclose(file) == 0 && is_written;
 }
 
@@ -36,7 +36,7 @@ std::optional<std::string> ReadIdentityKey(const std::filesystem::path& path)
     if (std::filesystem::symlink_status(path, error).type() == std::filesystem::file_type::not_found) {
         return std::string{};
     }
-    auto [success, content]{ReadWholeFile(path)};
+    auto [success, content] = ReadWholeFile(path);
     if (!success) return std::nullopt;
     return std::move(content);
 }

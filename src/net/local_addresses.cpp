@@ -35,10 +35,10 @@ bool AddLocal(const CService& given, int score)
     if (!g_reachable_networks.Contains(service)) return false;
 
     LOG_INFO("AddLocal(%s,%i)\n", service.ToAddrPortString(), score);
-    LocalAddressTable& table{LocalAddresses()};
+    LocalAddressTable& table = LocalAddresses();
     const UniqueLock lock{table.mutex};
-    const auto [entry,
-                is_new]{table.addresses.try_emplace(service, LocalServiceInfo{score, service.GetPort()})};
+    const auto [entry, is_new] =
+        table.addresses.try_emplace(service, LocalServiceInfo{score, service.GetPort()});
     if (!is_new && score >= entry->second.score) entry->second = {score + 1, service.GetPort()};
     return true;
 }
@@ -50,7 +50,7 @@ bool AddLocal(const CNetAddr& address, int score)
 
 void RemoveLocal(const CService& service)
 {
-    LocalAddressTable& table{LocalAddresses()};
+    LocalAddressTable& table = LocalAddresses();
     const UniqueLock lock{table.mutex};
     LOG_INFO("RemoveLocal(%s)\n", service.ToAddrPortString());
     table.addresses.erase(service);
@@ -58,16 +58,16 @@ void RemoveLocal(const CService& service)
 
 bool IsOurLocalAddress(const CService& service)
 {
-    LocalAddressTable& table{LocalAddresses()};
+    LocalAddressTable& table = LocalAddresses();
     const UniqueLock lock{table.mutex};
     return table.addresses.contains(service);
 }
 
 bool MarkLocalAddressSeen(const CService& service)
 {
-    LocalAddressTable& table{LocalAddresses()};
+    LocalAddressTable& table = LocalAddresses();
     const UniqueLock lock{table.mutex};
-    const auto entry{table.addresses.find(service)};
+    const auto entry = table.addresses.find(service);
     if (entry == table.addresses.end()) return false;
     ++entry->second.score;
     return true;
@@ -75,7 +75,7 @@ bool MarkLocalAddressSeen(const CService& service)
 
 std::map<CNetAddr, LocalServiceInfo> CopyLocalAddresses()
 {
-    LocalAddressTable& table{LocalAddresses()};
+    LocalAddressTable& table = LocalAddresses();
     const UniqueLock lock{table.mutex};
     return table.addresses;
 }
@@ -83,7 +83,7 @@ std::map<CNetAddr, LocalServiceInfo> CopyLocalAddresses()
 uint16_t GetListenPort()
 {
     for (const std::string& bind : g_process_args.OptionStrings("-bind")) {
-        const auto service{LookupService(bind, 0, false)};
+        const auto service = LookupService(bind, 0, false);
         if (service && service->GetPort() != 0) return service->GetPort();
     }
     for (const std::string& whitebind : g_process_args.OptionStrings("-whitebind")) {

@@ -34,7 +34,7 @@ std::string CMessageHeader::GetMessageType() const
 
 bool CMessageHeader::IsMessageTypeValid() const
 {
-    const auto end{std::find(m_message_type.begin(), m_message_type.end(), '\0')};
+    const auto end = std::find(m_message_type.begin(), m_message_type.end(), '\0');
     return std::all_of(m_message_type.begin(), end, [](char c) { return c >= ' ' && c <= '~'; }) &&
            std::all_of(end, m_message_type.end(), [](char c) { return c == '\0'; });
 }
@@ -71,8 +71,8 @@ GenTxid ToGenTxid(const CInv& inv)
 std::vector<std::string> ServiceFlagsToNames(ServiceFlags flags)
 {
     std::vector<std::string> names;
-    for (unsigned bit{0}; bit < 64; ++bit) {
-        const uint64_t flag{uint64_t{1} << bit};
+    for (unsigned bit = 0; bit < 64; ++bit) {
+        const uint64_t flag = uint64_t{1} << bit;
         if ((flags & flag) == 0) continue;
         switch (flag) {
         case NODE_NETWORK: names.emplace_back("NETWORK"); break;

@@ -120,42 +120,42 @@ std::string Proxy::ToString() const { return is_unix_socket ? unix_socket_path :
 
 bool SetProxy(Network network, const Proxy& proxy)
 {
-    ProxyTable& table{Proxies()};
+    ProxyTable& table = Proxies();
     const UniqueLock lock{table.mutex};
     return StoreProxy(ProxyOf(table, network), proxy);
 }
 
 bool GetProxy(Network network, Proxy& proxy)
 {
-    ProxyTable& table{Proxies()};
+    ProxyTable& table = Proxies();
     const UniqueLock lock{table.mutex};
     return LoadProxy(ProxyOf(table, network), proxy);
 }
 
 bool SetNameProxy(const Proxy& proxy)
 {
-    ProxyTable& table{Proxies()};
+    ProxyTable& table = Proxies();
     const UniqueLock lock{table.mutex};
     return StoreProxy(table.for_names, proxy);
 }
 
 bool GetNameProxy(Proxy& proxy)
 {
-    ProxyTable& table{Proxies()};
+    ProxyTable& table = Proxies();
     const UniqueLock lock{table.mutex};
     return LoadProxy(table.for_names, proxy);
 }
 
 bool HaveNameProxy()
 {
-    ProxyTable& table{Proxies()};
+    ProxyTable& table = Proxies();
     const UniqueLock lock{table.mutex};
     return table.for_names.IsValid();
 }
 
 bool IsProxy(const CNetAddr& address)
 {
-    ProxyTable& table{Proxies()};
+    ProxyTable& table = Proxies();
     const UniqueLock lock{table.mutex};
     return std::any_of(table.by_network.begin(), table.by_network.end(),
                        [&](const Proxy& proxy) { return address == CNetAddr{proxy.address}; });
@@ -172,8 +172,8 @@ std::vector<CNetAddr> ResolveWithGetAddrInfo(const std::string& name, bool allow
     hints.ai_protocol = IPPROTO_TCP;
     hints.ai_flags = allow_lookup ? AI_ADDRCONFIG : AI_NUMERICHOST;
 
-    addrinfo* results{nullptr};
-    int error{getaddrinfo(name.c_str(), nullptr, &hints, &results)};
+    addrinfo* results = nullptr;
+    int error = getaddrinfo(name.c_str(), nullptr, &hints, &results);
     if (error != 0 && allow_lookup) {
         // On a host with nothing but loopback interfaces, AI_ADDRCONFIG hides every address.
         hints.ai_flags = 0;
@@ -182,7 +182,7 @@ std::vector<CNetAddr> ResolveWithGetAddrInfo(const std::string& name, bool allow
     if (error != 0) return {};
 
     std::vector<CNetAddr> addresses;
-    for (const addrinfo* entry{results}; entry; entry = entry->ai_next) {
+    for (const addrinfo* entry = results; entry; entry = entry->ai_next) {
         if (entry->ai_family == AF_INET || entry->ai_family == AF_INET6)
             addresses.push_back(AddressOf(*entry));
     }
@@ -194,7 +194,7 @@ std::vector<CNetAddr> LookupHost(const std::string& name, size_t max_results, bo
                                  const DnsLookupFunction& dns_lookup)
 {
     if (!IsLookupText(name)) return {};
-    const bool is_bracketed{name.size() >= 2 && name.front() == '[' && name.back() == ']'};
+    const bool is_bracketed = name.size() >= 2 && name.front() == '[' && name.back() == ']';
     return ResolveHostAddresses(is_bracketed ? name.substr(1, name.size() - 2) : name, max_results,
                                 allow_lookup, dns_lookup);
 }
@@ -211,7 +211,7 @@ std::vector<CService> LookupServices(const std::string& name, uint16_t default_p
                                      size_t max_results, const DnsLookupFunction& dns_lookup)
 {
     if (!IsLookupText(name)) return {};
-    uint16_t port{default_port};
+    uint16_t port = default_port;
     std::string host;
     SplitHostAndPort(name, port, host);
 
@@ -239,8 +239,8 @@ CService LookupNumericService(const std::string& name, uint16_t default_port,
 CSubNet LookupSubNet(const std::string& text)
 {
     if (!IsLookupText(text)) return {};
-    const size_t slash{text.rfind('/')};
-    const auto found{LookupHostFirst(text.substr(0, slash), false)};
+    const size_t slash = text.rfind('/');
+    const auto found = LookupHostFirst(text.substr(0, slash), false);
     if (!found) return {};
     const CNetAddr address{ToCJDNSIfReachable(CService{*found, 0})};
     if (slash == text.npos) return CSubNet{address};
@@ -248,7 +248,7 @@ CSubNet LookupSubNet(const std::string& text)
     const std::string mask{text.substr(slash + 1)};
     uint8_t prefix_length;
     if (ParseDecimalU8(mask, &prefix_length)) return CSubNet{address, prefix_length};
-    const auto netmask{LookupHostFirst(mask, false)};
+    const auto netmask = LookupHostFirst(mask, false);
     return netmask ? CSubNet{address, *netmask} : CSubNet{};
 }
 

@@ -67,7 +67,7 @@ std::array<unsigned char, ONION_CHECKSUM_SIZE> OnionChecksum(std::span<const uns
 
 std::string OnionAddressText(std::span<const unsigned char> key)
 {
-    const auto checksum{OnionChecksum(key)};
+    const auto checksum = OnionChecksum(key);
     std::vector<unsigned char> content{key.begin(), key.end()};
     content.insert(content.end(), checksum.begin(), checksum.end());
     content.push_back(ONION_VERSION);
@@ -88,7 +88,7 @@ GroupRun LongestZeroRun(const std::array<uint16_t, 8>& groups)
 {
     GroupRun longest;
     GroupRun current;
-    for (size_t i{0}; i < groups.size(); ++i) {
+    for (size_t i = 0; i < groups.size(); ++i) {
         if (groups[i] != 0) {
             current = {i + 1, 0};
         } else if (++current.length > longest.length) {
@@ -101,11 +101,11 @@ GroupRun LongestZeroRun(const std::array<uint16_t, 8>& groups)
 std::string IPv6AddressText(std::span<const unsigned char> bytes, uint32_t scope_id)
 {
     std::array<uint16_t, 8> groups;
-    for (size_t i{0}; i < groups.size(); ++i) groups[i] = ReadBigEndian16(&bytes[2 * i]);
+    for (size_t i = 0; i < groups.size(); ++i) groups[i] = ReadBigEndian16(&bytes[2 * i]);
     const GroupRun zeros{LongestZeroRun(groups)};
 
     std::string text;
-    for (size_t i{0}; i < groups.size(); ++i) {
+    for (size_t i = 0; i < groups.size(); ++i) {
         if (zeros.length >= 2 && i == zeros.start) {
             text += "::";
             i += zeros.length - 1;
@@ -213,11 +213,11 @@ bool CNetAddr::SetFromOnionName(std::string_view name)
 {
     if (name.size() <= ONION_SUFFIX.size() || !name.ends_with(ONION_SUFFIX)) return false;
     name.remove_suffix(ONION_SUFFIX.size());
-    const auto content{Base32Decode(name)};
+    const auto content = Base32Decode(name);
     if (!content || content->size() != ADDR_TORV3_SIZE + ONION_CHECKSUM_SIZE + 1) return false;
     if (content->back() != ONION_VERSION) return false;
     const std::span<const unsigned char> key{std::span{*content}.first(ADDR_TORV3_SIZE)};
-    const auto checksum{OnionChecksum(key)};
+    const auto checksum = OnionChecksum(key);
     if (!std::equal(checksum.begin(), checksum.end(), key.end())) return false;
     Assign(NET_ONION, key);
     return true;
@@ -226,9 +226,9 @@ bool CNetAddr::SetFromOnionName(std::string_view name)
 bool CNetAddr::SetFromI2PName(std::string_view name)
 {
     if (name.size() != I2P_NAME_SIZE) return false;
-    const size_t address_size{I2P_NAME_SIZE - I2P_SUFFIX.size()};
+    const size_t address_size = I2P_NAME_SIZE - I2P_SUFFIX.size();
     if (LowercaseAscii(name.substr(address_size)) != I2P_SUFFIX) return false;
-    const auto content{Base32Decode(std::string{name.substr(0, address_size)} + "====")};
+    const auto content = Base32Decode(std::string{name.substr(0, address_size)} + "====");
     if (!content || content->size() != ADDR_I2P_SIZE) return false;
     Assign(NET_I2P, *content);
     return true;
@@ -259,7 +259,7 @@ void CNetAddr::ResolveIPv6OfV2()
 
 void CNetAddr::MaskBytes(std::span<const unsigned char, ADDR_IPV6_SIZE> mask)
 {
-    for (size_t i{0}; i < mask.size(); ++i) m_bytes[i] &= mask[i];
+    for (size_t i = 0; i < mask.size(); ++i) m_bytes[i] &= mask[i];
 }
 
 void CNetAddr::ConvertToCJDNS()
@@ -294,7 +294,7 @@ bool CNetAddr::IsSharedAddressSpace() const
 bool CNetAddr::IsDocumentationIPv4() const
 {
     if (!IsIPv4()) return false;
-    const uint32_t first_three{ReadBigEndian32(m_bytes.data()) >> 8};
+    const uint32_t first_three = ReadBigEndian32(m_bytes.data()) >> 8;
     return first_three == 0xC00002 || first_three == 0xC63364 || first_three == 0xCB0071;
 }
 
@@ -336,7 +336,7 @@ bool CNetAddr::IsValid() const
 {
     switch (m_network) {
     case NET_IPV4: {
-        const uint32_t address{ReadBigEndian32(m_bytes.data())};
+        const uint32_t address = ReadBigEndian32(m_bytes.data());
         return address != INADDR_ANY && address != INADDR_BROADCAST;
     }
     case NET_IPV6: return !IsBindAny() && !IsDocumentationIPv6();
@@ -362,7 +362,7 @@ Network CNetAddr::GetNetwork() const
 
 Network CNetAddr::GetNetworkClass() const
 {
-    const Network network{GetNetwork()};
+    const Network network = GetNetwork();
     return network == NET_IPV6 && HasEmbeddedIPv4() ? NET_IPV4 : network;
 }
 
@@ -386,9 +386,9 @@ uint32_t CNetAddr::GetEmbeddedIPv4() const
 int CNetAddr::ReachabilityScoreFrom(const CNetAddr& peer) const
 {
     if (!IsRoutable()) return SCORE_UNREACHABLE;
-    const AddressKind ours{KindOf(*this)};
-    const AddressKind theirs{KindOf(peer)};
-    const bool is_tunnelled{Is6to4() || IsNat64WellKnown() || IsIPv4TranslatedIPv6()};
+    const AddressKind ours = KindOf(*this);
+    const AddressKind theirs = KindOf(peer);
+    const bool is_tunnelled = Is6to4() || IsNat64WellKnown() || IsIPv4TranslatedIPv6();
     if (is_tunnelled && theirs == KIND_IPV6) return SCORE_WEAK_IPV6;
     return REACHABILITY_SCORES[theirs][ours];
 }
@@ -420,7 +420,7 @@ LegacyBytes CNetAddr::ToLegacyIPv6Bytes() const
 {
     LegacyBytes bytes{};
     if (!IsAddrV1Compatible()) return bytes;
-    auto position{bytes.begin()};
+    auto position = bytes.begin();
     if (IsIPv4()) position = std::copy(IPV4_IN_IPV6_PREFIX.begin(), IPV4_IN_IPV6_PREFIX.end(), position);
     if (IsInternal()) position = std::copy(INTERNAL_PREFIX.begin(), INTERNAL_PREFIX.end(), position);
     std::copy(StoredBytes().begin(), StoredBytes().end(), position);
@@ -455,9 +455,9 @@ uint8_t CNetAddr::GetBIP155NetworkId() const
 
 bool CNetAddr::SetNetworkFromBIP155Id(uint8_t id, uint64_t length)
 {
-    const auto known{FindBIP155Network(id)};
+    const auto known = FindBIP155Network(id);
     if (!known) return false;
-    const size_t expected_length{NetworkAddressSize(known->network)};
+    const size_t expected_length = NetworkAddressSize(known->network);
     if (length != expected_length) {
         throw std::ios_base::failure(tinyformat::formatString(
             "BIP155 %s address with length %u (should be %u)", known->name, length, expected_length));

@@ -254,8 +254,8 @@ void CNetAddr::SerializeV2(Sink& sink) const
 template <typename Source>
 void CNetAddr::UnserializeV2(Source& source)
 {
-    const auto id{ReadInteger<uint8_t>(source)};
-    const uint64_t length{ReadCompactSize(source)};
+    const auto id = ReadInteger<uint8_t>(source);
+    const uint64_t length = ReadCompactSize(source);
     if (length > MAX_ADDRV2_SIZE) {
         throw std::ios_base::failure(
             tinyformat::formatString("Address too long: %u > %u", length, MAX_ADDRV2_SIZE));

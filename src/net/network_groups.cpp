@@ -22,7 +22,7 @@ size_t GroupBits(const CNetAddr& address)
 
 std::vector<unsigned char> NetGroupManager::GetGroup(const CNetAddr& address) const
 {
-    if (const uint32_t asn{GetMappedAS(address)}; asn != 0) {
+    if (const uint32_t asn = GetMappedAS(address); asn != 0) {
         // One group for all addresses of a system, IPv4 and IPv6 alike.
         std::vector<unsigned char> group(1 + sizeof(asn));
         group[0] = NET_IPV6;
@@ -33,12 +33,12 @@ std::vector<unsigned char> NetGroupManager::GetGroup(const CNetAddr& address) co
     std::vector<unsigned char> group{static_cast<unsigned char>(address.GetNetworkClass())};
     if (!address.IsRoutable() && !address.IsInternal()) return group;
     if (address.HasEmbeddedIPv4()) {
-        const uint32_t ipv4{address.GetEmbeddedIPv4()};
+        const uint32_t ipv4 = address.GetEmbeddedIPv4();
         group.push_back(ipv4 >> 24);
         group.push_back(ipv4 >> 16 & 0xFF);
         return group;
     }
-    const size_t bits{GroupBits(address)};
+    const size_t bits = GroupBits(address);
     const std::span<const unsigned char> bytes{address.StoredBytes()};
     group.insert(group.end(), bytes.begin(), bytes.begin() + bits / 8);
     if (bits % 8 != 0) group.push_back(bytes[bits / 8] | 0x0F);
@@ -48,7 +48,7 @@ std::vector<unsigned char> NetGroupManager::GetGroup(const CNetAddr& address) co
 uint32_t NetGroupManager::GetMappedAS(const CNetAddr& address) const
 {
     if (m_asmap.empty()) return 0;
-    const Network network{address.GetNetworkClass()};
+    const Network network = address.GetNetworkClass();
     if (network != NET_IPV4 && network != NET_IPV6) return 0;
 
     std::array<unsigned char, ADDR_IPV6_SIZE> lookup_key{address.ToLegacyIPv6Bytes()};
@@ -62,9 +62,9 @@ uint32_t NetGroupManager::GetMappedAS(const CNetAddr& address) const
 void NetGroupManager::ASMapHealthCheck(const std::vector<CNetAddr>& addresses) const
 {
     std::set<uint32_t> systems;
-    size_t unmapped{0};
+    size_t unmapped = 0;
     for (const CNetAddr& address : addresses) {
-        if (const uint32_t asn{GetMappedAS(address)}; asn != 0) {
+        if (const uint32_t asn = GetMappedAS(address); asn != 0) {
             systems.insert(asn);
         } else {
             ++unmapped;

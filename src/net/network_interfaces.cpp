@@ -33,14 +33,14 @@ Value AttributeValue(const rtattr* attribute)
 std::optional<Route> ReadDefaultRoute(nlmsghdr* message)
 {
     if (message->nlmsg_type != RTM_NEWROUTE) return std::nullopt;
-    const auto* route{static_cast<const rtmsg*>(NLMSG_DATA(message))};
+    const auto* route = static_cast<const rtmsg*>(NLMSG_DATA(message));
     if (route->rtm_dst_len != 0 || route->rtm_table != RT_TABLE_MAIN) return std::nullopt;
 
-    const rtattr* gateway{nullptr};
-    uint32_t interface_index{0};
-    uint32_t priority{0};
-    auto size{RTM_PAYLOAD(message)};
-    for (const rtattr* attribute{RTM_RTA(route)}; RTA_OK(attribute, size);
+    const rtattr* gateway = nullptr;
+    uint32_t interface_index = 0;
+    uint32_t priority = 0;
+    auto size = RTM_PAYLOAD(message);
+    for (const rtattr* attribute = RTM_RTA(route); RTA_OK(attribute, size);
          attribute = RTA_NEXT(attribute, size)) {
         if (attribute->rta_type == RTA_GATEWAY) gateway = attribute;
         if (attribute->rta_type == RTA_OIF) interface_index = AttributeValue<uint32_t>(attribute);
@@ -69,17 +69,17 @@ bool FindBestRoute(const Sock& sock, std::optional<Route>& best)
 {
     alignas(nlmsghdr) std::array<char, 32768> buffer;
     while (true) {
-        const ssize_t received{sock.Recv(buffer.data(), buffer.size(), 0)};
+        const ssize_t received = sock.Recv(buffer.data(), buffer.size(), 0);
         if (received <= 0) return false;
-        auto size{static_cast<size_t>(received)};
-        for (auto* message{reinterpret_cast<nlmsghdr*>(buffer.data())}; NLMSG_OK(message, size);
+        auto size = static_cast<size_t>(received);
+        for (auto* message = reinterpret_cast<nlmsghdr*>(buffer.data()); NLMSG_OK(message, size);
              message = NLMSG_NEXT(message, size)) {
             if (message->nlmsg_type == NLMSG_DONE) return true;
             if (message->nlmsg_type == NLMSG_ERROR) {
                 errno = -static_cast<const nlmsgerr*>(NLMSG_DATA(message))->error;
                 return false;
             }
-            const auto route{ReadDefaultRoute(message)};
+            const auto route = ReadDefaultRoute(message);
             if (route && (!best || route->priority < best->priority)) best = route;
         }
     }
@@ -104,14 +104,14 @@ std::optional<CNetAddr> QueryDefaultGatewayImpl(Network network)
 
 std::vector<CNetAddr> GetLocalAddresses()
 {
-    ifaddrs* list{nullptr};
+    ifaddrs* list = nullptr;
     if (getifaddrs(&list) != 0) return {};
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner{list, freeifaddrs};
 
     std::vector<CNetAddr> addresses;
-    for (const ifaddrs* entry{list}; entry; entry = entry->ifa_next) {
+    for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || !(entry->ifa_flags & IFF_UP) || (entry->ifa_flags & IFF_LOOPBACK)) continue;
-        const bool is_ipv4{entry->ifa_addr->sa_family == AF_INET};
+        const bool is_ipv4 = entry->ifa_addr->sa_family == AF_INET;
         CService service;
         if (service.SetSockAddr(entry->ifa_addr, is_ipv4 ? sizeof(sockaddr_in) : sizeof(sockaddr_in6))) {
             addresses.push_back(service);

@@ -46,8 +46,8 @@ void LogConnectFailure(bool manual_connection, tinyformat::FormatLiteral<sizeof.
 
 bool AwaitConnection(const Sock& sock, const std::string& destination, bool manual_connection)
 {
-    Sock::Event occurred{0};
-    for (auto rest{g_connect_timeout}; occurred == 0 && rest.count() > 0; rest -= MAX_IO_WAIT) {
+    Sock::Event occurred = 0;
+    for (auto rest = g_connect_timeout; occurred == 0 && rest.count() > 0; rest -= MAX_IO_WAIT) {
         if (!sock.Wait(std::min(rest, MAX_IO_WAIT), Sock::RECV | Sock::SEND, &occurred)) {
             LOG_INFO("wait for connect to %s failed: %s\n", destination, SocketErrorText(errno));
             return false;
@@ -58,8 +58,8 @@ bool AwaitConnection(const Sock& sock, const std::string& destination, bool manu
         LOG_DEBUG(LogCategory::NET, "connection attempt to %s timed out\n", destination);
         return false;
     }
-    int error{0};
-    socklen_t length{sizeof(error)};
+    int error = 0;
+    socklen_t length = sizeof(error);
     if (sock.GetSockOpt(SOL_SOCKET, SO_ERROR, &error, &length) != 0) {
         LOG_INFO("getsockopt() for %s failed: %s\n", destination, SocketErrorText(errno));
         return false;
@@ -76,7 +76,7 @@ bool ConnectToSocket(const Sock& sock, const sockaddr* address, socklen_t length
                      const std::string& destination, bool manual_connection)
 {
     if (sock.Connect(address, length) == 0) return true;
-    const int error{errno};
+    const int error = errno;
     if (error == EISCONN) return true;
     if (IsConnectUnderWay(error)) return AwaitConnection(sock, destination, manual_connection);
     LogConnectFailure(manual_connection, "connect() to %s failed: %s", destination, SocketErrorText(error));
@@ -87,16 +87,16 @@ bool ConnectToSocket(const Sock& sock, const sockaddr* address, socklen_t length
 RecvResult InterruptibleRecv(std::span<unsigned char> buffer, std::chrono::milliseconds timeout,
                              const Sock& sock)
 {
-    const auto deadline{std::chrono::steady_clock::now() + timeout};
-    auto now{std::chrono::steady_clock::now()};
+    const auto deadline = std::chrono::steady_clock::now() + timeout;
+    auto now = std::chrono::steady_clock::now();
     while (!buffer.empty() && now < deadline) {
-        const ssize_t received{sock.Recv(buffer.data(), buffer.size(), 0)};
+        const ssize_t received = sock.Recv(buffer.data(), buffer.size(), 0);
         if (received == 0) return RecvResult::Disconnected;
         if (received > 0) {
             buffer = buffer.subspan(received);
         } else {
             if (!IsTemporarySocketError(errno)) return RecvResult::NetworkError;
-            const auto rest{std::chrono::ceil<std::chrono::milliseconds>(deadline - now)};
+            const auto rest = std::chrono::ceil<std::chrono::milliseconds>(deadline - now);
             if (!sock.Wait(std::min(rest, MAX_IO_WAIT), Sock::RECV)) return RecvResult::NetworkError;
         }
         if (g_proxy_interrupt.IsSet()) return RecvResult::Interrupted;
@@ -169,7 +169,7 @@ private:
                      m_destination, m_port);
             return false;
         }
-        const auto [version, method]{choice};
+        const auto [version, method] = choice;
         if (version != SOCKS_VERSION) return Fail("Proxy failed to initialize");
         if (method == USERNAME_PASSWORD && m_auth) return Authenticate();
         if (method == NO_AUTHENTICATION) return true;
@@ -204,11 +204,11 @@ private:
         Send(request);
 
         std::array<unsigned char, 4> reply;
-        const RecvResult result{Receive(reply)};
+        const RecvResult result = Receive(reply);
         // A proxy that is still trying to reach the destination is nothing to complain about.
         if (result == RecvResult::Timeout) return false;
         if (result != RecvResult::Ok) return Fail("Error while reading proxy response");
-        const auto [version, code, reserved, address_type]{reply};
+        const auto [version, code, reserved, address_type] = reply;
         if (version != SOCKS_VERSION) return Fail("Proxy failed to accept request");
         if (code != SUCCESS) {
             LOG_DEBUG(LogCategory::NET, "Socks5() connect to %s:%d failed: %s\n", m_destination, m_port,
@@ -222,7 +222,7 @@ private:
 
     bool SkipBoundAddress()
     {
-        unsigned char size{0};
+        unsigned char size = 0;
         switch (m_bound_address_type) {
         case ADDRESS_IPV4: size = ADDR_IPV4_SIZE; break;
         case ADDRESS_IPV6: size = ADDR_IPV6_SIZE; break;
@@ -265,7 +265,7 @@ std::unique_ptr<Sock> ConnectDirectly(const CService& destination, bool manual_c
         return nullptr;
     }
     sockaddr_storage address;
-    socklen_t length{sizeof(address)};
+    socklen_t length = sizeof(address);
     if (!destination.GetSockAddr(reinterpret_cast<sockaddr*>(&address), &length)) {
         LOG_INFO("Cannot get sockaddr for %s: unsupported network\n", name);
         return nullptr;

@@ -57,8 +57,8 @@ private:
 template <typename Sink>
 void CAddress::Serialize(Sink& sink) const
 {
-    const CAddressParams& params{ParamsOf<CAddressParams>(sink)};
-    const bool is_v2{params.encoding == AddrEncoding::V2};
+    const CAddressParams& params = ParamsOf<CAddressParams>(sink);
+    const bool is_v2 = params.encoding == AddrEncoding::V2;
     if (params.fmt == CAddressParams::Format::Disk) {
         WriteInteger(sink, is_v2 ? DISK_VERSION | DISK_VERSION_ADDRV2 : DISK_VERSION);
     }
@@ -74,13 +74,13 @@ void CAddress::Serialize(Sink& sink) const
 template <typename Source>
 void CAddress::Unserialize(Source& source)
 {
-    const CAddressParams& params{ParamsOf<CAddressParams>(source)};
-    AddrEncoding encoding{params.encoding};
+    const CAddressParams& params = ParamsOf<CAddressParams>(source);
+    AddrEncoding encoding = params.encoding;
     if (params.fmt == CAddressParams::Format::Disk) {
         encoding = EncodingOfDiskVersion(ReadInteger<uint32_t>(source), params.encoding);
     }
     nLastSeen = std::chrono::seconds{ReadInteger<uint32_t>(source)};
-    const bool is_v2{encoding == AddrEncoding::V2};
+    const bool is_v2 = encoding == AddrEncoding::V2;
     nServiceFlags =
         static_cast<ServiceFlags>(is_v2 ? ReadCompactSize(source, false) : ReadInteger<uint64_t>(source));
     const AddrEncodingParams service_params{encoding};

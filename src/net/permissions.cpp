@@ -50,7 +50,7 @@ bool ReadPermissionWord(const std::string& word, bool only_incoming, PermissionP
                         bilingual_str& error)
 {
     if (word.empty()) return true;
-    if (const auto flag{FlagOfName(word)}) {
+    if (const auto flag = FlagOfName(word)) {
         NetPermissions::AddFlag(prefix.flags, *flag);
     } else if (word == "in") {
         prefix.direction |= ConnectionDirection::In;
@@ -70,7 +70,7 @@ bool ReadPermissionWord(const std::string& word, bool only_incoming, PermissionP
 std::optional<PermissionPrefix> ParsePermissionFlags(const std::string& text, bool only_incoming,
                                                      bilingual_str& error)
 {
-    const size_t separator{text.find('@')};
+    const size_t separator = text.find('@');
     if (separator == text.npos) {
         return PermissionPrefix{NetPermissionFlags::Implicit, ConnectionDirection::In, text};
     }
@@ -101,9 +101,9 @@ std::vector<std::string> NetPermissions::ToNames(NetPermissionFlags flags)
 
 bool WhitebindPermissions::Parse(const std::string& text, WhitebindPermissions& entry, bilingual_str& error)
 {
-    const auto prefix{ParsePermissionFlags(text, /*only_incoming=*/true, error)};
+    const auto prefix = ParsePermissionFlags(text, /*only_incoming=*/true, error);
     if (!prefix) return false;
-    const auto service{LookupService(prefix->rest, 0, false)};
+    const auto service = LookupService(prefix->rest, 0, false);
     if (!service) {
         error = common::UnresolvableAddressError("whitebind", prefix->rest);
         return false;
@@ -121,7 +121,7 @@ bool WhitebindPermissions::Parse(const std::string& text, WhitebindPermissions& 
 bool WhitelistPermissions::Parse(const std::string& text, WhitelistPermissions& entry,
                                  ConnectionDirection& direction, bilingual_str& error)
 {
-    const auto prefix{ParsePermissionFlags(text, /*only_incoming=*/false, error)};
+    const auto prefix = ParsePermissionFlags(text, /*only_incoming=*/false, error);
     if (!prefix) return false;
     direction = prefix->direction;
     const CSubNet subnet{LookupSubNet(prefix->rest)};

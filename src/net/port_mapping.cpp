@@ -52,15 +52,15 @@ public:
 private:
     void MapIPv4()
     {
-        const auto gateway{QueryDefaultGatewayImpl(NET_IPV4)};
+        const auto gateway = QueryDefaultGatewayImpl(NET_IPV4);
         if (!gateway) {
             LOG_DEBUG(LogCategory::NET, "portmap: Could not determine IPv4 default gateway\n");
             return;
         }
         LOG_DEBUG(LogCategory::NET, "portmap: gateway [IPv4]: %s\n", gateway->ToAddrString());
-        auto outcome{
-            PCPRequestPortMap(m_nonce, *gateway, CNetAddr{in_addr{INADDR_ANY}}, m_port, REQUESTED_LIFETIME)};
-        const auto* error{std::get_if<PortMappingError>(&outcome)};
+        auto outcome =
+            PCPRequestPortMap(m_nonce, *gateway, CNetAddr{in_addr{INADDR_ANY}}, m_port, REQUESTED_LIFETIME);
+        const auto* error = std::get_if<PortMappingError>(&outcome);
         if (error && *error == PortMappingError::UNSUPP_VERSION) {
             LOG_DEBUG(LogCategory::NET,
                       "portmap: Got unsupported PCP version response, falling back to NAT-PMP\n");
@@ -71,7 +71,7 @@ private:
 
     void MapIPv6()
     {
-        const auto gateway{QueryDefaultGatewayImpl(NET_IPV6)};
+        const auto gateway = QueryDefaultGatewayImpl(NET_IPV6);
         if (!gateway) {
             LOG_DEBUG(LogCategory::NET, "portmap: Could not determine IPv6 default gateway\n");
             return;
@@ -85,7 +85,7 @@ private:
 
     void Note(const std::variant<PortMappingResult, PortMappingError>& outcome)
     {
-        if (const auto* mapping{std::get_if<PortMappingResult>(&outcome)}) {
+        if (const auto* mapping = std::get_if<PortMappingResult>(&outcome)) {
             LOG_AT_LEVEL(LogCategory::NET, LogLevel::Info, "portmap: Added mapping %s\n",
                          mapping->ToString());
             AddLocal(mapping->external, LOCAL_MAPPED);
@@ -116,7 +116,7 @@ void ProcessPCP()
 {
     PcpMappingNonce nonce;
     FillRandomBytes(nonce);
-    const uint16_t port{GetListenPort()};
+    const uint16_t port = GetListenPort();
     while (true) {
         MappingPass pass{nonce, port};
         pass.Run();

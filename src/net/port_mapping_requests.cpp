@@ -88,15 +88,15 @@ std::optional<std::vector<unsigned char>> PCPSendRecv(const Sock& sock, std::str
                                                       const std::function<bool(Bytes)>& check)
 {
     using std::chrono::milliseconds;
-    for (int attempt{0}; attempt < patience.tries; ++attempt) {
+    for (int attempt = 0; attempt < patience.tries; ++attempt) {
         if (attempt > 0) LOG_DEBUG(LogCategory::NET, "%s: Retrying (%d)\n", protocol, attempt);
         if (sock.Send(request.data(), request.size(), 0) != std::ssize(request)) {
             LOG_NET_WARNING("%s: Could not send request: %s\n", protocol, SocketErrorText(errno));
             return std::nullopt;
         }
-        const auto deadline{GetMockableSteadyTime() + patience.wait};
-        for (auto now{GetMockableSteadyTime()}; now < deadline; now = GetMockableSteadyTime()) {
-            Sock::Event occurred{0};
+        const auto deadline = GetMockableSteadyTime() + patience.wait;
+        for (auto now = GetMockableSteadyTime(); now < deadline; now = GetMockableSteadyTime()) {
+            Sock::Event occurred = 0;
             if (!sock.Wait(std::chrono::ceil<milliseconds>(deadline - now), Sock::RECV, &occurred)) {
                 LOG_NET_WARNING("%s: Could not wait on socket: %s\n", protocol, SocketErrorText(errno));
                 return std::nullopt;
@@ -106,7 +106,7 @@ std::optional<std::vector<unsigned char>> PCPSendRecv(const Sock& sock, std::str
                 break;
             }
             std::vector<unsigned char> response(MAX_RESPONSE_SIZE);
-            const ssize_t received{sock.Recv(response.data(), response.size(), 0)};
+            const ssize_t received = sock.Recv(response.data(), response.size(), 0);
             if (received < 0) {
                 LOG_NET_WARNING("%s: Could not receive response: %s\n", protocol, SocketErrorText(errno));
                 return std::nullopt;
@@ -170,11 +170,11 @@ std::variant<in_addr, PortMappingError> NATPMPRequestExternalAddress(const Sock&
                                                                      const PortMappingPatience& patience)
 {
     const std::array<unsigned char, 2> request{natpmp::VERSION, natpmp::GET_EXTERNAL_ADDRESS};
-    const auto response{PCPSendRecv(sock, "natpmp", request, patience, [](Bytes bytes) {
+    const auto response = PCPSendRecv(sock, "natpmp", request, patience, [](Bytes bytes) {
         return IsNatPmpResponse(bytes, natpmp::GET_EXTERNAL_ADDRESS, natpmp::ADDRESS_RESPONSE_SIZE);
-    })};
+    });
     if (!response) return PortMappingError::NETWORK_ERROR;
-    if (const uint16_t result{ReadBigEndian16(&(*response)[natpmp::RESULT])}; result != 0) {
+    if (const uint16_t result = ReadBigEndian16(&(*response)[natpmp::RESULT]); result != 0) {
         LOG_NET_WARNING("natpmp: Getting external address failed with result %s\n",
                         ResultText(natpmp::RESULT_NAMES, result));
         return PortMappingError::PROTOCOL_ERROR;
@@ -212,9 +212,9 @@ std::array<unsigned char, pcp::MAP_SIZE> PcpMapRequest(const PcpMappingNonce& no
                                                        std::chrono::seconds lifetime)
 {
     std::array<unsigned char, pcp::MAP_SIZE> request{pcp::VERSION, pcp::MAP};
-    const auto put{[&](size_t position, const auto& bytes) {
+    const auto put = [&](size_t position, const auto& bytes) {
         std::copy(bytes.begin(), bytes.end(), request.begin() + position);
-    }};
+    };
     WriteBigEndian32(&request[pcp::REQUEST_LIFETIME], static_cast<uint32_t>(lifetime.count()));
     put(pcp::REQUEST_CLIENT_ADDRESS, client.ToLegacyIPv6Bytes());
     put(pcp::NONCE, nonce);
@@ -252,25 +252,25 @@ Outcome NATPMPRequestPortMap(const CNetAddr& gateway, uint16_t port, std::chrono
         return PortMappingError::NETWORK_ERROR;
     }
     CService internal;
-    const auto sock{ConnectToGateway("natpmp", gateway_address, nullptr, internal)};
+    const auto sock = ConnectToGateway("natpmp", gateway_address, nullptr, internal);
     if (!sock) return PortMappingError::NETWORK_ERROR;
 
-    const auto external{NATPMPRequestExternalAddress(*sock, patience)};
-    if (const auto* error{std::get_if<PortMappingError>(&external)}) return *error;
+    const auto external = NATPMPRequestExternalAddress(*sock, patience);
+    if (const auto* error = std::get_if<PortMappingError>(&external)) return *error;
 
     std::array<unsigned char, 12> request{natpmp::VERSION, natpmp::MAP_TCP};
     WriteBigEndian16(&request[4], port);
     WriteBigEndian16(&request[6], port);
     WriteBigEndian32(&request[8], static_cast<uint32_t>(lifetime.count()));
-    const auto response{PCPSendRecv(*sock, "natpmp", request, patience, [port](Bytes bytes) {
+    const auto response = PCPSendRecv(*sock, "natpmp", request, patience, [port](Bytes bytes) {
         if (!IsNatPmpResponse(bytes, natpmp::MAP_TCP, natpmp::MAP_RESPONSE_SIZE)) return false;
         if (ReadBigEndian16(&bytes[natpmp::INTERNAL_PORT]) == port) return true;
         LOG_NET_WARNING("natpmp: Response port doesn't match request\n");
         return false;
-    })};
+    });
     if (!response) return PortMappingError::NETWORK_ERROR;
-    const unsigned char* const bytes{response->data()};
-    if (const uint16_t result{ReadBigEndian16(bytes + natpmp::RESULT)}; result != 0) {
+    const unsigned char* const bytes = response->data();
+    if (const uint16_t result = ReadBigEndian16(bytes + natpmp::RESULT); result != 0) {
         LOG_NET_WARNING("natpmp: Port mapping failed with result %s\n",
                         ResultText(natpmp::RESULT_NAMES, result));
         return result == natpmp::NO_RESOURCES ? PortMappingError::NO_RESOURCES
@@ -296,17 +296,17 @@ Outcome PCPRequestPortMap(const PcpMappingNonce& nonce, const CNetAddr& gateway,
         return PortMappingError::NETWORK_ERROR;
     }
     CService internal;
-    const auto sock{ConnectToGateway("pcp", gateway_address, &bind_address, internal)};
+    const auto sock = ConnectToGateway("pcp", gateway_address, &bind_address, internal);
     if (!sock) return PortMappingError::NETWORK_ERROR;
     LOG_DEBUG(LogCategory::NET, "pcp: Internal address after connect: %s\n", internal.ToAddrString());
 
-    const auto request{PcpMapRequest(nonce, internal, bind, port, lifetime)};
-    const auto response{PCPSendRecv(*sock, "pcp", request, patience,
-                                    [&](Bytes bytes) { return IsPcpMapResponse(bytes, nonce, port); })};
+    const auto request = PcpMapRequest(nonce, internal, bind, port, lifetime);
+    const auto response = PCPSendRecv(*sock, "pcp", request, patience,
+                                      [&](Bytes bytes) { return IsPcpMapResponse(bytes, nonce, port); });
     if (!response) return PortMappingError::NETWORK_ERROR;
     if (IsNatPmpOnlyAnswer(*response)) return PortMappingError::UNSUPP_VERSION;
-    const unsigned char* const bytes{response->data()};
-    if (const unsigned char result{bytes[pcp::RESULT]}; result != 0) {
+    const unsigned char* const bytes = response->data();
+    if (const unsigned char result = bytes[pcp::RESULT]; result != 0) {
         LOG_NET_WARNING("pcp: Mapping failed with result %s\n", ResultText(pcp::RESULT_NAMES, result));
         return result == pcp::NO_RESOURCES ? PortMappingError::NO_RESOURCES
                                            : PortMappingError::PROTOCOL_ERROR;

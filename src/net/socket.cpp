@@ -26,10 +26,10 @@ namespace {
 // As poll(), but a signal does not end the wait early.
 int PollFor(std::vector<pollfd>& polled, std::chrono::milliseconds timeout)
 {
-    const auto deadline{std::chrono::steady_clock::now() + timeout};
+    const auto deadline = std::chrono::steady_clock::now() + timeout;
     while (true) {
-        const int64_t milliseconds{std::clamp<int64_t>(timeout.count(), 0, INT_MAX)};
-        const int result{poll(polled.data(), polled.size(), static_cast<int>(milliseconds))};
+        const int64_t milliseconds = std::clamp<int64_t>(timeout.count(), 0, INT_MAX);
+        const int result = poll(polled.data(), polled.size(), static_cast<int>(milliseconds));
         if (result >= 0 || errno != EINTR) return result;
         timeout = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     }
@@ -137,7 +137,7 @@ bool Sock::Wait(std::chrono::milliseconds timeout, Event requested, Event* occur
 {
     const std::shared_ptr<const Sock> unowned{std::shared_ptr<const Sock>{}, this};
     EventsPerSock sockets;
-    const auto entry{sockets.emplace(unowned, Events{requested}).first};
+    const auto entry = sockets.emplace(unowned, Events{requested}).first;
     if (!WaitMany(timeout, sockets)) return false;
     if (occurred) *occurred = entry->second.occurred;
     return true;
@@ -150,16 +150,16 @@ bool Sock::WaitMany(std::chrono::milliseconds timeout, EventsPerSock& sockets) c
     polled.clear();
     for (const auto& [sock, events] : sockets) {
         if (!sock->IsSelectable()) return false;
-        short wanted{0};
+        short wanted = 0;
         if (events.requested & RECV) wanted |= POLLIN;
         if (events.requested & SEND) wanted |= POLLOUT;
         polled.push_back({sock->m_descriptor, wanted, 0});
     }
     if (PollFor(polled, timeout) < 0) return false;
 
-    auto result{polled.begin()};
+    auto result = polled.begin();
     for (auto& [sock, events] : sockets) {
-        const short seen{(result++)->revents};
+        const short seen = (result++)->revents;
         events.occurred = 0;
         if (seen & POLLIN) events.occurred |= RECV;
         if (seen & POLLOUT) events.occurred |= SEND;
@@ -171,17 +171,17 @@ bool Sock::WaitMany(std::chrono::milliseconds timeout, EventsPerSock& sockets) c
 void Sock::SendComplete(std::span<const unsigned char> data, std::chrono::milliseconds timeout,
                         const InterruptFlag& interrupt) const
 {
-    const auto deadline{GetMockableTime() + timeout};
-    size_t sent{0};
+    const auto deadline = GetMockableTime() + timeout;
+    size_t sent = 0;
     while (true) {
-        const ssize_t result{Send(data.data() + sent, data.size() - sent, 0)};
+        const ssize_t result = Send(data.data() + sent, data.size() - sent, 0);
         if (result > 0) {
             sent += result;
             if (sent == data.size()) return;
-        } else if (const int error{errno}; !IsTemporarySocketError(error)) {
+        } else if (const int error = errno; !IsTemporarySocketError(error)) {
             throw std::runtime_error(formatString("send(): %s", SocketErrorText(error)));
         }
-        const auto now{GetMockableTime()};
+        const auto now = GetMockableTime();
         if (now >= deadline) {
             throw std::runtime_error(
                 formatString("Send timeout (sent only %u of %u bytes before that)", sent, data.size()));
@@ -204,7 +204,7 @@ void Sock::SendComplete(std::string_view text, std::chrono::milliseconds timeout
 std::string Sock::RecvUntilTerminator(uint8_t terminator, std::chrono::milliseconds timeout,
                                       const InterruptFlag& interrupt, size_t max_size) const
 {
-    const auto deadline{GetMockableTime() + timeout};
+    const auto deadline = GetMockableTime() + timeout;
     std::string received;
     while (true) {
         if (received.size() >= max_size) {
@@ -213,18 +213,18 @@ std::string Sock::RecvUntilTerminator(uint8_t terminator, std::chrono::milliseco
         }
         // Only what belongs to the line is taken: the rest is for whoever reads next.
         std::array<char, 512> buffer;
-        const ssize_t peeked{
-            Recv(buffer.data(), std::min(buffer.size(), max_size - received.size()), MSG_PEEK)};
+        const ssize_t peeked =
+            Recv(buffer.data(), std::min(buffer.size(), max_size - received.size()), MSG_PEEK);
         if (peeked == 0) throw std::runtime_error("Connection unexpectedly closed by peer");
         if (peeked < 0) {
-            const int error{errno};
+            const int error = errno;
             if (!IsTemporarySocketError(error)) {
                 throw std::runtime_error(formatString("recv(): %s", SocketErrorText(error)));
             }
         } else {
-            const auto* end{static_cast<const char*>(std::memchr(buffer.data(), terminator, peeked))};
-            const ssize_t wanted{end ? end - buffer.data() + 1 : peeked};
-            const ssize_t read{Recv(buffer.data(), wanted, 0)};
+            const auto* end = static_cast<const char*>(std::memchr(buffer.data(), terminator, peeked));
+            const ssize_t wanted = end ? end - buffer.data() + 1 : peeked;
+            const ssize_t read = Recv(buffer.data(), wanted, 0);
             if (read != wanted) {
                 throw std::runtime_error(
                     formatString("recv() returned %u bytes on attempt to read %u bytes but "
@@ -234,7 +234,7 @@ std::string Sock::RecvUntilTerminator(uint8_t terminator, std::chrono::milliseco
             received.append(buffer.data(), end ? wanted - 1 : wanted);
             if (end) return received;
         }
-        const auto now{GetMockableTime()};
+        const auto now = GetMockableTime();
         if (now >= deadline) {
             throw std::runtime_error(formatString(
                 "Receive timeout (received %u bytes without terminator before that)", received.size()));
@@ -254,13 +254,13 @@ bool Sock::IsConnected(std::string& error) const
         return false;
     }
     char byte;
-    const ssize_t peeked{Recv(&byte, 1, MSG_PEEK)};
+    const ssize_t peeked = Recv(&byte, 1, MSG_PEEK);
     if (peeked > 0) return true;
     if (peeked == 0) {
         error = "closed";
         return false;
     }
-    const int code{errno};
+    const int code = errno;
     if (IsTemporarySocketError(code)) return true;
     error = SocketErrorText(code);
     return false;
@@ -269,11 +269,11 @@ bool Sock::IsConnected(std::string& error) const
 std::unique_ptr<Sock> CreateSockOS(int family, int type, int protocol)
 {
     if (family == AF_UNSPEC) return nullptr;
-    const int descriptor{socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol)};
+    const int descriptor = socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
     if (descriptor == Sock::INVALID) return nullptr;
-    auto sock{std::make_unique<Sock>(descriptor)};
+    auto sock = std::make_unique<Sock>(descriptor);
     if (protocol == IPPROTO_TCP) {
-        const int on{1};
+        const int on = 1;
         if (sock->SetSockOpt(IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on)) != 0) {
             LOG_DEBUG(LogCategory::NET,
                       "Unable to set TCP_NODELAY on a newly created socket, continuing anyway\n");

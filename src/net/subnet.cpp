@@ -13,7 +13,7 @@ bool HasRanges(const CNetAddr& address) { return address.IsIPv4() || address.IsI
 // Whether the mask is a row of ones followed by zeros only.
 bool IsContiguous(std::span<const unsigned char> mask)
 {
-    bool ended{false};
+    bool ended = false;
     for (const unsigned char byte : mask) {
         if (ended && byte != 0) return false;
         if (std::countl_one(byte) != std::popcount(byte)) return false;
@@ -34,8 +34,8 @@ CSubNet::CSubNet(const CNetAddr& address) : m_valid{!address.IsInternal()}
 CSubNet::CSubNet(const CNetAddr& address, uint8_t prefix_length)
 {
     if (!HasRanges(address) || prefix_length > address.StoredBytes().size() * 8) return;
-    for (size_t i{0}; prefix_length > 0; ++i) {
-        const int bits{std::min<int>(prefix_length, 8)};
+    for (size_t i = 0; prefix_length > 0; ++i) {
+        const int bits = std::min<int>(prefix_length, 8);
         m_netmask[i] = static_cast<unsigned char>(0xFF << (8 - bits));
         prefix_length -= bits;
     }
@@ -44,8 +44,8 @@ CSubNet::CSubNet(const CNetAddr& address, uint8_t prefix_length)
 
 CSubNet::CSubNet(const CNetAddr& address, const CNetAddr& netmask)
 {
-    const auto mask{netmask.StoredBytes()};
-    const bool same_network{address.IsIPv4() ? netmask.IsIPv4() : address.IsIPv6() && netmask.IsIPv6()};
+    const auto mask = netmask.StoredBytes();
+    const bool same_network = address.IsIPv4() ? netmask.IsIPv4() : address.IsIPv6() && netmask.IsIPv6();
     if (!same_network || !IsContiguous(mask)) return;
     std::copy(mask.begin(), mask.end(), m_netmask.begin());
     SetMasked(address);
@@ -71,7 +71,7 @@ std::string CSubNet::ToString() const
 {
     std::string text{m_network.ToAddrString()};
     if (!HasRanges(m_network)) return text;
-    int prefix_length{0};
+    int prefix_length = 0;
     for (const unsigned char byte : m_netmask) prefix_length += std::countl_one(byte);
     return text + '/' + ToStringClassic(prefix_length);
 }

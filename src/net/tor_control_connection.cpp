@@ -27,9 +27,9 @@ bool IsOctalDigit(char c) { return c >= '0' && c <= '7'; }
 // One byte from up to three octal digits, as many as fit.
 char ReadOctalEscape(std::string_view text, size_t& position)
 {
-    const size_t max_digits{text[position] <= '3' ? size_t{3} : size_t{2}};
-    int value{0};
-    for (size_t i{0}; i < max_digits && position < text.size() && IsOctalDigit(text[position]); ++i) {
+    const size_t max_digits = text[position] <= '3' ? size_t{3} : size_t{2};
+    int value = 0;
+    for (size_t i = 0; i < max_digits && position < text.size() && IsOctalDigit(text[position]); ++i) {
         value = value * 8 + (text[position++] - '0');
     }
     return static_cast<char>(value);
@@ -40,7 +40,7 @@ std::optional<std::string> ReadQuotedValue(std::string_view text, size_t& positi
 {
     std::string value;
     while (position < text.size()) {
-        const char c{text[position++]};
+        const char c = text[position++];
         if (c == '"') return value;
         if (c != '\\') {
             value += c;
@@ -51,7 +51,7 @@ std::optional<std::string> ReadQuotedValue(std::string_view text, size_t& positi
             value += ReadOctalEscape(text, position);
             continue;
         }
-        const char escaped{text[position++]};
+        const char escaped = text[position++];
         value += escaped == 'n' ? '\n' : escaped == 't' ? '\t' : escaped == 'r' ? '\r' : escaped;
     }
     return std::nullopt;
@@ -66,13 +66,13 @@ bool TorControlConnection::Connect(const std::string& target, Callback connected
     m_reply = {};
     m_reply_handlers.clear();
 
-    const auto service{LookupService(target, DEFAULT_TOR_CONTROL_PORT, g_name_lookup_enabled)};
+    const auto service = LookupService(target, DEFAULT_TOR_CONTROL_PORT, g_name_lookup_enabled);
     if (!service) {
         LOG_INFO("tor: Failed to look up control center %s\n", target);
         return false;
     }
     sockaddr_storage address;
-    socklen_t length{sizeof(address)};
+    socklen_t length = sizeof(address);
     if (!service->GetSockAddr(reinterpret_cast<sockaddr*>(&address), &length)) {
         LOG_INFO("tor: Error parsing socket address %s\n", target);
         return false;
@@ -96,7 +96,7 @@ void TorControlConnection::Disconnect() { m_buffer.reset(); }
 bool TorControlConnection::Command(std::string_view command, ReplyHandler handler)
 {
     if (!m_buffer) return false;
-    evbuffer* const output{bufferevent_get_output(m_buffer.get())};
+    evbuffer* const output = bufferevent_get_output(m_buffer.get());
     if (!output) return false;
     evbuffer_add(output, command.data(), command.size());
     evbuffer_add(output, "\r\n", 2);
@@ -111,7 +111,7 @@ void TorControlConnection::readcb(bufferevent*, void* connection)
 
 void TorControlConnection::eventcb(bufferevent*, short events, void* connection)
 {
-    auto& self{*static_cast<TorControlConnection*>(connection)};
+    auto& self = *static_cast<TorControlConnection*>(connection);
     if (events & BEV_EVENT_CONNECTED) {
         LOG_DEBUG(LogCategory::TOR, "Successfully connected!\n");
         self.m_connected(self);
@@ -129,8 +129,8 @@ void TorControlConnection::eventcb(bufferevent*, short events, void* connection)
 void TorControlConnection::ReadLines()
 {
     while (m_buffer) {
-        evbuffer* const input{bufferevent_get_input(m_buffer.get())};
-        size_t length{0};
+        evbuffer* const input = bufferevent_get_input(m_buffer.get());
+        size_t length = 0;
         const std::unique_ptr<char, decltype(&free)> line{evbuffer_readln(input, &length, EVBUFFER_EOL_CRLF),
                                                           free};
         if (!line) {
@@ -170,7 +170,7 @@ void TorControlConnection::FinishReply()
 
 std::pair<std::string, std::string> SplitTorReplyLine(std::string_view line)
 {
-    const size_t blank{line.find(' ')};
+    const size_t blank = line.find(' ');
     if (blank == line.npos) return {std::string{line}, {}};
     return {std::string{line.substr(0, blank)}, std::string{line.substr(blank + 1)}};
 }
@@ -178,20 +178,20 @@ std::pair<std::string, std::string> SplitTorReplyLine(std::string_view line)
 std::map<std::string, std::string> ParseTorReplyMapping(std::string_view text)
 {
     std::map<std::string, std::string> mapping;
-    size_t position{0};
+    size_t position = 0;
     while (position < text.size()) {
-        const size_t key_end{text.find_first_of("= ", position)};
+        const size_t key_end = text.find_first_of("= ", position);
         if (key_end == text.npos) return {};
         if (text[key_end] == ' ') break;
         std::string key{text.substr(position, key_end - position)};
         position = key_end + 1;
 
         if (position < text.size() && text[position] == '"') {
-            auto value{ReadQuotedValue(text, ++position)};
+            auto value = ReadQuotedValue(text, ++position);
             if (!value) return {};
             mapping[std::move(key)] = std::move(*value);
         } else {
-            const size_t value_end{std::min(text.find(' ', position), text.size())};
+            const size_t value_end = std::min(text.find(' ', position), text.size());
             mapping[std::move(key)] = text.substr(position, value_end - position);
             position = value_end;
         }

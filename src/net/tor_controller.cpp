@@ -44,8 +44,9 @@ std::vector<unsigned char> ComputeResponse(std::string_view key, std::string_vie
                                            std::span<const unsigned char> client_nonce,
                                            std::span<const unsigned char> server_nonce)
 {
-    const auto bytes{
-        [](std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }};
+    const auto bytes = [](std::string_view text) {
+        return reinterpret_cast<const unsigned char*>(text.data());
+    };
     std::vector<unsigned char> response(HmacSha256::OUTPUT_SIZE);
     HmacSha256{bytes(key), key.size()}
         .Write(bytes(cookie), cookie.size())
@@ -57,8 +58,8 @@ std::vector<unsigned char> ComputeResponse(std::string_view key, std::string_vie
 
 std::string WithoutQuotes(std::string text)
 {
-    const bool is_quoted{text.size() >= 2 && text.front() == text.back() &&
-                         (text.front() == '"' || text.front() == '\'')};
+    const bool is_quoted =
+        text.size() >= 2 && text.front() == text.back() && (text.front() == '"' || text.front() == '\'');
     return is_quoted ? text.substr(1, text.size() - 2) : text;
 }
 
@@ -91,7 +92,7 @@ bool IsOnionWanted()
 std::string LoggableLine(const std::string& line)
 {
     constexpr std::string_view KEY{"PrivateKey="};
-    const size_t start{line.find(KEY)};
+    const size_t start = line.find(KEY);
     if (start == line.npos) return SanitizeText(line);
     return SanitizeText(line.substr(0, start + KEY.size()));
 }
@@ -164,7 +165,7 @@ std::filesystem::path TorController::GetPrivateKeyFile()
 void TorController::ReadPrivateKey()
 {
     const std::filesystem::path path{GetPrivateKeyFile()};
-    const auto key{ReadIdentityKey(path)};
+    const auto key = ReadIdentityKey(path);
     if (!key) {
         LOG_WARNING("tor: Cannot read the private key in %s; using a new one for this run only\n",
                     PathToUtf8String(path));
@@ -190,9 +191,9 @@ void TorController::SavePrivateKey()
 
 void TorController::Connect(const char* failure_format)
 {
-    const bool is_started{m_connection.Connect(
+    const bool is_started = m_connection.Connect(
         m_control_target, [this](TorControlConnection&) { connected_cb(); },
-        [this](TorControlConnection&) { disconnected_cb(); })};
+        [this](TorControlConnection&) { disconnected_cb(); });
     if (!is_started) LOG_INFO(tinyformat::RuntimeFormat{failure_format}, m_control_target);
 }
 
@@ -239,17 +240,17 @@ void TorController::protocolinfo_cb(const TorControlReply& reply)
     std::set<std::string> methods;
     std::string cookie_file;
     for (const std::string& line : reply.lines) {
-        const auto [topic, rest]{SplitTorReplyLine(line)};
-        const auto values{ParseTorReplyMapping(rest)};
+        const auto [topic, rest] = SplitTorReplyLine(line);
+        const auto values = ParseTorReplyMapping(rest);
         if (topic == "AUTH") {
-            if (const auto value{values.find("METHODS")}; value != values.end()) {
+            if (const auto value = values.find("METHODS"); value != values.end()) {
                 const std::vector<std::string> names{SplitText(value->second, ',')};
                 methods = {names.begin(), names.end()};
             }
-            if (const auto value{values.find("COOKIEFILE")}; value != values.end())
+            if (const auto value = values.find("COOKIEFILE"); value != values.end())
                 cookie_file = value->second;
         } else if (topic == "VERSION") {
-            if (const auto value{values.find("Tor")}; value != values.end()) {
+            if (const auto value = values.find("Tor"); value != values.end()) {
                 LOG_DEBUG(LogCategory::TOR, "Connected to Tor version %s\n", value->second);
             }
         }
@@ -290,7 +291,7 @@ void TorController::StartCookieChallenge(const std::string& cookie_file)
 {
     LOG_DEBUG(LogCategory::TOR, "Using SAFECOOKIE authentication, reading cookie authentication from %s\n",
               cookie_file);
-    auto [success, cookie]{ReadWholeFile(PathFromUtf8String(cookie_file), COOKIE_SIZE)};
+    auto [success, cookie] = ReadWholeFile(PathFromUtf8String(cookie_file), COOKIE_SIZE);
     if (!success) {
         LOG_INFO("tor: Authentication cookie %s could not be opened (check permissions)\n", cookie_file);
         return;
@@ -312,12 +313,12 @@ void TorController::authchallenge_cb(const TorControlReply& reply)
         return;
     }
     LOG_DEBUG(LogCategory::TOR, "SAFECOOKIE authentication challenge successful\n");
-    const auto [topic, rest]{SplitTorReplyLine(reply.lines.front())};
+    const auto [topic, rest] = SplitTorReplyLine(reply.lines.front());
     if (topic != "AUTHCHALLENGE") {
         LOG_INFO("tor: Invalid reply to AUTHCHALLENGE\n");
         return;
     }
-    auto values{ParseTorReplyMapping(rest)};
+    auto values = ParseTorReplyMapping(rest);
     if (values.empty()) {
         LOG_INFO("tor: Error parsing AUTHCHALLENGE parameters: %s\n", SanitizeText(rest));
         return;
@@ -330,13 +331,13 @@ void TorController::authchallenge_cb(const TorControlReply& reply)
         LOG_INFO("tor: ServerNonce is not 32 bytes, as Tor requires\n");
         return;
     }
-    const auto expected{ComputeResponse(SERVER_HASH_KEY, m_cookie, m_client_nonce, server_nonce)};
+    const auto expected = ComputeResponse(SERVER_HASH_KEY, m_cookie, m_client_nonce, server_nonce);
     if (server_hash != expected) {
         LOG_INFO("tor: ServerHash %s does not match expected ServerHash %s\n", BytesToHex(server_hash),
                  BytesToHex(expected));
         return;
     }
-    const auto response{ComputeResponse(CLIENT_HASH_KEY, m_cookie, m_client_nonce, server_nonce)};
+    const auto response = ComputeResponse(CLIENT_HASH_KEY, m_cookie, m_client_nonce, server_nonce);
     Send("AUTHENTICATE " + BytesToHex(response), &TorController::auth_cb);
 }
 
@@ -368,9 +369,10 @@ void TorController::add_onion_cb(const TorControlReply& reply)
     }
     LOG_DEBUG(LogCategory::TOR, "ADD_ONION successful\n");
     for (const std::string& line : reply.lines) {
-        const auto values{ParseTorReplyMapping(line)};
-        if (const auto value{values.find("ServiceID")}; value != values.end()) m_service_id = value->second;
-        if (const auto value{values.find("PrivateKey")}; value != values.end()) m_private_key = value->second;
+        const auto values = ParseTorReplyMapping(line);
+        if (const auto value = values.find("ServiceID"); value != values.end()) m_service_id = value->second;
+        if (const auto value = values.find("PrivateKey"); value != values.end())
+            m_private_key = value->second;
     }
     if (m_service_id.empty()) {
         LOG_INFO("tor: Error parsing ADD_ONION parameters:\n");

@@ -70,8 +70,8 @@ BlockTemplateBuilder::Options ClampOptions(BlockTemplateBuilder::Options options
 void ApplyArgsManOptions(const ArgsManager& args, BlockTemplateBuilder::Options& options)
 {
     options.max_block_weight = args.OptionInt("-blockmaxweight", options.max_block_weight);
-    if (const auto text{args.OptionString("-blockmintxfee")}) {
-        if (const auto amount{ParseCoinAmount(*text)}) options.min_feerate = CFeeRatePerKvB{*amount};
+    if (const auto text = args.OptionString("-blockmintxfee")) {
+        if (const auto amount = ParseCoinAmount(*text)) options.min_feerate = CFeeRatePerKvB{*amount};
     }
     options.print_modified_fee = args.OptionBool("-printpriority", options.print_modified_fee);
     options.block_reserved_weight = args.OptionInt("-blockreservedweight", options.block_reserved_weight);
@@ -88,15 +88,15 @@ BlockTemplateBuilder::BlockTemplateBuilder(Chainstate& chainstate, const CTxMemP
 
 std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
 {
-    const auto start{std::chrono::steady_clock::now()};
+    const auto start = std::chrono::steady_clock::now();
     const UniqueLock lock{cs_main};
-    CBlockIndex* const previous{m_chainstate.m_chain.Tip()};
+    CBlockIndex* const previous = m_chainstate.m_chain.Tip();
     FATAL_CHECK(previous != nullptr);
-    ChainstateManager& chainman{m_chainstate.m_chainman};
-    const Consensus::ConsensusParams& params{chainman.GetConsensus()};
+    ChainstateManager& chainman = m_chainstate.m_chainman;
+    const Consensus::ConsensusParams& params = chainman.GetConsensus();
 
-    auto block_template{std::make_unique<AssembledBlockTemplate>()};
-    CBlock& block{block_template->block};
+    auto block_template = std::make_unique<AssembledBlockTemplate>();
+    CBlock& block = block_template->block;
     block.vtx.emplace_back(); // the coinbase, which needs the fees
     block_template->transaction_fees.push_back(0);
     block_template->transaction_sigop_costs.push_back(0);
@@ -109,7 +109,7 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
                         previous->MedianTimePast()}
             .addPackageTxs(totals, *block_template);
     }
-    const auto selected{std::chrono::steady_clock::now()};
+    const auto selected = std::chrono::steady_clock::now();
     g_last_template = {totals.transaction_count, totals.weight};
 
     block.vtx[0] = MakeCoinbase(*previous, m_options.coinbase_output_script, totals.fees, params);
@@ -124,8 +124,8 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
     UpdateBlockTime(block, params, *previous);
     block.nBits = ComputeNextWork(previous, &block, params);
 
-    const uint64_t size{ComputeSerializedSize(block, WITH_WITNESS)};
-    const uint64_t stripped_size{ComputeSerializedSize(block, WITHOUT_WITNESS)};
+    const uint64_t size = ComputeSerializedSize(block, WITH_WITNESS);
+    const uint64_t stripped_size = ComputeSerializedSize(block, WITHOUT_WITNESS);
     LOG_INFO(
         "CreateNewBlock(): block weight: %u adjusted_weight: %u raw_size: %u txs: %u fees: %ld sigops %d\n",
         stripped_size * (WITNESS_SCALE_FACTOR - 1) + size, totals.weight, size, totals.transaction_count,
@@ -138,7 +138,7 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
         throw std::runtime_error{
             tinyformat::formatString("%s: TestBlockValidity failed: %s", __func__, state.ToString())};
     }
-    const auto tested{std::chrono::steady_clock::now()};
+    const auto tested = std::chrono::steady_clock::now();
     LOG_DEBUG(
         LogCategory::BENCH,
         "CreateNewBlock() packages: %.2fms (%d packages, %d updated descendants), validity: %.2fms (total "
@@ -151,9 +151,9 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
 int64_t UpdateBlockTime(CBlockHeader& header, const Consensus::ConsensusParams& params,
                         const CBlockIndex& previous)
 {
-    const int64_t old_time{header.nTime};
-    const int64_t new_time{
-        std::max(GetMinimumBlockTime(previous, params.RetargetInterval()), GetMockableTimeSeconds())};
+    const int64_t old_time = header.nTime;
+    const int64_t new_time =
+        std::max(GetMinimumBlockTime(previous, params.RetargetInterval()), GetMockableTimeSeconds());
     if (old_time < new_time) header.nTime = static_cast<uint32_t>(new_time);
     if (params.allowMinDifficultyBlocks) header.nBits = ComputeNextWork(&previous, &header, params);
     return new_time - old_time;
@@ -161,7 +161,7 @@ int64_t UpdateBlockTime(CBlockHeader& header, const Consensus::ConsensusParams& 
 
 int64_t GetMinimumBlockTime(const CBlockIndex& previous, int64_t difficulty_adjustment_interval)
 {
-    const int64_t minimum{previous.MedianTimePast() + 1};
+    const int64_t minimum = previous.MedianTimePast() + 1;
     if ((previous.nHeight + 1) % difficulty_adjustment_interval != 0) return minimum;
     return std::max(minimum, previous.GetBlockTime() - MAX_TIMEWARP);
 }

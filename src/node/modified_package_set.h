@@ -46,8 +46,8 @@ public:
     void RemoveAncestors(const CTxMemPoolEntry& entry, int64_t size, CAmount modified_fees,
                          int64_t sigop_cost)
     {
-        const uint32_t number{SlotNumber(entry)};
-        Slot& slot{m_slots[number]};
+        const uint32_t number = SlotNumber(entry);
+        Slot& slot = m_slots[number];
         slot.package.size_with_ancestors -= size;
         slot.package.fees_with_ancestors -= modified_fees;
         slot.package.sigop_cost_with_ancestors -= sigop_cost;
@@ -62,8 +62,8 @@ public:
     {
         while (!m_queue.empty()) {
             const Place best{m_queue.front()};
-            const Slot& slot{m_slots[best.slot]};
-            const bool is_current{slot.present && slot.queued_score == best.score};
+            const Slot& slot = m_slots[best.slot];
+            const bool is_current = slot.present && slot.queued_score == best.score;
             const FeerateScore score{slot.package.AncestorScore()};
             if (is_current && !best.score.IsHigherThan(score)) return &slot.package;
             std::pop_heap(m_queue.begin(), m_queue.end(), QueueOrder{m_slots});
@@ -97,7 +97,7 @@ private:
 
     uint32_t SlotNumber(const CTxMemPoolEntry& entry)
     {
-        uint32_t& number{m_slot_of[entry.GetRandomizedPosition()]};
+        uint32_t& number = m_slot_of[entry.GetRandomizedPosition()];
         if (number == NO_SLOT) {
             number = static_cast<uint32_t>(m_slots.size());
             m_slots.push_back({ModifiedPackageEntry{entry}});

@@ -36,17 +36,17 @@ void PackageSelector::addPackageTxs(BlockTotals& totals, AssembledBlockTemplate&
     m_progress.assign(m_mempool.size(), {});
     m_modified = ModifiedPackageSet{m_mempool.size()};
 
-    const auto& entries{m_mempool.Entries().get<ByAncestorScore>()};
-    auto next{entries.begin()};
-    int failures_in_a_row{0};
+    const auto& entries = m_mempool.Entries().get<ByAncestorScore>();
+    auto next = entries.begin();
+    int failures_in_a_row = 0;
     while (true) {
         while (next != entries.end() && ProgressOf(*next).status != Status::UNTOUCHED) ++next;
-        const ModifiedPackageEntry* const modified{m_modified.Best()};
+        const ModifiedPackageEntry* const modified = m_modified.Best();
         if (next == entries.end() && !modified) return;
-        const bool take_modified{
+        const bool take_modified =
             next == entries.end() ||
-            (modified && AncestorScoreOrder{}(*modified->entry, modified->AncestorScore(), *next,
-                                              next->AncestorScore()))};
+            (modified &&
+             AncestorScoreOrder{}(*modified->entry, modified->AncestorScore(), *next, next->AncestorScore()));
         const ModifiedPackageEntry package{take_modified ? *modified : ModifiedPackageEntry{*next}};
 
         const Outcome outcome{TryPackage(package, totals, block_template)};
@@ -67,7 +67,7 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
                                                      AssembledBlockTemplate& block_template)
 {
     CollectMembers(*package.entry);
-    int64_t adjusted_size{0}, raw_size{0};
+    int64_t adjusted_size = 0, raw_size = 0;
     for (const CTxMemPoolEntry* member : m_members) {
         adjusted_size += AdjustedSize(*member);
         raw_size += member->GetTxSize();
@@ -104,9 +104,9 @@ void PackageSelector::CollectMembers(const CTxMemPoolEntry& entry)
 {
     ++m_walk;
     m_members.assign(1, &entry);
-    for (size_t i{0}; i < m_members.size(); ++i) {
+    for (size_t i = 0; i < m_members.size(); ++i) {
         for (const CTxMemPoolEntry* parent : m_members[i]->GetMemPoolParentsConst()) {
-            Progress& progress{ProgressOf(*parent)};
+            Progress& progress = ProgressOf(*parent);
             if (progress.status == Status::IN_BLOCK || progress.visited_in == m_walk) continue;
             progress.visited_in = m_walk;
             m_members.push_back(parent);
@@ -127,7 +127,7 @@ bool PackageSelector::PaysEnough(CAmount fees, int64_t raw_size)
     };
     // The size that fees are charged on is never larger; to know it takes the spent coins.
     if (pays_for(raw_size)) return true;
-    int64_t fee_size{0};
+    int64_t fee_size = 0;
     for (const CTxMemPoolEntry* member : m_members) fee_size += FeeSizeOf(*member);
     return fee_size < raw_size && pays_for(fee_size);
 }
@@ -136,7 +136,7 @@ int32_t PackageSelector::FeeSizeOf(const CTxMemPoolEntry& entry)
 {
     // Only what has a discount on its weight has one on its fee.
     if (entry.GetP2QRAdjustedWeight() == entry.GetTxWeight()) return entry.GetTxSize();
-    int32_t& fee_size{ProgressOf(entry).fee_size};
+    int32_t& fee_size = ProgressOf(entry).fee_size;
     if (fee_size == 0) {
         if (!m_coins) m_coins.emplace(&m_unconfirmed_coins);
         fee_size = static_cast<int32_t>(GetP2QRFeeSize(entry.GetTx(), *m_coins, entry.GetTxSize()));
@@ -147,7 +147,7 @@ int32_t PackageSelector::FeeSizeOf(const CTxMemPoolEntry& entry)
 void PackageSelector::AddToBlock(const CTxMemPoolEntry& entry, BlockTotals& totals,
                                  AssembledBlockTemplate& block_template)
 {
-    Status& status{ProgressOf(entry).status};
+    Status& status = ProgressOf(entry).status;
     FATAL_CHECK(status != Status::IN_BLOCK);
     if (status == Status::MODIFIED) m_modified.Erase(entry);
     status = Status::IN_BLOCK;
@@ -171,15 +171,15 @@ void PackageSelector::AddToBlock(const CTxMemPoolEntry& entry, BlockTotals& tota
 int PackageSelector::UpdateDescendants(const ModifiedPackageEntry& mined)
 {
     // What descends from the entry itself descends from all members.
-    const uint32_t settled_walk{m_walk + 1};
-    int updated{RemoveFromDescendants(*mined.entry, mined.size_with_ancestors, mined.fees_with_ancestors,
-                                      mined.sigop_cost_with_ancestors, settled_walk) *
-                static_cast<int>(m_members.size())};
+    const uint32_t settled_walk = m_walk + 1;
+    int updated = RemoveFromDescendants(*mined.entry, mined.size_with_ancestors, mined.fees_with_ancestors,
+                                        mined.sigop_cost_with_ancestors, settled_walk) *
+                  static_cast<int>(m_members.size());
     // Most packages are chains, from which nothing else descends.
     const auto has_other_children = [&](const CTxMemPoolEntry* member) {
-        const EntrySet& children{member->GetMemPoolChildrenConst()};
+        const EntrySet& children = member->GetMemPoolChildrenConst();
         return std::any_of(children.begin(), children.end(), [&](const CTxMemPoolEntry* child) {
-            const Progress& progress{ProgressOf(*child)};
+            const Progress& progress = ProgressOf(*child);
             return progress.status != Status::IN_BLOCK && progress.visited_in != settled_walk;
         });
     };
@@ -196,12 +196,12 @@ int PackageSelector::UpdateDescendants(const ModifiedPackageEntry& mined)
 int PackageSelector::RemoveFromDescendants(const CTxMemPoolEntry& ancestor, int64_t size,
                                            CAmount modified_fees, int64_t sigop_cost, uint32_t settled_walk)
 {
-    int updated{0};
+    int updated = 0;
     ++m_walk;
     m_descendants.assign(1, &ancestor);
-    for (size_t i{0}; i < m_descendants.size(); ++i) {
+    for (size_t i = 0; i < m_descendants.size(); ++i) {
         for (const CTxMemPoolEntry* child : m_descendants[i]->GetMemPoolChildrenConst()) {
-            Progress& progress{ProgressOf(*child)};
+            Progress& progress = ProgressOf(*child);
             if (progress.visited_in == m_walk || progress.visited_in == settled_walk) continue;
             progress.visited_in = m_walk;
             m_descendants.push_back(child);

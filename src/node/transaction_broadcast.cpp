@@ -64,7 +64,7 @@ TxSubmitError BroadcastTransaction(NodeContext& node, const TransactionRef& tx, 
     FATAL_CHECK(node.peerman);
     const uint256 txid = tx->GetHash();
     uint256 wtxid = tx->GetWitnessHash();
-    bool is_new{false};
+    bool is_new = false;
     {
         const UniqueLock lock{cs_main};
         if (HasUnspentOutputs(node.chainman->GetActiveChainstate().CoinsTip(), *tx)) {

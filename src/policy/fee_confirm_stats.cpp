@@ -25,7 +25,7 @@ constexpr uint64_t MAX_TARGET_IN_FILE{1'008};
 std::vector<double> BuiltInBoundaries()
 {
     std::vector<double> boundaries;
-    for (double boundary{LOWEST_BOUNDARY}; boundary <= HIGHEST_FINITE_BOUNDARY; boundary *= BOUNDARY_STEP) {
+    for (double boundary = LOWEST_BOUNDARY; boundary <= HIGHEST_FINITE_BOUNDARY; boundary *= BOUNDARY_STEP) {
         boundaries.push_back(boundary);
     }
     boundaries.push_back(CATCH_ALL_BOUNDARY);
@@ -55,16 +55,16 @@ FeeBucketRange DescribeRange(const std::vector<double>& boundaries, size_t lowes
 
 float SuccessPercent(const FeeBucketRange& range)
 {
-    const double all{range.totalConfirmed + range.inMempool + range.leftMempool};
+    const double all = range.totalConfirmed + range.inMempool + range.leftMempool;
     return all == 0 ? 0 : static_cast<float>(100 * range.withinTarget / all);
 }
 
 // The average fee rate of the bucket that holds the median transaction; -1 without transactions.
 double MedianFeerate(std::span<const double> transactions, std::span<const double> feerate_sums)
 {
-    double half{std::accumulate(transactions.begin(), transactions.end(), 0.0) / 2};
+    double half = std::accumulate(transactions.begin(), transactions.end(), 0.0) / 2;
     if (half == 0) return -1;
-    for (size_t i{0}; i < transactions.size(); ++i) {
+    for (size_t i = 0; i < transactions.size(); ++i) {
         if (transactions[i] >= half) return feerate_sums[i] / transactions[i];
         half -= transactions[i];
     }
@@ -87,7 +87,7 @@ void WriteDoubles(AutoFile& file, std::span<const double> numbers)
 std::vector<double> ReadDoubles(AutoFile& file)
 {
     std::vector<double> numbers;
-    for (uint64_t left{ReadCompactSize(file)}; left > 0; --left) {
+    for (uint64_t left = ReadCompactSize(file); left > 0; --left) {
         numbers.push_back(UnpackDouble(ReadInteger<uint64_t>(file)));
     }
     return numbers;
@@ -97,12 +97,12 @@ FeeBuckets::FeeBuckets() : FeeBuckets{BuiltInBoundaries()} {}
 
 FeeBuckets::FeeBuckets(std::vector<double> boundaries) : m_boundaries{std::move(boundaries)}
 {
-    for (uint32_t i{0}; i < m_boundaries.size(); ++i) m_index_of_boundary[m_boundaries[i]] = i;
+    for (uint32_t i = 0; i < m_boundaries.size(); ++i) m_index_of_boundary[m_boundaries[i]] = i;
 }
 
 uint32_t FeeBuckets::IndexOf(double feerate) const
 {
-    const auto found{m_index_of_boundary.lower_bound(feerate)};
+    const auto found = m_index_of_boundary.lower_bound(feerate);
     // Boundaries from a file need not reach up to every rate.
     return found == m_index_of_boundary.end() ? std::prev(found)->second : found->second;
 }
@@ -124,14 +124,14 @@ void FeeConfirmStats::ResizeUnconfirmedCounters()
 
 uint32_t FeeConfirmStats::AddUnconfirmed(uint32_t height, double feerate)
 {
-    const uint32_t bucket{m_buckets.IndexOf(feerate)};
+    const uint32_t bucket = m_buckets.IndexOf(feerate);
     ++unconfirmedRing[height % HighestTarget()][bucket];
     return bucket;
 }
 
 void FeeConfirmStats::removeTx(uint32_t entry_height, uint32_t best_height, uint32_t bucket, bool in_block)
 {
-    const int32_t blocks_ago{best_height == 0 ? 0 : static_cast<int32_t>(best_height - entry_height)};
+    const int32_t blocks_ago = best_height == 0 ? 0 : static_cast<int32_t>(best_height - entry_height);
     if (blocks_ago < 0) {
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy error, blocks ago is negative for mempool tx\n");
         return;
@@ -145,7 +145,7 @@ void FeeConfirmStats::removeTx(uint32_t entry_height, uint32_t best_height, uint
                       bucket);
         }
     } else {
-        const uint32_t row{entry_height % HighestTarget()};
+        const uint32_t row = entry_height % HighestTarget();
         if (unconfirmedRing[row][bucket] > 0) {
             --unconfirmedRing[row][bucket];
         } else {
@@ -155,14 +155,14 @@ void FeeConfirmStats::removeTx(uint32_t entry_height, uint32_t best_height, uint
         }
     }
     if (in_block) return;
-    const uint32_t periods_ago{std::min(static_cast<uint32_t>(blocks_ago) / m_shape.scale, m_shape.periods)};
-    for (uint32_t period{0}; period < periods_ago; ++period) failAvg[period][bucket] += 1;
+    const uint32_t periods_ago = std::min(static_cast<uint32_t>(blocks_ago) / m_shape.scale, m_shape.periods);
+    for (uint32_t period = 0; period < periods_ago; ++period) failAvg[period][bucket] += 1;
 }
 
 void FeeConfirmStats::ClearCurrentBlock(uint32_t height)
 {
-    int32_t* const row{unconfirmedRing[height % HighestTarget()]};
-    for (size_t bucket{0}; bucket < m_buckets.size(); ++bucket) {
+    int32_t* const row = unconfirmedRing[height % HighestTarget()];
+    for (size_t bucket = 0; bucket < m_buckets.size(); ++bucket) {
         unconfirmedOld[bucket] += std::exchange(row[bucket], 0);
     }
 }
@@ -177,9 +177,9 @@ void FeeConfirmStats::UpdateMovingAverages()
 void FeeConfirmStats::RecordConfirmed(int32_t blocks_to_confirm, double feerate)
 {
     if (blocks_to_confirm < 1) return;
-    const uint32_t bucket{m_buckets.IndexOf(feerate)};
-    const uint32_t first_period{(blocks_to_confirm - 1) / m_shape.scale};
-    for (uint32_t period{first_period}; period < m_shape.periods; ++period) confAvg[period][bucket] += 1;
+    const uint32_t bucket = m_buckets.IndexOf(feerate);
+    const uint32_t first_period = (blocks_to_confirm - 1) / m_shape.scale;
+    for (uint32_t period = first_period; period < m_shape.periods; ++period) confAvg[period][bucket] += 1;
     txCountAvg[bucket] += 1;
     feerateAvg[bucket] += feerate;
 }
@@ -188,9 +188,9 @@ void FeeConfirmStats::RecordConfirmed(int32_t blocks_to_confirm, double feerate)
 std::vector<double> FeeConfirmStats::WaitingBeyond(uint32_t target, uint32_t height) const
 {
     std::vector<double> waiting(unconfirmedOld.begin(), unconfirmedOld.end());
-    for (uint32_t age{target}; age < HighestTarget(); ++age) {
-        const int32_t* const row{unconfirmedRing[(height - age) % HighestTarget()]};
-        for (size_t bucket{0}; bucket < waiting.size(); ++bucket) waiting[bucket] += row[bucket];
+    for (uint32_t age = target; age < HighestTarget(); ++age) {
+        const int32_t* const row = unconfirmedRing[(height - age) % HighestTarget()];
+        for (size_t bucket = 0; bucket < waiting.size(); ++bucket) waiting[bucket] += row[bucket];
     }
     return waiting;
 }
@@ -200,17 +200,17 @@ std::vector<double> FeeConfirmStats::WaitingBeyond(uint32_t target, uint32_t hei
 FeeConfirmStats::Verdict FeeConfirmStats::JudgeBuckets(uint32_t target, double success_threshold,
                                                        uint32_t height) const
 {
-    const std::vector<double>& boundaries{m_buckets.Boundaries()};
+    const std::vector<double>& boundaries = m_buckets.Boundaries();
     const std::vector<double> waiting{WaitingBeyond(target, height)};
-    const uint32_t period{(target - 1) / m_shape.scale};
-    const double sufficient{m_shape.sufficient_transactions / (1 - m_shape.decay)};
+    const uint32_t period = (target - 1) / m_shape.scale;
+    const double sufficient = m_shape.sufficient_transactions / (1 - m_shape.decay);
 
     Verdict verdict;
     RangeCounts counts;
-    double transactions_since_verdict{0};
-    size_t run_top{boundaries.size() - 1};
-    bool failing{false};
-    for (size_t bucket{boundaries.size()}; bucket-- > 0;) {
+    double transactions_since_verdict = 0;
+    size_t run_top = boundaries.size() - 1;
+    bool failing = false;
+    for (size_t bucket = boundaries.size(); bucket-- > 0;) {
         counts.within_target += confAvg[period][bucket];
         counts.confirmed += txCountAvg[bucket];
         counts.left_mempool += failAvg[period][bucket];
@@ -241,10 +241,10 @@ double FeeConfirmStats::EstimateMedianVal(uint32_t target, double success_thresh
 {
     if (target > HighestTarget()) return -1;
     const Verdict verdict{JudgeBuckets(target, success_threshold, height)};
-    const double median{MedianFeerate(std::span{txCountAvg}.subspan(verdict.lowest, verdict.count),
-                                      std::span{feerateAvg}.subspan(verdict.lowest, verdict.count))};
-    const FeeBucketRange& pass{verdict.pass};
-    const FeeBucketRange& fail{verdict.fail};
+    const double median = MedianFeerate(std::span{txCountAvg}.subspan(verdict.lowest, verdict.count),
+                                        std::span{feerateAvg}.subspan(verdict.lowest, verdict.count));
+    const FeeBucketRange& pass = verdict.pass;
+    const FeeBucketRange& fail = verdict.fail;
     LOG_DEBUG(LogCategory::ESTIMATEFEE,
               "FeeEst: %d > %.0f%% decay %.5f: feerate: %g from (%g - %g) %.2f%% %.1f/(%.1f %d mem %.1f out) "
               "Fail: (%g - %g) %.2f%% %.1f/(%.1f %d mem %.1f out)\n",
@@ -264,7 +264,7 @@ void FeeConfirmStats::Write(AutoFile& file) const
     WriteDoubles(file, txCountAvg);
     for (const Table<double>* table : {&confAvg, &failAvg}) {
         WriteCompactSize(file, m_shape.periods);
-        for (uint32_t period{0}; period < m_shape.periods; ++period) {
+        for (uint32_t period = 0; period < m_shape.periods; ++period) {
             WriteDoubles(file, std::span{(*table)[period], m_buckets.size()});
         }
     }
@@ -285,8 +285,8 @@ void FeeConfirmStats::Read(AutoFile& file)
     txCountAvg = ReadDoubles(file);
     if (txCountAvg.size() != m_buckets.size()) FailAsCorrupt("Mismatch in tx count bucket count");
 
-    const uint64_t periods{ReadCompactSize(file)};
-    const uint64_t highest_target{m_shape.scale * periods};
+    const uint64_t periods = ReadCompactSize(file);
+    const uint64_t highest_target = m_shape.scale * periods;
     if (highest_target == 0 || highest_target > MAX_TARGET_IN_FILE) {
         FailAsCorrupt(" Must maintain estimates for between 1 and 1008 (one week) confirms");
     }
@@ -303,7 +303,7 @@ void FeeConfirmStats::Read(AutoFile& file)
 void FeeConfirmStats::ReadRows(AutoFile& file, Table<double>& table, const char* mismatch) const
 {
     table.Resize(m_shape.periods, m_buckets.size());
-    for (uint32_t period{0}; period < m_shape.periods; ++period) {
+    for (uint32_t period = 0; period < m_shape.periods; ++period) {
         const std::vector<double> row{ReadDoubles(file)};
         if (row.size() != m_buckets.size()) FailAsCorrupt(mismatch);
         std::copy(row.begin(), row.end(), table[period]);

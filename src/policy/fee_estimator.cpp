@@ -91,7 +91,7 @@ void CBlockPolicyEstimator::MempoolTransactionsRemovedForBlock(
 void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& info)
 {
     const UniqueLock lock{m_mutex};
-    const uint256& txid{info.tx->GetHash()};
+    const uint256& txid = info.tx->GetHash();
     if (trackedByTxid.contains(txid)) {
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy error mempool tx %s already being tracked\n",
                   txid.ToString());
@@ -106,8 +106,8 @@ void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& 
         return;
     }
     ++trackedSinceBlock;
-    const double feerate{FeerateOf(info.fee, info.virtual_size)};
-    const uint32_t bucket{m_statistics->medium_horizon.AddUnconfirmed(info.height, feerate)};
+    const double feerate = FeerateOf(info.fee, info.virtual_size);
+    const uint32_t bucket = m_statistics->medium_horizon.AddUnconfirmed(info.height, feerate);
     m_statistics->short_horizon.AddUnconfirmed(info.height, feerate);
     m_statistics->long_horizon.AddUnconfirmed(info.height, feerate);
     trackedByTxid.emplace(txid, TrackedTxInfo{info.height, bucket});
@@ -121,9 +121,9 @@ bool CBlockPolicyEstimator::ForgetTransaction(const uint256& txid)
 
 bool CBlockPolicyEstimator::RemoveTracked(const uint256& txid, bool in_block)
 {
-    const auto found{trackedByTxid.find(txid)};
+    const auto found = trackedByTxid.find(txid);
     if (found == trackedByTxid.end()) return false;
-    const auto [entry_height, bucket]{found->second};
+    const auto [entry_height, bucket] = found->second;
     for (FeeConfirmStats* stats : m_statistics->Horizons()) {
         stats->removeTx(entry_height, nBestSeenHeight, bucket, in_block);
     }
@@ -143,8 +143,8 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         stats->ClearCurrentBlock(height);
         stats->UpdateMovingAverages();
     }
-    const auto counted{std::count_if(removed.begin(), removed.end(),
-                                     [&](const auto& tx) { return processBlockTx(height, tx); })};
+    const auto counted = std::count_if(removed.begin(), removed.end(),
+                                       [&](const auto& tx) { return processBlockTx(height, tx); });
     if (firstRecordedHeight == 0 && counted > 0) {
         firstRecordedHeight = nBestSeenHeight;
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy first recorded height %u\n", firstRecordedHeight);
@@ -163,12 +163,12 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
 bool CBlockPolicyEstimator::processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed)
 {
     if (!RemoveTracked(removed.tx->GetHash(), /*in_block=*/true)) return false;
-    const auto blocks_to_confirm{static_cast<int32_t>(height - removed.height)};
+    const auto blocks_to_confirm = static_cast<int32_t>(height - removed.height);
     if (blocks_to_confirm <= 0) {
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy error Transaction had negative blocksToConfirm\n");
         return false;
     }
-    const double feerate{FeerateOf(removed.fee, removed.virtual_size)};
+    const double feerate = FeerateOf(removed.fee, removed.virtual_size);
     for (FeeConfirmStats* stats : m_statistics->Horizons()) {
         stats->RecordConfirmed(blocks_to_confirm, feerate);
     }
@@ -177,9 +177,9 @@ bool CBlockPolicyEstimator::processBlockTx(uint32_t height, const RemovedMempool
 
 void CBlockPolicyEstimator::FlushUnconfirmed()
 {
-    const auto start{std::chrono::steady_clock::now()};
+    const auto start = std::chrono::steady_clock::now();
     const UniqueLock lock{m_mutex};
-    const size_t count{trackedByTxid.size()};
+    const size_t count = trackedByTxid.size();
     while (!trackedByTxid.empty()) RemoveTracked(trackedByTxid.begin()->first, /*in_block=*/false);
     const std::chrono::duration<double> elapsed{std::chrono::steady_clock::now() - start};
     LOG_DEBUG(LogCategory::ESTIMATEFEE, "Recorded %u unconfirmed txs from mempool in %.3fs\n", count,
@@ -238,7 +238,7 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateRawFeeRate(int target, double succ
                                                          FeeHorizon horizon, FeeEstimateDetail* detail) const
 {
     const UniqueLock lock{m_mutex};
-    const FeeConfirmStats& stats{StatsOf(horizon)};
+    const FeeConfirmStats& stats = StatsOf(horizon);
     if (target <= 0 || static_cast<uint32_t>(target) > stats.HighestTarget() || success_threshold > 1)
         return {};
     return RoundEstimate(stats.EstimateMedianVal(target, success_threshold, nBestSeenHeight, detail));
@@ -249,27 +249,27 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
 {
     const UniqueLock lock{m_mutex};
     FeeEstimateReport unused;
-    FeeEstimateReport& result{report ? *report : unused};
+    FeeEstimateReport& result = report ? *report : unused;
     result.desiredTarget = target;
     result.returnedTarget = target;
     if (target <= 0 || static_cast<uint32_t>(target) > m_statistics->long_horizon.HighestTarget()) return {};
 
-    const uint32_t usable{std::min(std::max<uint32_t>(target, 2), MaxUsableTarget())};
+    const uint32_t usable = std::min(std::max<uint32_t>(target, 2), MaxUsableTarget());
     result.returnedTarget = static_cast<int32_t>(usable);
     if (usable <= 1) return {};
 
     // The highest of the estimates for half the target, the target and twice the target: with only one of
     // them, a longer target could cost more than a shorter one.
-    double median{EstimateCombinedFeeRate(usable / 2, HALF_SUCCESS, /*check_shorter=*/true, result.detail)};
+    double median = EstimateCombinedFeeRate(usable / 2, HALF_SUCCESS, /*check_shorter=*/true, result.detail);
     result.reason = FeeEstimateReason::HALF_ESTIMATE;
     FeeEstimateDetail detail;
-    const double full{EstimateCombinedFeeRate(usable, FULL_SUCCESS, /*check_shorter=*/true, detail)};
+    const double full = EstimateCombinedFeeRate(usable, FULL_SUCCESS, /*check_shorter=*/true, detail);
     if (TakeIfHigher(median, result.detail, full, detail)) result.reason = FeeEstimateReason::FULL_ESTIMATE;
-    const double twice{EstimateCombinedFeeRate(2 * usable, DOUBLE_SUCCESS, !conservative, detail)};
+    const double twice = EstimateCombinedFeeRate(2 * usable, DOUBLE_SUCCESS, !conservative, detail);
     if (TakeIfHigher(median, result.detail, twice, detail))
         result.reason = FeeEstimateReason::DOUBLE_ESTIMATE;
     if (conservative || median == -1) {
-        const double longer_past{EstimateConservativeFeeRate(2 * usable, detail)};
+        const double longer_past = EstimateConservativeFeeRate(2 * usable, detail);
         if (TakeIfHigher(median, result.detail, longer_past, detail)) {
             result.reason = FeeEstimateReason::CONSERVATIVE;
         }
@@ -282,22 +282,22 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
 double CBlockPolicyEstimator::EstimateCombinedFeeRate(uint32_t target, double threshold, bool check_shorter,
                                                       FeeEstimateDetail& detail) const
 {
-    const FeeConfirmStats& short_horizon{m_statistics->short_horizon};
-    const FeeConfirmStats& medium_horizon{m_statistics->medium_horizon};
-    const FeeConfirmStats& long_horizon{m_statistics->long_horizon};
+    const FeeConfirmStats& short_horizon = m_statistics->short_horizon;
+    const FeeConfirmStats& medium_horizon = m_statistics->medium_horizon;
+    const FeeConfirmStats& long_horizon = m_statistics->long_horizon;
     if (target < 1 || target > long_horizon.HighestTarget()) return -1;
 
-    const FeeConfirmStats& stats{target <= short_horizon.HighestTarget()    ? short_horizon
-                                 : target <= medium_horizon.HighestTarget() ? medium_horizon
-                                                                            : long_horizon};
-    double estimate{stats.EstimateMedianVal(target, threshold, nBestSeenHeight, &detail)};
+    const FeeConfirmStats& stats = target <= short_horizon.HighestTarget()    ? short_horizon
+                                   : target <= medium_horizon.HighestTarget() ? medium_horizon
+                                                                              : long_horizon;
+    double estimate = stats.EstimateMedianVal(target, threshold, nBestSeenHeight, &detail);
     if (!check_shorter) return estimate;
     for (const FeeConfirmStats* shorter : {&medium_horizon, &short_horizon}) {
-        const uint32_t highest_target{shorter->HighestTarget()};
+        const uint32_t highest_target = shorter->HighestTarget();
         if (target <= highest_target) continue;
         FeeEstimateDetail shorter_detail;
-        const double other{
-            shorter->EstimateMedianVal(highest_target, threshold, nBestSeenHeight, &shorter_detail)};
+        const double other =
+            shorter->EstimateMedianVal(highest_target, threshold, nBestSeenHeight, &shorter_detail);
         if (other > 0 && (estimate == -1 || other < estimate)) {
             estimate = other;
             detail = shorter_detail;
@@ -310,15 +310,15 @@ double CBlockPolicyEstimator::EstimateCombinedFeeRate(uint32_t target, double th
 double CBlockPolicyEstimator::EstimateConservativeFeeRate(uint32_t double_target,
                                                           FeeEstimateDetail& detail) const
 {
-    double estimate{-1};
+    double estimate = -1;
     if (double_target <= m_statistics->short_horizon.HighestTarget()) {
         estimate = m_statistics->medium_horizon.EstimateMedianVal(double_target, DOUBLE_SUCCESS,
                                                                   nBestSeenHeight, &detail);
     }
     if (double_target <= m_statistics->medium_horizon.HighestTarget()) {
         FeeEstimateDetail long_detail;
-        const double long_estimate{m_statistics->long_horizon.EstimateMedianVal(
-            double_target, DOUBLE_SUCCESS, nBestSeenHeight, &long_detail)};
+        const double long_estimate = m_statistics->long_horizon.EstimateMedianVal(
+            double_target, DOUBLE_SUCCESS, nBestSeenHeight, &long_detail);
         TakeIfHigher(estimate, detail, long_estimate, long_detail);
     }
     return estimate;
@@ -339,9 +339,9 @@ void CBlockPolicyEstimator::LoadFile(bool accept_stale_file)
         return;
     }
     std::error_code error;
-    const auto written{std::filesystem::last_write_time(m_file_path, error)};
-    const auto age{
-        std::chrono::floor<std::chrono::hours>(std::filesystem::file_time_type::clock::now() - written)};
+    const auto written = std::filesystem::last_write_time(m_file_path, error);
+    const auto age =
+        std::chrono::floor<std::chrono::hours>(std::filesystem::file_time_type::clock::now() - written);
     if (!error && age > MAX_FILE_AGE && !accept_stale_file) {
         LOG_INFO(
             "Fee estimation file %s too old (age=%d > %d hours) and will not be used to avoid serving stale "
@@ -418,7 +418,7 @@ bool CBlockPolicyEstimator::Read(AutoFile& file)
         if (boundaries.size() < 2 || boundaries.size() > MAX_BUCKETS_IN_FILE) {
             throw std::runtime_error{"Corrupt estimates file. Must have between 2 and 1000 feerate buckets"};
         }
-        auto statistics{std::make_unique<Statistics>(FeeBuckets{std::move(boundaries)})};
+        auto statistics = std::make_unique<Statistics>(FeeBuckets{std::move(boundaries)});
         for (FeeConfirmStats* stats : statistics->Horizons()) stats->Read(file);
 
         m_statistics = std::move(statistics);

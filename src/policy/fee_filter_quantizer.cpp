@@ -28,7 +28,7 @@ FeeFilterQuantizer::FeeFilterQuantizer(CAmount min_feerate, FastRandomGenerator&
 
 CAmount FeeFilterQuantizer::Round(CAmount feerate)
 {
-    auto boundary{std::lower_bound(m_boundaries.begin(), m_boundaries.end(), static_cast<double>(feerate))};
+    auto boundary = std::lower_bound(m_boundaries.begin(), m_boundaries.end(), static_cast<double>(feerate));
     if (boundary == m_boundaries.end()) return static_cast<CAmount>(m_boundaries.back());
     if (boundary != m_boundaries.begin()) {
         const UniqueLock lock{m_random_mutex};

@@ -24,9 +24,9 @@ CFeeRatePerKvB::CFeeRatePerKvB(CAmount fee, uint32_t virtual_size)
 
 CAmount CFeeRatePerKvB::FeeFor(uint32_t virtual_size) const
 {
-    const __int128 product{static_cast<__int128>(m_per_kvb) * virtual_size};
+    const __int128 product = static_cast<__int128>(m_per_kvb) * virtual_size;
     if (product > 0) return ClampToAmount((product + RATE_SIZE - 1) / RATE_SIZE);
-    const CAmount fee{ClampToAmount(product / RATE_SIZE)};
+    const CAmount fee = ClampToAmount(product / RATE_SIZE);
     return fee == 0 && product < 0 ? -1 : fee;
 }
 

@@ -61,9 +61,9 @@ std::partial_ordering CompareFeerateDiagrams(std::span<const FeeAndSize> first,
     std::array<DiagramWalk, 2> walks{DiagramWalk{first}, DiagramWalk{second}};
     std::array<bool, 2> better{};
     while (!walks[0].Done() || !walks[1].Done()) {
-        const int side{SideToMove(walks)};
-        DiagramWalk& mover{walks[side]};
-        DiagramWalk& other{walks[1 - side]};
+        const int side = SideToMove(walks);
+        DiagramWalk& mover = walks[side];
+        DiagramWalk& other = walks[1 - side];
         const FeeAndSize point{mover.NextPoint()};
         const std::strong_ordering place{other.Locate(point)};
         if (place > 0) better[side] = true;

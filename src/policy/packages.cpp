@@ -54,9 +54,9 @@ bool CheckPackageWellFormed(const Package& package, PackageValidationState& stat
     };
     if (package.size() > MAX_PACKAGE_COUNT) return refuse("package-too-many-transactions");
 
-    const int64_t weight{
+    const int64_t weight =
         std::accumulate(package.begin(), package.end(), int64_t{0},
-                        [](int64_t sum, const TransactionRef& tx) { return sum + TransactionWeight(*tx); })};
+                        [](int64_t sum, const TransactionRef& tx) { return sum + TransactionWeight(*tx); });
     // One transaction alone has limits of its own.
     if (package.size() > 1 && weight > MAX_PACKAGE_WEIGHT) return refuse("package-too-large");
 

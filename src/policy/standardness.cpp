@@ -32,8 +32,8 @@ constexpr uint32_t OTHER_INPUT_SIZE{148};
 
 bool PermitsMultisig(const std::vector<std::vector<unsigned char>>& solutions)
 {
-    const int required{solutions.front()[0]};
-    const int keys{solutions.back()[0]};
+    const int required = solutions.front()[0];
+    const int keys = solutions.back()[0];
     return keys >= 1 && keys <= MAX_BARE_MULTISIG_KEYS && required >= 1 && required <= keys;
 }
 
@@ -53,7 +53,7 @@ bool ScriptSigsArePushes(const CTransaction& tx)
 bool OutputsAreStandard(const CTransaction& tx, const std::optional<uint32_t>& max_datacarrier_bytes,
                         bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate, std::string& reason)
 {
-    int null_data_outputs{0};
+    int null_data_outputs = 0;
     for (const CTxOut& output : tx.vout) {
         ScriptTemplateType type;
         if (!IsStandardOutput(output.scriptPubKey, max_datacarrier_bytes, type)) {
@@ -81,8 +81,8 @@ bool OutputsAreStandard(const CTransaction& tx, const std::optional<uint32_t>& m
 std::optional<std::vector<P2QRPush>> ReadPushes(const CScript& script)
 {
     std::vector<P2QRPush> pushes;
-    for (const unsigned char* cursor{script.begin()}; cursor < script.end();) {
-        const unsigned char* data{cursor + 1};
+    for (const unsigned char* cursor = script.begin(); cursor < script.end();) {
+        const unsigned char* data = cursor + 1;
         Opcode opcode;
         if (!ReadScriptOp(cursor, script.end(), opcode) || opcode > OP_16) return std::nullopt;
         if (opcode == OP_PUSHDATA1) data += 1;
@@ -115,7 +115,7 @@ std::optional<CScript> RedeemScriptOf(const CScript& script_sig)
 
 bool IsStandardP2SHInput(const CScript& script_sig, const Blob160& script_hash)
 {
-    const auto pushes{ReadPushes(script_sig)};
+    const auto pushes = ReadPushes(script_sig);
     if (pushes && pushes->size() >= 3) {
         const CScript redeem_script(pushes->back().begin(), pushes->back().end());
         uint256 program;
@@ -124,7 +124,7 @@ bool IsStandardP2SHInput(const CScript& script_sig, const Blob160& script_hash)
                    HasFormOfP2QRSpend(std::span{*pushes}.first(pushes->size() - 1));
         }
     }
-    const auto redeem_script{RedeemScriptOf(script_sig)};
+    const auto redeem_script = RedeemScriptOf(script_sig);
     return redeem_script && redeem_script->CountSigOps(true) <= MAX_P2SH_SIGOPS;
 }
 
@@ -134,7 +134,7 @@ bool IsStandardInput(const CScript& script_sig, const CScript& spent_script)
     case ScriptTemplateType::NONSTANDARD:
     case ScriptTemplateType::WITNESS_UNKNOWN: return false;
     case ScriptTemplateType::QUORVANE_P2QR: {
-        const auto pushes{ReadPushes(script_sig)};
+        const auto pushes = ReadPushes(script_sig);
         return pushes && HasFormOfP2QRSpend(*pushes);
     }
     case ScriptTemplateType::SCRIPTHASH: {
@@ -165,7 +165,7 @@ bool IsStandardTaprootWitness(WitnessItems stack)
 {
     if (stack.size() == 1) return true;
     // An annex or, of a script path, the control block.
-    const auto& last{stack.back()};
+    const auto& last = stack.back();
     if (last.empty() || last[0] == TAPROOT_ANNEX_PREFIX) return false;
     return (last[0] & TAPROOT_LEAF_VERSION_MASK) != TAPSCRIPT_LEAF_VERSION ||
            ItemsAreSmall(stack.first(stack.size() - 2));
@@ -174,7 +174,7 @@ bool IsStandardTaprootWitness(WitnessItems stack)
 bool IsStandardWitness(const CTxIn& input, const CScript& spent_script)
 {
     if (spent_script.IsAnchorOutput()) return false;
-    const bool wrapped{spent_script.IsP2SH()};
+    const bool wrapped = spent_script.IsP2SH();
     std::optional<CScript> redeem_script;
     if (wrapped) {
         redeem_script = RedeemScriptOf(input.scriptSig);
@@ -193,12 +193,12 @@ bool IsStandardWitness(const CTxIn& input, const CScript& spent_script)
 CAmount DustThresholdFor(const CTxOut& output, CFeeRatePerKvB dust_relay_feerate)
 {
     if (output.scriptPubKey.IsProvablyUnspendable()) return 0;
-    const size_t script_size{output.scriptPubKey.size()};
-    const auto output_size{
-        static_cast<uint32_t>(sizeof(output.nValue) + CompactSizeLength(script_size) + script_size)};
+    const size_t script_size = output.scriptPubKey.size();
+    const auto output_size =
+        static_cast<uint32_t>(sizeof(output.nValue) + CompactSizeLength(script_size) + script_size);
     int version;
     std::vector<unsigned char> program;
-    const bool witness{output.scriptPubKey.MatchWitnessProgram(version, program)};
+    const bool witness = output.scriptPubKey.MatchWitnessProgram(version, program);
     return dust_relay_feerate.FeeFor(output_size + (witness ? WITNESS_INPUT_SIZE : OTHER_INPUT_SIZE));
 }
 
@@ -210,7 +210,7 @@ bool IsDustOutput(const CTxOut& output, CFeeRatePerKvB dust_relay_feerate)
 std::vector<uint32_t> GetDustOutputs(const CTransaction& tx, CFeeRatePerKvB dust_relay_feerate)
 {
     std::vector<uint32_t> positions;
-    for (uint32_t i{0}; i < tx.vout.size(); ++i) {
+    for (uint32_t i = 0; i < tx.vout.size(); ++i) {
         if (IsDustOutput(tx.vout[i], dust_relay_feerate)) positions.push_back(i);
     }
     return positions;
@@ -238,7 +238,7 @@ bool IsStandardTransaction(const CTransaction& tx, const std::optional<uint32_t>
         reason = "version";
         return false;
     }
-    const int64_t weight{TransactionWeight(tx)};
+    const int64_t weight = TransactionWeight(tx);
     if (weight > MAX_STANDARD_TX_WEIGHT) {
         reason = "tx-size";
         return false;

@@ -25,10 +25,10 @@ int64_t GetTxVirtualSize(const CTransaction& tx, int64_t sigop_cost, uint32_t by
 
 int64_t GetInputVirtualSize(const CTxIn& input, int64_t sigop_cost, uint32_t bytes_per_sigop)
 {
-    constexpr int64_t OUTPOINT_AND_SEQUENCE{32 + 4 + 4};
+    constexpr int64_t OUTPOINT_AND_SEQUENCE = 32 + 4 + 4;
 
-    const auto& stack{input.scriptWitness.stack};
-    int64_t weight{WITNESS_SCALE_FACTOR * (OUTPOINT_AND_SEQUENCE + SizeWithLength(input.scriptSig.size()))};
+    const auto& stack = input.scriptWitness.stack;
+    int64_t weight = WITNESS_SCALE_FACTOR * (OUTPOINT_AND_SEQUENCE + SizeWithLength(input.scriptSig.size()));
     weight += static_cast<int64_t>(CompactSizeLength(stack.size()));
     for (const auto& item : stack) weight += SizeWithLength(item.size());
     return VirtualSizeFromWeight(weight, sigop_cost, bytes_per_sigop);

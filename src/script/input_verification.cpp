@@ -50,7 +50,7 @@ public:
             return FailScript(m_error, SCRIPT_ERROR_SCRIPTSIG_NOT_PUSH_ONLY);
         }
         if (!Evaluate(m_script_sig)) return false;
-        const bool is_p2sh{HasFlag(SCRIPT_VERIFY_P2SH) && m_script_pub_key.IsP2SH()};
+        const bool is_p2sh = HasFlag(SCRIPT_VERIFY_P2SH) && m_script_pub_key.IsP2SH();
         ScriptStack pushed;
         if (is_p2sh) pushed = m_stack;
         if (!EvaluateToTrue(m_script_pub_key)) return false;
@@ -184,8 +184,8 @@ bool VerifyTaprootProgram(const CScriptWitness& witness, const std::vector<unsig
         return Succeed(error);
     }
 
-    const StackItem& control{items.back()};
-    const StackItem& leaf_script{items[items.size() - 2]};
+    const StackItem& control = items.back();
+    const StackItem& leaf_script = items[items.size() - 2];
     if (!IsControlBlockSize(control.size())) return FailScript(error, SCRIPT_ERROR_CONTROL_BLOCK_SIZE);
     const uint8_t leaf_version = control[0] & TAPROOT_LEAF_VERSION_MASK;
     execution.m_tapleaf_hash = ComputeTapLeafHash(leaf_version, leaf_script);
@@ -214,7 +214,7 @@ enum class SuccessOpcode { NONE, FOUND, UNREADABLE };
 SuccessOpcode FindSuccessOpcode(const CScript& script)
 {
     Opcode opcode;
-    for (auto position{script.begin()}; position < script.end();) {
+    for (auto position = script.begin(); position < script.end();) {
         if (!ReadScriptOp(position, script.end(), opcode)) return SuccessOpcode::UNREADABLE;
         if (IsTapscriptSuccessOpcode(opcode)) return SuccessOpcode::FOUND;
     }
@@ -296,7 +296,7 @@ uint256 TaprootMerkleRootFromControl(std::span<const unsigned char> control, con
 {
     FATAL_CHECK(IsControlBlockSize(control.size()));
     uint256 root{leaf_hash};
-    for (auto path{control.subspan(TAPROOT_CONTROL_BASE_SIZE)}; !path.empty();
+    for (auto path = control.subspan(TAPROOT_CONTROL_BASE_SIZE); !path.empty();
          path = path.subspan(TAPROOT_CONTROL_NODE_SIZE)) {
         root = ComputeTapBranchHash(root, path.first(TAPROOT_CONTROL_NODE_SIZE));
     }
@@ -318,7 +318,7 @@ unsigned int CountWitnessSignatureOps(const CScript& script_sig, const CScript& 
 {
     if (!(flags & SCRIPT_VERIFY_WITNESS)) return 0;
     FATAL_CHECK(flags & SCRIPT_VERIFY_P2SH);
-    const CScriptWitness& given{witness ? *witness : EMPTY_WITNESS};
+    const CScriptWitness& given = witness ? *witness : EMPTY_WITNESS;
 
     int version;
     std::vector<unsigned char> program;
@@ -328,7 +328,7 @@ unsigned int CountWitnessSignatureOps(const CScript& script_sig, const CScript& 
     if (!script_pub_key.IsP2SH() || !script_sig.OnlyPushes()) return 0;
     Opcode opcode;
     std::vector<unsigned char> last_push;
-    for (auto position{script_sig.begin()}; position < script_sig.end();) {
+    for (auto position = script_sig.begin(); position < script_sig.end();) {
         ReadScriptOp(position, script_sig.end(), opcode, &last_push);
     }
     if (!ScriptOf(last_push).MatchWitnessProgram(version, program)) return 0;

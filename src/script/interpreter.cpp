@@ -135,7 +135,7 @@ ScriptError_t ScriptRun::Run()
     if (m_version != SigVersion::TAPSCRIPT && m_script.size() > SCRIPT_MAX_BYTES)
         return SCRIPT_ERROR_SCRIPT_TOO_BIG;
     for (; m_position < m_script.end(); ++m_opcode_index) {
-        if (const ScriptError_t error{Step()}) return error;
+        if (const ScriptError_t error = Step()) return error;
         if (m_stack.size() + m_altstack.size() > SCRIPT_MAX_STACK_ITEMS) return SCRIPT_ERROR_STACK_TOO_BIG;
     }
     return m_conditions.Empty() ? SCRIPT_ERROR_NONE : SCRIPT_ERROR_UNBALANCED_IF;
@@ -156,7 +156,7 @@ ScriptError_t ScriptRun::Step()
         return SCRIPT_ERROR_CODESEPARATOR_IN_BASE;
     }
 
-    const bool executing{m_conditions.AllTrue()};
+    const bool executing = m_conditions.AllTrue();
     if (executing && opcode <= OP_PUSHDATA4) {
         if (HasFlag(SCRIPT_VERIFY_MINIMAL_PUSHES) && !IsMinimalPush(data, opcode)) {
             return SCRIPT_ERROR_NOT_MINIMAL_PUSH;
@@ -192,7 +192,7 @@ ScriptError_t ScriptRun::Execute(Opcode opcode)
     case OP_EQUAL:
     case OP_EQUALVERIFY: {
         if (!Has(2)) return SCRIPT_ERROR_STACK_UNDERFLOW;
-        const bool equal{Item(2) == Item(1)};
+        const bool equal = Item(2) == Item(1);
         Pop(2);
         PushBool(equal);
         return opcode == OP_EQUALVERIFY ? PopTrue(SCRIPT_ERROR_EQUALVERIFY_FAILED) : SCRIPT_ERROR_NONE;
@@ -255,14 +255,14 @@ ScriptError_t ScriptRun::BeginCondition(bool inverted)
         return SCRIPT_ERROR_NONE;
     }
     if (!Has(1)) return SCRIPT_ERROR_UNBALANCED_IF;
-    const StackItem& argument{Item(1)};
+    const StackItem& argument = Item(1);
     if (!argument.empty() && argument != TRUE_ITEM) {
         if (m_version == SigVersion::TAPSCRIPT) return SCRIPT_ERROR_TAPSCRIPT_IF_ARG;
         if (m_version == SigVersion::WITNESS_V0 && HasFlag(SCRIPT_VERIFY_MINIMAL_IF)) {
             return SCRIPT_ERROR_IF_ARG_NOT_MINIMAL;
         }
     }
-    const bool value{StackItemIsTrue(argument) != inverted};
+    const bool value = StackItemIsTrue(argument) != inverted;
     Pop();
     m_conditions.Push(value);
     return SCRIPT_ERROR_NONE;
@@ -318,7 +318,7 @@ ScriptError_t ScriptRun::ExecuteStackOperation(Opcode opcode)
 
 ScriptError_t ScriptRun::PickOrRoll(bool roll)
 {
-    const int64_t depth{Number(1).GetInt()};
+    const int64_t depth = Number(1).GetInt();
     Pop();
     if (depth < 0 || depth >= std::ssize(m_stack)) return SCRIPT_ERROR_STACK_UNDERFLOW;
     if (roll) {
@@ -392,7 +392,7 @@ ScriptError_t ScriptRun::ExecuteWithin()
 ScriptError_t ScriptRun::ExecuteHash(Opcode opcode)
 {
     if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
-    StackItem& item{Item(1)};
+    StackItem& item = Item(1);
     switch (opcode) {
     case OP_RIPEMD160: item = Ripemd160Item(item); break;
     case OP_SHA1: item = Sha1Item(item); break;
@@ -407,7 +407,7 @@ ScriptError_t ScriptRun::ExecuteHash(Opcode opcode)
 
 ScriptError_t ScriptRun::ExecuteLockTime(Opcode opcode)
 {
-    const bool absolute{opcode == OP_CHECKLOCKTIMEVERIFY};
+    const bool absolute = opcode == OP_CHECKLOCKTIMEVERIFY;
     if (!HasFlag(absolute ? SCRIPT_VERIFY_LOCKTIME_OPCODE : SCRIPT_VERIFY_SEQUENCE_OPCODE))
         return SCRIPT_ERROR_NONE;
     if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
@@ -415,15 +415,15 @@ ScriptError_t ScriptRun::ExecuteLockTime(Opcode opcode)
     if (lock < 0) return SCRIPT_ERROR_NEGATIVE_LOCKTIME;
     // A disabled relative lock asks for nothing.
     if (!absolute && (lock & CTxIn::SEQUENCE_LOCK_DISABLED) != 0) return SCRIPT_ERROR_NONE;
-    const bool met{absolute ? m_checker.CheckLockTime(lock) : m_checker.CheckSequence(lock)};
+    const bool met = absolute ? m_checker.CheckLockTime(lock) : m_checker.CheckSequence(lock);
     return met ? SCRIPT_ERROR_NONE : SCRIPT_ERROR_LOCKTIME_UNSATISFIED;
 }
 
 ScriptError_t ScriptRun::ExecuteCheckSig(bool verify)
 {
     if (!Has(2)) return SCRIPT_ERROR_STACK_UNDERFLOW;
-    bool success{false};
-    if (const ScriptError_t error{CheckSignature(Item(2), Item(1), success)}) return error;
+    bool success = false;
+    if (const ScriptError_t error = CheckSignature(Item(2), Item(1), success)) return error;
     Pop(2);
     PushBool(success);
     return verify ? PopTrue(SCRIPT_ERROR_CHECKSIGVERIFY_FAILED) : SCRIPT_ERROR_NONE;
@@ -434,8 +434,8 @@ ScriptError_t ScriptRun::ExecuteCheckSigAdd()
     if (m_version != SigVersion::TAPSCRIPT) return SCRIPT_ERROR_BAD_OPCODE;
     if (!Has(3)) return SCRIPT_ERROR_STACK_UNDERFLOW;
     CScriptNumber count{Number(2)};
-    bool success{false};
-    if (const ScriptError_t error{CheckTapscriptSignatureOp(Item(3), Item(1), success)}) return error;
+    bool success = false;
+    if (const ScriptError_t error = CheckTapscriptSignatureOp(Item(3), Item(1), success)) return error;
     if (success) count += 1;
     Pop(3);
     PushNumber(count);
@@ -452,8 +452,8 @@ ScriptError_t ScriptRun::CheckLegacySignatureOp(const StackItem& signature, cons
                                                 bool& success)
 {
     CScript script_code{ScriptCode()};
-    if (const ScriptError_t error{RemoveSignature(script_code, signature)}) return error;
-    if (const ScriptError_t error{CheckEncodings(signature, key)}) return error;
+    if (const ScriptError_t error = RemoveSignature(script_code, signature)) return error;
+    if (const ScriptError_t error = CheckEncodings(signature, key)) return error;
     success = m_checker.CheckEcdsaSignature(signature, key, script_code, m_version);
     if (!success && HasFlag(SCRIPT_VERIFY_NULL_FAIL) && !signature.empty())
         return SCRIPT_ERROR_FAILED_SIG_NOT_EMPTY;
@@ -476,7 +476,7 @@ ScriptError_t ScriptRun::CheckTapscriptSignatureOp(const StackItem& signature, c
         return HasFlag(SCRIPT_VERIFY_DISCOURAGE_PUBKEY_TYPES) ? SCRIPT_ERROR_UPGRADABLE_KEY_TYPE
                                                               : SCRIPT_ERROR_NONE;
     }
-    ScriptError_t error{SCRIPT_ERROR_UNKNOWN};
+    ScriptError_t error = SCRIPT_ERROR_UNKNOWN;
     if (success && !m_checker.CheckSchnorrSignature(signature, key, m_version, m_execution, &error))
         return error;
     return SCRIPT_ERROR_NONE;
@@ -485,14 +485,14 @@ ScriptError_t ScriptRun::CheckTapscriptSignatureOp(const StackItem& signature, c
 ScriptError_t ScriptRun::RemoveSignature(CScript& script_code, const StackItem& signature) const
 {
     if (m_version != SigVersion::BASE) return SCRIPT_ERROR_NONE;
-    const int removed{ScriptFindAndRemove(script_code, CScript{}.AppendPushData(signature))};
+    const int removed = ScriptFindAndRemove(script_code, CScript{}.AppendPushData(signature));
     return removed > 0 && HasFlag(SCRIPT_VERIFY_CONST_SCRIPT_CODE) ? SCRIPT_ERROR_SIG_IN_SCRIPT_CODE
                                                                    : SCRIPT_ERROR_NONE;
 }
 
 ScriptError_t ScriptRun::CheckEncodings(const StackItem& signature, const StackItem& key) const
 {
-    ScriptError_t error{SCRIPT_ERROR_NONE};
+    ScriptError_t error = SCRIPT_ERROR_NONE;
     if (CheckSigEncoding(signature, m_flags, &error)) CheckKeyEncoding(key, m_flags, m_version, &error);
     return error;
 }
@@ -502,17 +502,17 @@ ScriptError_t ScriptRun::ExecuteCheckMultisig(bool verify)
     // From the top: key count, keys, signature count, signatures, and one item more than needed.
     if (m_version == SigVersion::TAPSCRIPT) return SCRIPT_ERROR_TAPSCRIPT_CHECKMULTISIG;
     if (!Has(1)) return SCRIPT_ERROR_STACK_UNDERFLOW;
-    const int key_count{Number(1).GetInt()};
+    const int key_count = Number(1).GetInt();
     if (key_count < 0 || key_count > static_cast<int>(MULTISIG_MAX_KEYS)) return SCRIPT_ERROR_KEY_COUNT;
     m_counted_ops += key_count;
     if (m_counted_ops > SCRIPT_MAX_COUNTED_OPS) return SCRIPT_ERROR_TOO_MANY_OPS;
     if (!Has(key_count + 2)) return SCRIPT_ERROR_STACK_UNDERFLOW;
-    const int signature_count{Number(key_count + 2).GetInt()};
+    const int signature_count = Number(key_count + 2).GetInt();
     if (signature_count < 0 || signature_count > key_count) return SCRIPT_ERROR_SIG_COUNT;
     if (!Has(key_count + signature_count + 3)) return SCRIPT_ERROR_STACK_UNDERFLOW;
 
-    bool success{true};
-    if (const ScriptError_t error{MatchSignatures(key_count, signature_count, success)}) return error;
+    bool success = true;
+    if (const ScriptError_t error = MatchSignatures(key_count, signature_count, success)) return error;
 
     Pop(key_count + 2);
     for (int i = 0; i < signature_count; ++i) {
@@ -529,17 +529,17 @@ ScriptError_t ScriptRun::ExecuteCheckMultisig(bool verify)
 
 ScriptError_t ScriptRun::MatchSignatures(int key_count, int signature_count, bool& success)
 {
-    int key_depth{2};
-    int signature_depth{key_count + 3};
+    int key_depth = 2;
+    int signature_depth = key_count + 3;
     CScript script_code{ScriptCode()};
     for (int i = 0; i < signature_count; ++i) {
-        if (const ScriptError_t error{RemoveSignature(script_code, Item(signature_depth + i))}) return error;
+        if (const ScriptError_t error = RemoveSignature(script_code, Item(signature_depth + i))) return error;
     }
     // Keys and signatures come in the same order, so each key is tried once.
     while (success && signature_count > 0) {
-        const StackItem& signature{Item(signature_depth)};
-        const StackItem& key{Item(key_depth)};
-        if (const ScriptError_t error{CheckEncodings(signature, key)}) return error;
+        const StackItem& signature = Item(signature_depth);
+        const StackItem& key = Item(key_depth);
+        if (const ScriptError_t error = CheckEncodings(signature, key)) return error;
         if (m_checker.CheckEcdsaSignature(signature, key, script_code, m_version)) {
             ++signature_depth;
             --signature_count;
@@ -559,7 +559,7 @@ bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags,
 {
     FATAL_CHECK(version == SigVersion::BASE || version == SigVersion::WITNESS_V0 ||
                 version == SigVersion::TAPSCRIPT);
-    ScriptError_t result{SCRIPT_ERROR_UNKNOWN};
+    ScriptError_t result = SCRIPT_ERROR_UNKNOWN;
     try {
         result = ScriptRun{stack, script, flags, checker, version, execution}.Run();
     } catch (const std::exception&) {
@@ -578,9 +578,9 @@ bool EvaluateScript(ScriptStack& stack, const CScript& script, uint32_t flags,
 
 bool StackItemIsTrue(const std::vector<unsigned char>& item)
 {
-    const auto nonzero{std::find_if(item.begin(), item.end(), [](unsigned char byte) { return byte != 0; })};
+    const auto nonzero = std::find_if(item.begin(), item.end(), [](unsigned char byte) { return byte != 0; });
     if (nonzero == item.end()) return false;
-    const bool negative_zero{nonzero + 1 == item.end() && *nonzero == 0x80};
+    const bool negative_zero = nonzero + 1 == item.end() && *nonzero == 0x80;
     return !negative_zero;
 }
 
@@ -593,14 +593,14 @@ void popstack(ScriptStack& stack)
 int ScriptFindAndRemove(CScript& script, const CScript& pattern)
 {
     if (pattern.empty()) return 0;
-    int found{0};
+    int found = 0;
     CScript result;
-    const unsigned char* position{script.begin()};
-    const unsigned char* copied_until{position};
-    const unsigned char* const end{script.end()};
+    const unsigned char* position = script.begin();
+    const unsigned char* copied_until = position;
+    const unsigned char* const end = script.end();
     Opcode opcode;
     do {
-        const unsigned char* const start{position};
+        const unsigned char* const start = position;
         while (static_cast<size_t>(end - position) >= pattern.size() &&
                std::equal(pattern.begin(), pattern.end(), position)) {
             position += pattern.size();

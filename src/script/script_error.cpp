@@ -75,6 +75,6 @@ static_assert(!ERROR_TEXTS.back().empty());
 
 std::string ScriptErrorText(ScriptError_t error)
 {
-    const bool known{error >= SCRIPT_ERROR_NONE && error < SCRIPT_ERROR_COUNT};
+    const bool known = error >= SCRIPT_ERROR_NONE && error < SCRIPT_ERROR_COUNT;
     return std::string{ERROR_TEXTS[known ? error : SCRIPT_ERROR_UNKNOWN]};
 }

@@ -35,14 +35,14 @@ int BaseType(int32_t hash_type) { return hash_type & 0x1f; }
 void WriteScriptCode(HashingWriter& writer, const CScript& script_code)
 {
     Opcode opcode;
-    size_t separators{0};
-    for (auto position{script_code.begin()}; ReadScriptOp(position, script_code.end(), opcode);) {
+    size_t separators = 0;
+    for (auto position = script_code.begin(); ReadScriptOp(position, script_code.end(), opcode);) {
         separators += opcode == OP_CODESEPARATOR;
     }
     WriteCompactSize(writer, script_code.size() - separators);
 
-    auto position{script_code.begin()};
-    auto written_until{position};
+    auto position = script_code.begin();
+    auto written_until = position;
     while (ReadScriptOp(position, script_code.end(), opcode)) {
         if (opcode != OP_CODESEPARATOR) continue;
         writer.write(std::span{written_until, position - 1});
@@ -56,9 +56,9 @@ template <class Transaction>
 uint256 ComputeLegacySighash(const CScript& script_code, const Transaction& tx, uint32_t input_index,
                              int32_t hash_type)
 {
-    const int base{BaseType(hash_type)};
-    const bool signs_single{base == SIGHASH_SINGLE};
-    const bool signs_none{base == SIGHASH_NONE};
+    const int base = BaseType(hash_type);
+    const bool signs_single = base == SIGHASH_SINGLE;
+    const bool signs_none = base == SIGHASH_NONE;
     if (signs_single && input_index >= tx.vout.size()) {
         uint256 one;
         *one.begin() = 1;
@@ -82,7 +82,7 @@ uint256 ComputeLegacySighash(const CScript& script_code, const Transaction& tx, 
                 write_signed_input();
                 continue;
             }
-            const bool signs_sequence{!signs_single && !signs_none};
+            const bool signs_sequence = !signs_single && !signs_none;
             writer << tx.vin[i].prevout << uint8_t{0} << (signs_sequence ? tx.vin[i].nSequence : uint32_t{0});
         }
     }
@@ -105,10 +105,10 @@ template <class Transaction>
 uint256 ComputeWitnessV0Sighash(const CScript& script_code, const Transaction& tx, uint32_t input_index,
                                 int32_t hash_type, const CAmount& amount, const PrecomputedTxData* data)
 {
-    const int base{BaseType(hash_type)};
-    const bool signs_one_input{(hash_type & SIGHASH_ANYONECANPAY) != 0};
-    const bool signs_all_outputs{base != SIGHASH_SINGLE && base != SIGHASH_NONE};
-    const bool ready{data && data->m_segwit_v0_ready};
+    const int base = BaseType(hash_type);
+    const bool signs_one_input = (hash_type & SIGHASH_ANYONECANPAY) != 0;
+    const bool signs_all_outputs = base != SIGHASH_SINGLE && base != SIGHASH_NONE;
+    const bool ready = data && data->m_segwit_v0_ready;
 
     uint256 prevouts, sequences, outputs;
     if (!signs_one_input)
@@ -122,7 +122,7 @@ uint256 ComputeWitnessV0Sighash(const CScript& script_code, const Transaction& t
         outputs = Sha256OfHash(HashOutput(tx.vout[input_index]));
     }
 
-    const CTxIn& input{tx.vin[input_index]};
+    const CTxIn& input = tx.vin[input_index];
     HashingWriter writer;
     writer << tx.version << prevouts << sequences << input.prevout << script_code << amount << input.nSequence
            << outputs << tx.nLockTime << hash_type;
@@ -182,11 +182,11 @@ void PrecomputedTxData::Init(const Transaction& tx, std::vector<CTxOut>&& spent_
         m_spent_outputs_ready = true;
     }
 
-    bool needs_segwit_v0{force};
-    bool needs_taproot{force};
+    bool needs_segwit_v0 = force;
+    bool needs_taproot = force;
     for (size_t i = 0; i < tx.vin.size() && !(needs_segwit_v0 && needs_taproot); ++i) {
         if (tx.vin[i].scriptWitness.IsNull()) continue;
-        const bool taproot{m_spent_outputs_ready && HasTaprootForm(m_spent_outputs[i].scriptPubKey)};
+        const bool taproot = m_spent_outputs_ready && HasTaprootForm(m_spent_outputs[i].scriptPubKey);
         (taproot ? needs_taproot : needs_segwit_v0) = true;
     }
     if (!needs_segwit_v0 && !needs_taproot) return;
@@ -228,13 +228,13 @@ bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Tra
     FATAL_CHECK(input_index < tx.vin.size());
     if (!data.m_taproot_ready || !data.m_spent_outputs_ready) return HandleMissingData(missing);
     if (!IsTaprootHashType(hash_type)) return false;
-    const int output_type{hash_type == SIGHASH_DEFAULT ? SIGHASH_ALL : hash_type & 3};
-    const bool signs_one_input{(hash_type & SIGHASH_ANYONECANPAY) != 0};
-    const bool is_tapscript{version == SigVersion::TAPSCRIPT};
+    const int output_type = hash_type == SIGHASH_DEFAULT ? SIGHASH_ALL : hash_type & 3;
+    const bool signs_one_input = (hash_type & SIGHASH_ANYONECANPAY) != 0;
+    const bool is_tapscript = version == SigVersion::TAPSCRIPT;
     if (output_type == SIGHASH_SINGLE && input_index >= tx.vout.size()) return false;
 
     static const HashingWriter tagged{MakeTaggedHasher("TapSighash")};
-    constexpr uint8_t epoch{0};
+    constexpr uint8_t epoch = 0;
     HashingWriter writer{tagged};
     writer << epoch << hash_type << tx.version << tx.nLockTime;
     if (!signs_one_input) {
@@ -259,7 +259,7 @@ bool ComputeTaprootSighash(uint256& digest, ScriptExecData& execution, const Tra
     if (is_tapscript) {
         FATAL_CHECK(execution.m_tapleaf_hash_init);
         FATAL_CHECK(execution.m_codeseparator_pos_init);
-        constexpr uint8_t key_version{0};
+        constexpr uint8_t key_version = 0;
         writer << execution.m_tapleaf_hash << key_version << execution.m_codeseparator_pos;
     }
     digest = writer.Sha256();

@@ -26,9 +26,9 @@ SignatureCache::SignatureCache(size_t max_bytes)
     m_salted_ecdsa_hasher = MakeSaltedHasher(salt, 'E');
     m_salted_schnorr_hasher = MakeSaltedHasher(salt, 'S');
 
-    const size_t requested{
-        std::min<size_t>(max_bytes / uint256::size(), std::numeric_limits<uint32_t>::max())};
-    const size_t elements{m_valid.Setup(static_cast<uint32_t>(requested))};
+    const size_t requested =
+        std::min<size_t>(max_bytes / uint256::size(), std::numeric_limits<uint32_t>::max());
+    const size_t elements = m_valid.Setup(static_cast<uint32_t>(requested));
     LOG_INFO("Using %zu MiB out of %zu MiB requested for signature cache, able to store %zu elements\n",
              (elements * uint256::size()) >> 20, max_bytes >> 20, elements);
 }

@@ -46,7 +46,7 @@ bool GenericTransactionSignatureChecker<Transaction>::CheckEcdsaSignature(
     const CPubKey key{public_key};
     if (!key.IsValid() || signature.empty()) return false;
     if (version == SigVersion::WITNESS_V0 && m_amount < 0) return HandleMissingData(m_missing_data);
-    const uint256& digest{ScriptDigest(script_code, signature.back(), version)};
+    const uint256& digest = ScriptDigest(script_code, signature.back(), version);
     return VerifyEcdsaSignature({signature.begin(), signature.end() - 1}, key, digest);
 }
 
@@ -57,11 +57,11 @@ bool GenericTransactionSignatureChecker<Transaction>::CheckSchnorrSignature(
 {
     FATAL_CHECK(version == SigVersion::TAPROOT || version == SigVersion::TAPSCRIPT);
     FATAL_CHECK(public_key.size() == XOnlyKey::size());
-    constexpr size_t bare_size{64};
+    constexpr size_t bare_size = 64;
     if (signature.size() != bare_size && signature.size() != bare_size + 1) {
         return FailScript(error, SCRIPT_ERROR_SCHNORR_SIG_SIZE);
     }
-    uint8_t hash_type{SIGHASH_DEFAULT};
+    uint8_t hash_type = SIGHASH_DEFAULT;
     if (signature.size() > bare_size) {
         hash_type = signature.back();
         // There is one way to ask for the default: by leaving the byte out.
@@ -95,8 +95,8 @@ bool GenericTransactionSignatureChecker<Transaction>::VerifySchnorrSignature(
 template <class Transaction>
 bool GenericTransactionSignatureChecker<Transaction>::CheckLockTime(const CScriptNumber& lock_time) const
 {
-    const int64_t tx_lock_time{m_tx->nLockTime};
-    const bool same_kind{(lock_time < LOCKTIME_THRESHOLD) == (tx_lock_time < LOCKTIME_THRESHOLD)};
+    const int64_t tx_lock_time = m_tx->nLockTime;
+    const bool same_kind = (lock_time < LOCKTIME_THRESHOLD) == (tx_lock_time < LOCKTIME_THRESHOLD);
     // A final input switches the transaction's lock time off.
     return same_kind && lock_time <= tx_lock_time &&
            m_tx->vin[m_input_index].nSequence != CTxIn::SEQUENCE_FINAL;
@@ -106,12 +106,12 @@ bool GenericTransactionSignatureChecker<Transaction>::CheckLockTime(const CScrip
 template <class Transaction>
 bool GenericTransactionSignatureChecker<Transaction>::CheckSequence(const CScriptNumber& relative_lock) const
 {
-    const uint32_t sequence{m_tx->vin[m_input_index].nSequence};
+    const uint32_t sequence = m_tx->vin[m_input_index].nSequence;
     if (m_tx->version < 2 || sequence & CTxIn::SEQUENCE_LOCK_DISABLED) return false;
-    constexpr int64_t mask{CTxIn::SEQUENCE_LOCK_BY_TIME | CTxIn::SEQUENCE_LOCK_MASK};
-    const int64_t wanted{(relative_lock & mask).GetInt64()};
-    const int64_t given{sequence & mask};
-    const bool same_kind{((wanted ^ given) & CTxIn::SEQUENCE_LOCK_BY_TIME) == 0};
+    constexpr int64_t mask = CTxIn::SEQUENCE_LOCK_BY_TIME | CTxIn::SEQUENCE_LOCK_MASK;
+    const int64_t wanted = (relative_lock & mask).GetInt64();
+    const int64_t given = sequence & mask;
+    const bool same_kind = ((wanted ^ given) & CTxIn::SEQUENCE_LOCK_BY_TIME) == 0;
     return same_kind && wanted <= given;
 }
 

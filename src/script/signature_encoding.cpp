@@ -21,7 +21,7 @@ bool IsCompressedKey(const std::vector<unsigned char>& key)
 
 bool HasDefinedHashType(const std::vector<unsigned char>& signature)
 {
-    const int base_type{signature.back() & ~SIGHASH_ANYONECANPAY};
+    const int base_type = signature.back() & ~SIGHASH_ANYONECANPAY;
     return base_type >= SIGHASH_ALL && base_type <= SIGHASH_SINGLE;
 }
 
@@ -30,13 +30,13 @@ bool HasDefinedHashType(const std::vector<unsigned char>& signature)
 bool IsStrictDerSignature(const std::vector<unsigned char>& signature)
 {
     // 30 [length] 02 [length of R] [R] 02 [length of S] [S] [hash type]
-    const size_t size{signature.size()};
+    const size_t size = signature.size();
     if (size < 9 || size > 73) return false;
     if (signature[0] != 0x30 || signature[1] != size - 3) return false;
 
-    const size_t r_size{signature[3]};
+    const size_t r_size = signature[3];
     if (5 + r_size >= size) return false;
-    const size_t s_size{signature[5 + r_size]};
+    const size_t s_size = signature[5 + r_size];
     if (r_size + s_size + 7 != size) return false;
 
     const std::span bytes{signature};
@@ -47,8 +47,8 @@ bool IsStrictDerSignature(const std::vector<unsigned char>& signature)
 bool CheckSigEncoding(const std::vector<unsigned char>& signature, uint32_t flags, ScriptError_t* error)
 {
     if (signature.empty()) return true;
-    constexpr uint32_t needs_der{SCRIPT_VERIFY_STRICT_ENCODING | SCRIPT_VERIFY_DER_SIGNATURES |
-                                 SCRIPT_VERIFY_LOW_S_VALUES};
+    constexpr uint32_t needs_der =
+        SCRIPT_VERIFY_STRICT_ENCODING | SCRIPT_VERIFY_DER_SIGNATURES | SCRIPT_VERIFY_LOW_S_VALUES;
     if (flags & needs_der && !IsStrictDerSignature(signature)) return FailScript(error, SCRIPT_ERROR_NOT_DER);
     if (flags & SCRIPT_VERIFY_LOW_S_VALUES &&
         !CPubKey::HasLowS(std::span{signature}.first(signature.size() - 1))) {
@@ -64,7 +64,7 @@ bool CheckKeyEncoding(const std::vector<unsigned char>& public_key, uint32_t fla
                       ScriptError_t* error)
 {
     if (flags & SCRIPT_VERIFY_STRICT_ENCODING) {
-        const bool uncompressed{public_key.size() == CPubKey::SIZE && public_key[0] == 0x04};
+        const bool uncompressed = public_key.size() == CPubKey::SIZE && public_key[0] == 0x04;
         if (!uncompressed && !IsCompressedKey(public_key))
             return FailScript(error, SCRIPT_ERROR_BAD_KEY_ENCODING);
     }

@@ -24,11 +24,11 @@ DirectoryLockResult LockDirectory(const std::filesystem::path& directory, const 
     const std::string key{PathToUtf8String(lock_path)};
     if (g_held_directory_locks.contains(key)) return DirectoryLockResult::Success;
 
-    std::FILE* created{OpenFileAtPath(lock_path, "a")};
+    std::FILE* created = OpenFileAtPath(lock_path, "a");
     if (!created) return DirectoryLockResult::CannotOpenLockFile;
     std::fclose(created);
 
-    auto file_lock{std::make_unique<ExclusiveFileLock>(lock_path)};
+    auto file_lock = std::make_unique<ExclusiveFileLock>(lock_path);
     if (!file_lock->TryLock()) {
         LOG_ERROR("Error while attempting to lock directory %s: %s\n", PathToUtf8String(directory),
                   file_lock->Reason());

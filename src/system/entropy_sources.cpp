@@ -52,23 +52,23 @@ bool HasNextSubleaf(const CpuidRecord& record, uint32_t last_subleaf)
 
 void MixProcessorIdentification(Sha512Hasher& hasher)
 {
-    constexpr uint32_t EXTENDED{0x80000000};
-    const uint32_t last_basic{std::min(MixCpuid(hasher, 0, 0).eax, 0xffu)};
-    for (uint32_t leaf{1}; leaf <= last_basic; ++leaf) {
+    constexpr uint32_t EXTENDED = 0x80000000;
+    const uint32_t last_basic = std::min(MixCpuid(hasher, 0, 0).eax, 0xffu);
+    for (uint32_t leaf = 1; leaf <= last_basic; ++leaf) {
         CpuidRecord record{MixCpuid(hasher, leaf, 0)};
-        const uint32_t last_subleaf{record.eax};
+        const uint32_t last_subleaf = record.eax;
         while (record.subleaf < 255 && HasNextSubleaf(record, last_subleaf)) {
             record = MixCpuid(hasher, leaf, record.subleaf + 1);
         }
     }
-    const uint32_t last_extended{std::min(MixCpuid(hasher, EXTENDED, 0).eax, EXTENDED + 0xff)};
-    for (uint32_t leaf{EXTENDED + 1}; leaf <= last_extended; ++leaf) MixCpuid(hasher, leaf, 0);
+    const uint32_t last_extended = std::min(MixCpuid(hasher, EXTENDED, 0).eax, EXTENDED + 0xff);
+    for (uint32_t leaf = EXTENDED + 1; leaf <= last_extended; ++leaf) MixCpuid(hasher, leaf, 0);
 }
 
 __attribute__((target("rdrnd"))) uint64_t ReadRdRand()
 {
-    unsigned long long value{0};
-    for (int attempt{0}; attempt < 10; ++attempt) {
+    unsigned long long value = 0;
+    for (int attempt = 0; attempt < 10; ++attempt) {
         if (_rdrand64_step(&value)) break;
     }
     return value;
@@ -76,7 +76,7 @@ __attribute__((target("rdrnd"))) uint64_t ReadRdRand()
 
 __attribute__((target("rdseed"))) uint64_t ReadRdSeed()
 {
-    unsigned long long value{0};
+    unsigned long long value = 0;
     while (!_rdseed64_step(&value)) _mm_pause();
     return value;
 }
@@ -96,8 +96,8 @@ void MixText(Sha512Hasher& hasher, const char* text)
 
 void ReadOsRandomness(std::span<unsigned char, 32> out)
 {
-    for (std::size_t filled{0}; filled < out.size();) {
-        const ssize_t count{getrandom(out.data() + filled, out.size() - filled, 0)};
+    for (std::size_t filled = 0; filled < out.size();) {
+        const ssize_t count = getrandom(out.data() + filled, out.size() - filled, 0);
         if (count > 0) {
             filled += count;
         } else if (errno != EINTR) {
@@ -109,10 +109,10 @@ void ReadOsRandomness(std::span<unsigned char, 32> out)
 bool FillsEveryByte(void (*source)(std::span<unsigned char, 32> out))
 {
     std::array<bool, 32> seen{};
-    for (int attempt{0}; attempt < 1'024; ++attempt) {
+    for (int attempt = 0; attempt < 1'024; ++attempt) {
         std::array<unsigned char, 32> bytes{};
         source(bytes);
-        for (std::size_t i{0}; i < bytes.size(); ++i) seen[i] |= bytes[i] != 0;
+        for (std::size_t i = 0; i < bytes.size(); ++i) seen[i] |= bytes[i] != 0;
         if (std::ranges::all_of(seen, std::identity{})) return true;
     }
     return false;
@@ -122,26 +122,26 @@ uint64_t ReadTimestampCounter() { return __rdtsc(); }
 
 bool HasRdRand()
 {
-    static const bool available{[] {
+    static const bool available = [] {
         uint32_t eax, ebx, ecx, edx;
         return __get_cpuid_count(1, 0, &eax, &ebx, &ecx, &edx) && (ecx >> 30 & 1) != 0;
-    }()};
+    }();
     return available;
 }
 
 bool HasRdSeed()
 {
-    static const bool available{[] {
+    static const bool available = [] {
         uint32_t eax, ebx, ecx, edx;
         return __get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx) && (ebx >> 18 & 1) != 0;
-    }()};
+    }();
     return available;
 }
 
 void CollectFastEntropy(Sha512Hasher& hasher)
 {
     unsigned char local;
-    const unsigned char* address{&local};
+    const unsigned char* address = &local;
     MixValue(hasher, address);
     if (HasRdRand()) MixValue(hasher, ReadRdRand());
     MixValue(hasher, ReadTimestampCounter());
@@ -150,12 +150,12 @@ void CollectFastEntropy(Sha512Hasher& hasher)
 void CollectHardwareEntropy(Sha512Hasher& hasher)
 {
     if (HasRdSeed()) {
-        for (int i{0}; i < 4; ++i) MixValue(hasher, ReadRdSeed());
+        for (int i = 0; i < 4; ++i) MixValue(hasher, ReadRdSeed());
     } else if (HasRdRand()) {
         // RDRAND stretches its seed; so many results in a row force new ones.
-        for (int i{0}; i < 4; ++i) {
-            uint64_t combined{0};
-            for (int draw{0}; draw < 1'024; ++draw) combined ^= ReadRdRand();
+        for (int i = 0; i < 4; ++i) {
+            uint64_t combined = 0;
+            for (int draw = 0; draw < 1'024; ++draw) combined ^= ReadRdRand();
             MixValue(hasher, combined);
         }
     }
@@ -169,8 +169,8 @@ void AddDynamicEnvironmentEntropy(Sha512Hasher& hasher)
     MixValue(hasher, NanosecondsOf<std::chrono::system_clock>());
     MixValue(hasher, NanosecondsOf<std::chrono::steady_clock>());
     MixValue(hasher, NanosecondsOf<std::chrono::high_resolution_clock>());
-    void* block{std::malloc(4'097)};
-    void** address_of_local{&block};
+    void* block = std::malloc(4'097);
+    void** address_of_local = &block;
     MixValue(hasher, address_of_local);
     MixValue(hasher, block);
     std::free(block);
@@ -187,7 +187,7 @@ void AddStaticEnvironmentEntropy(Sha512Hasher& hasher)
 
     MixProcessorIdentification(hasher);
 
-    const Sha512Hasher* const hasher_address{&hasher};
+    const Sha512Hasher* const hasher_address = &hasher;
     MixValue(hasher, hasher_address);
     MixValue(hasher, &AddStaticEnvironmentEntropy);
     MixValue(hasher, &std::malloc);
@@ -196,7 +196,7 @@ void AddStaticEnvironmentEntropy(Sha512Hasher& hasher)
 
     char host_name[256]{};
     if (gethostname(host_name, sizeof(host_name) - 1) == 0) MixText(hasher, host_name);
-    for (char** variable{environ}; variable && *variable; ++variable) MixText(hasher, *variable);
+    for (char** variable = environ; variable && *variable; ++variable) MixText(hasher, *variable);
     MixValue(hasher, int32_t{getpid()});
     MixValue(hasher, int32_t{gettid()});
     MixValue(hasher, uint64_t{pthread_self()});

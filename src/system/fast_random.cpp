@@ -45,13 +45,13 @@ uint64_t FastRandomGenerator::Rand64()
 uint64_t FastRandomGenerator::RandBits(int bits)
 {
     if (bits == 64) return Rand64();
-    const uint64_t mask{(uint64_t{1} << bits) - 1};
-    uint64_t result{m_bit_buffer & mask};
+    const uint64_t mask = (uint64_t{1} << bits) - 1;
+    uint64_t result = m_bit_buffer & mask;
     if (m_bit_count >= bits) {
         m_bit_buffer >>= bits;
         m_bit_count -= bits;
     } else {
-        const uint64_t fresh{Rand64()};
+        const uint64_t fresh = Rand64();
         result = (fresh << m_bit_count | m_bit_buffer) & mask;
         m_bit_buffer = fresh >> (bits - m_bit_count);
         m_bit_count += 64 - bits;
@@ -62,11 +62,11 @@ uint64_t FastRandomGenerator::RandBits(int bits)
 uint64_t FastRandomGenerator::UniformBelow(uint64_t range)
 {
     FATAL_CHECK(range > 0);
-    const uint64_t maximum{range - 1};
+    const uint64_t maximum = range - 1;
     if (maximum == 0) return 0;
-    const int bits{static_cast<int>(std::bit_width(maximum))};
+    const int bits = static_cast<int>(std::bit_width(maximum));
     while (true) {
-        const uint64_t draw{RandBits(bits)};
+        const uint64_t draw = RandBits(bits);
         if (draw <= maximum) return draw;
     }
 }

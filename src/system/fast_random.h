@@ -52,7 +52,7 @@ Duration FastRandomGenerator::RandExponentialDuration(Duration mean)
 template <typename Iterator>
 void Shuffle(Iterator first, Iterator last, FastRandomGenerator& random)
 {
-    for (auto left{std::distance(first, last)}; left > 1; --left, ++first) {
+    for (auto left = std::distance(first, last); left > 1; --left, ++first) {
         std::iter_swap(first, std::next(first, random.UniformBelow(left)));
     }
 }

@@ -31,7 +31,7 @@ std::optional<std::string> ReadToEnd(std::FILE* file, std::size_t max_size)
     std::string contents;
     do {
         char piece[4096];
-        const std::size_t wanted{std::min(sizeof(piece), max_size - contents.size())};
+        const std::size_t wanted = std::min(sizeof(piece), max_size - contents.size());
         contents.append(piece, std::fread(piece, 1, wanted, file));
         if (std::ferror(file)) return std::nullopt;
     } while (!std::feof(file) && contents.size() < max_size);
@@ -42,15 +42,15 @@ std::pair<bool, std::string> ReadWholeFile(const fs::path& path, std::size_t max
 {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file{OpenFileAtPath(path, "rb"), std::fclose};
     if (!file) return {false, {}};
-    auto contents{ReadToEnd(file.get(), max_size)};
+    auto contents = ReadToEnd(file.get(), max_size);
     return {contents.has_value(), std::move(contents).value_or("")};
 }
 
 bool WriteWholeFile(const fs::path& path, std::string_view contents)
 {
-    std::FILE* file{OpenFileAtPath(path, "wb")};
+    std::FILE* file = OpenFileAtPath(path, "wb");
     if (!file) return false;
-    const bool written{std::fwrite(contents.data(), 1, contents.size(), file) == contents.size()};
+    const bool written = std::fwrite(contents.data(), 1, contents.size(), file) == contents.size();
     return std::fclose(file) == 0 && written;
 }
 
@@ -71,9 +71,9 @@ bool TruncateOpenFile(std::FILE* file, uint32_t length) { return ftruncate(filen
 
 void ExtendFileTo(std::FILE* file, uint32_t offset, uint32_t length)
 {
-    const int descriptor{fileno(file)};
+    const int descriptor = fileno(file);
     if (posix_fallocate(descriptor, offset, length) == 0) return;
-    const off_t end{static_cast<off_t>(offset) + length};
+    const off_t end = static_cast<off_t>(offset) + length;
     struct stat status;
     if (fstat(descriptor, &status) != 0 || status.st_size >= end) return;
     // A file that stays short costs only the head start.
@@ -82,7 +82,7 @@ void ExtendFileTo(std::FILE* file, uint32_t offset, uint32_t length)
 
 void SyncDirectoryEntry(const fs::path& directory)
 {
-    const int descriptor{open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    const int descriptor = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor == -1) return;
     fsync(descriptor);
     close(descriptor);
@@ -114,7 +114,7 @@ bool CreateDirectoriesIfMissing(const fs::path& path)
 std::string PermissionsToText(fs::perms permissions)
 {
     std::string text{"rwxrwxrwx"};
-    for (std::size_t position{0}; position < text.size(); ++position) {
+    for (std::size_t position = 0; position < text.size(); ++position) {
         if ((static_cast<unsigned>(permissions) & (0400u >> position)) == 0) text[position] = '-';
     }
     return text;
@@ -130,7 +130,7 @@ std::optional<fs::perms> ParsePermissionsName(std::string_view name)
 
 bool HasEnoughDiskSpace(const fs::path& directory, uint64_t additional_bytes)
 {
-    const uint64_t available{fs::space(directory).available};
+    const uint64_t available = fs::space(directory).available;
     return available >= DISK_SPACE_RESERVE && available - DISK_SPACE_RESERVE >= additional_bytes;
 }
 
@@ -149,10 +149,10 @@ int RaiseOpenFileLimit(int min_count)
 
 fs::path UserDataFolder()
 {
-    if (const char* home{std::getenv("HOME")}; home && fs::path{home}.is_absolute()) return home;
+    if (const char* home = std::getenv("HOME"); home && fs::path{home}.is_absolute()) return home;
     std::array<char, 16'384> texts;
     passwd user;
-    passwd* found{nullptr};
+    passwd* found = nullptr;
     if (getpwuid_r(getuid(), &user, texts.data(), texts.size(), &found) != 0 || !found) return {};
     return found->pw_dir;
 }

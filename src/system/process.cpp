@@ -34,7 +34,7 @@ pid_t StartShell(const std::string& command)
     char* const arguments[]{const_cast<char*>("sh"), const_cast<char*>("-c"),
                             const_cast<char*>(command.c_str()), nullptr};
     pid_t child;
-    const int error{posix_spawn(&child, "/bin/sh", nullptr, &attributes, arguments, environ)};
+    const int error = posix_spawn(&child, "/bin/sh", nullptr, &attributes, arguments, environ);
     posix_spawnattr_destroy(&attributes);
     return error == 0 ? child : -1;
 }
@@ -81,8 +81,8 @@ int64_t ProcessStartTime() { return g_process_start_time; }
 void runCommand(const std::string& command)
 {
     if (command.empty()) return;
-    const pid_t child{StartShell(command)};
-    const int result{child == -1 ? -1 : WaitForExitCode(child)};
+    const pid_t child = StartShell(command);
+    const int result = child == -1 ? -1 : WaitForExitCode(child);
     if (result != 0) LOG_INFO("runCommand error: system(%s) returned %d\n", command, result);
 }
 
@@ -90,10 +90,10 @@ std::string DecodePercentEscapes(std::string_view text)
 {
     std::string decoded;
     decoded.reserve(text.size());
-    for (std::size_t i{0}; i < text.size(); ++i) {
+    for (std::size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '%' && i + 2 < text.size()) {
-            const int8_t high{HexDigitValue(text[i + 1])};
-            const int8_t low{HexDigitValue(text[i + 2])};
+            const int8_t high = HexDigitValue(text[i + 1]);
+            const int8_t low = HexDigitValue(text[i + 2]);
             if (high >= 0 && low >= 0) {
                 decoded.push_back(static_cast<char>(high << 4 | low));
                 i += 2;

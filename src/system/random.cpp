@@ -97,9 +97,9 @@ void StrengthenSeed(Sha512Hasher& hasher, RngPool& pool, std::chrono::nanosecond
     pool.MixAndExtract(buffer.data(), 32, copy, false);
     Sha512Hasher inner;
     inner.Write(buffer.data(), 32);
-    const auto stop{std::chrono::steady_clock::now() + time};
+    const auto stop = std::chrono::steady_clock::now() + time;
     do {
-        for (int round{0}; round < 1'000; ++round) {
+        for (int round = 0; round < 1'000; ++round) {
             inner.Finalize(buffer.data());
             inner.Reset().Write(buffer.data(), buffer.size());
         }
@@ -127,7 +127,7 @@ void SeedPeriodic(Sha512Hasher& hasher, RngPool& pool)
     CollectFastEntropy(hasher);
     MixValue(hasher, ReadTimestampCounter());
     pool.MixEventDigest(hasher);
-    const uint64_t before{hasher.BytesWritten()};
+    const uint64_t before = hasher.BytesWritten();
     AddDynamicEnvironmentEntropy(hasher);
     LOG_DEBUG(LogCategory::RAND, "Feeding %i bytes of dynamic environment data into RNG\n",
               hasher.BytesWritten() - before);
@@ -138,7 +138,7 @@ void SeedStartup(Sha512Hasher& hasher, RngPool& pool)
 {
     CollectHardwareEntropy(hasher);
     CollectSlowEntropy(hasher, pool);
-    const uint64_t before{hasher.BytesWritten()};
+    const uint64_t before = hasher.BytesWritten();
     AddDynamicEnvironmentEntropy(hasher);
     AddStaticEnvironmentEntropy(hasher);
     LOG_DEBUG(LogCategory::RAND, "Feeding %i bytes of environment data into RNG\n",
@@ -148,7 +148,7 @@ void SeedStartup(Sha512Hasher& hasher, RngPool& pool)
 
 void RunProcessRng(unsigned char* out, std::size_t num, RngLevel level)
 {
-    RngPool& pool{GetRngPool()};
+    RngPool& pool = GetRngPool();
     FATAL_CHECK(num <= 32);
     Sha512Hasher hasher;
     switch (level) {
@@ -180,10 +180,10 @@ void MixEventIntoRng(uint32_t event) { GetRngPool().AddEvent(event); }
 
 bool RandomSelfTest()
 {
-    const uint64_t start{ReadTimestampCounter()};
+    const uint64_t start = ReadTimestampCounter();
     if (!FillsEveryByte(ReadOsRandomness)) return false;
     SleepMicroseconds(1ms);
-    const uint64_t stop{ReadTimestampCounter()};
+    const uint64_t stop = ReadTimestampCounter();
     if (stop == start) return false;
     Sha512Hasher hasher;
     MixValue(hasher, start);

@@ -49,7 +49,7 @@ void CScheduler::runTaskLoop()
 void CScheduler::RunOrAwaitTask(UniqueLock<Mutex>& lock)
 {
     if (taskQueue.empty()) return queueChanged.wait(lock);
-    const auto first{taskQueue.begin()};
+    const auto first = taskQueue.begin();
     const TimePoint due{first->first};
     if (due > SteadyClock::now()) {
         queueChanged.wait_until(lock, due);
@@ -128,13 +128,13 @@ void SerialTaskRunner::RunNextQueued()
         callback = std::move(m_queued.front());
         m_queued.pop_front();
     }
-    const auto let_the_next_one_run{[this] {
+    const auto let_the_next_one_run = [this] {
         {
             UniqueLock lock{m_queue_mutex};
             m_running = false;
         }
         MaybeScheduleProcessQueue();
-    }};
+    };
     try {
         callback();
     } catch (...) {

@@ -77,7 +77,7 @@ CScript WrapScript(CScript script, WrapFlags flags)
 // The two sides of the first ":"; neither may be empty.
 std::pair<std::string, std::string> SplitRegister(const std::string& value, const char* error)
 {
-    const size_t colon{value.find(':')};
+    const size_t colon = value.find(':');
     if (colon == value.npos || colon == 0 || colon + 1 == value.size()) Fail(error);
     return {value.substr(0, colon), value.substr(colon + 1)};
 }
@@ -93,7 +93,7 @@ CAmount TxToolParseOutputValue(std::string_view text)
 
 uint32_t TxToolParseUInt32(std::string_view text, std::string_view error)
 {
-    const auto number{ParseIntegral<uint32_t>(TrimWhitespace(text))};
+    const auto number = ParseIntegral<uint32_t>(TrimWhitespace(text));
     if (!number) Fail(tinyformat::formatString("%s '%s'", error, text));
     return *number;
 }
@@ -119,8 +119,9 @@ void SetTxLockTime(CMutableTransaction& tx, const std::string& value)
 
 void MakeTxReplaceable(CMutableTransaction& tx, const std::string& value)
 {
-    const auto opt_in{
-        [](CTxIn& input) { input.nSequence = std::min(input.nSequence, SEQUENCE_REPLACEABLE); }};
+    const auto opt_in = [](CTxIn& input) {
+        input.nSequence = std::min(input.nSequence, SEQUENCE_REPLACEABLE);
+    };
     if (value.empty()) {
         std::for_each(tx.vin.begin(), tx.vin.end(), opt_in);
     } else {
@@ -140,24 +141,24 @@ void DeleteTxOutput(CMutableTransaction& tx, const std::string& value)
 
 void AddTxInput(CMutableTransaction& tx, const std::string& value)
 {
-    const auto pieces{SplitText(value, ':')};
+    const auto pieces = SplitText(value, ':');
     if (pieces.size() < 2) Fail("TX input missing separator");
-    const auto txid{ParseUint256Hex(pieces[0])};
+    const auto txid = ParseUint256Hex(pieces[0]);
     if (!txid) Fail("invalid TX input txid");
     int64_t index;
     if (!ParseDecimalI64(pieces[1], &index) || index < 0 || index > MAX_OUTPUT_INDEX) {
         Fail(tinyformat::formatString("invalid TX input vout '%s'", pieces[1]));
     }
-    const uint32_t sequence{pieces.size() > 2 ? TxToolParseUInt32(pieces[2], "invalid TX sequence id")
-                                              : CTxIn::SEQUENCE_FINAL};
+    const uint32_t sequence =
+        pieces.size() > 2 ? TxToolParseUInt32(pieces[2], "invalid TX sequence id") : CTxIn::SEQUENCE_FINAL;
     tx.vin.emplace_back(*txid, static_cast<uint32_t>(index), CScript{}, sequence);
 }
 
 void AddTxAddressOutput(CMutableTransaction& tx, const std::string& value)
 {
-    const auto pieces{SplitText(value, ':')};
+    const auto pieces = SplitText(value, ':');
     if (pieces.size() != 2) Fail("TX output missing or too many separators");
-    const CAmount amount{TxToolParseOutputValue(pieces[0])};
+    const CAmount amount = TxToolParseOutputValue(pieces[0]);
     const TxDestination destination{ParseAddress(pieces[1])};
     if (!DestinationHasAddress(destination)) Fail("invalid TX output address");
     tx.vout.emplace_back(amount, ScriptForDestination(destination));
@@ -165,9 +166,9 @@ void AddTxAddressOutput(CMutableTransaction& tx, const std::string& value)
 
 void AddTxPubKeyOutput(CMutableTransaction& tx, const std::string& value)
 {
-    const auto pieces{SplitText(value, ':')};
+    const auto pieces = SplitText(value, ':');
     if (pieces.size() < 2 || pieces.size() > 3) Fail("TX output missing or too many separators");
-    const CAmount amount{TxToolParseOutputValue(pieces[0])};
+    const CAmount amount = TxToolParseOutputValue(pieces[0]);
     const CPubKey key{ParsePubKey(pieces[1])};
     WrapFlags flags{pieces.size() == 3 ? pieces[2] : std::string_view{}};
     CScript script{ScriptForRawPubKey(key)};
@@ -182,19 +183,19 @@ void AddTxPubKeyOutput(CMutableTransaction& tx, const std::string& value)
 
 void AddTxMultisigOutput(CMutableTransaction& tx, const std::string& value)
 {
-    const auto pieces{SplitText(value, ':')};
+    const auto pieces = SplitText(value, ':');
     if (pieces.size() < 3) Fail("Not enough multisig parameters");
-    const CAmount amount{TxToolParseOutputValue(pieces[0])};
-    const uint32_t required{TxToolParseUInt32(pieces[1], "invalid multisig required number")};
-    const uint32_t total{TxToolParseUInt32(pieces[2], "invalid multisig total number")};
-    const uint64_t end_of_keys{uint64_t{total} + 3};
+    const CAmount amount = TxToolParseOutputValue(pieces[0]);
+    const uint32_t required = TxToolParseUInt32(pieces[1], "invalid multisig required number");
+    const uint32_t total = TxToolParseUInt32(pieces[2], "invalid multisig total number");
+    const uint64_t end_of_keys = uint64_t{total} + 3;
     if (pieces.size() < end_of_keys) Fail("incorrect number of multisig pubkeys");
     if (required < 1 || total > MULTISIG_MAX_KEYS || total < required) {
         Fail(tinyformat::formatString("multisig parameter mismatch. Required %d of %dsignatures.", required,
                                       total));
     }
     std::vector<CPubKey> keys;
-    for (size_t i{3}; i < end_of_keys; ++i) keys.push_back(ParsePubKey(pieces[i]));
+    for (size_t i = 3; i < end_of_keys; ++i) keys.push_back(ParsePubKey(pieces[i]));
     if (pieces.size() > end_of_keys + 1) Fail("Too many parameters");
     const WrapFlags flags{pieces.size() > end_of_keys ? pieces.back() : std::string_view{}};
     if (flags.witness) std::for_each(keys.begin(), keys.end(), RequireCompressed);
@@ -203,9 +204,9 @@ void AddTxMultisigOutput(CMutableTransaction& tx, const std::string& value)
 
 void AddTxScriptOutput(CMutableTransaction& tx, const std::string& value)
 {
-    const auto pieces{SplitText(value, ':')};
+    const auto pieces = SplitText(value, ':');
     if (pieces.size() < 2) Fail("TX output missing separator");
-    const CAmount amount{TxToolParseOutputValue(pieces[0])};
+    const CAmount amount = TxToolParseOutputValue(pieces[0]);
     CScript script{ParseScriptAsm(pieces[1])};
     const WrapFlags flags{pieces.size() == 3 ? pieces[2] : std::string_view{}};
     if (script.size() > SCRIPT_MAX_BYTES) {
@@ -216,9 +217,9 @@ void AddTxScriptOutput(CMutableTransaction& tx, const std::string& value)
 
 void AddTxDataOutput(CMutableTransaction& tx, const std::string& value)
 {
-    const size_t colon{value.find(':')};
+    const size_t colon = value.find(':');
     if (colon == 0) Fail("TX output value not specified");
-    const CAmount amount{colon == value.npos ? 0 : TxToolParseOutputValue(value.substr(0, colon))};
+    const CAmount amount = colon == value.npos ? 0 : TxToolParseOutputValue(value.substr(0, colon));
     const std::string data{colon == value.npos ? value : value.substr(colon + 1)};
     if (!IsHexString(data)) Fail("invalid TX output data");
     tx.vout.emplace_back(amount, ScriptFromParts(OP_RETURN, ParseHexBytes(data)));
@@ -233,16 +234,16 @@ void TxToolRegisterJson(TxToolRegisters& registers, const std::string& name, std
 
 void LoadRegister(TxToolRegisters& registers, const std::string& value)
 {
-    const auto [name, path]{SplitRegister(value, "Register load requires NAME:FILENAME")};
+    const auto [name, path] = SplitRegister(value, "Register load requires NAME:FILENAME");
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file{OpenFileAtPath(path, "r"), std::fclose};
     if (!file) Fail("Cannot open file " + path);
-    const auto contents{ReadToEnd(file.get())};
+    const auto contents = ReadToEnd(file.get());
     if (!contents) Fail("Error reading file " + path);
     TxToolRegisterJson(registers, name, *contents);
 }
 
 void SetRegister(TxToolRegisters& registers, const std::string& value)
 {
-    const auto [name, json]{SplitRegister(value, "Register input requires NAME:VALUE")};
+    const auto [name, json] = SplitRegister(value, "Register input requires NAME:VALUE");
     TxToolRegisterJson(registers, name, json);
 }

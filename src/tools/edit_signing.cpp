@@ -32,15 +32,15 @@ int ParseHashType(const std::string& name)
 {
     if (name.empty()) return SIGHASH_ALL;
     if (name == "DEFAULT") return SIGHASH_DEFAULT;
-    const auto found{std::find_if(SIGHASH_NAMES.begin(), SIGHASH_NAMES.end(),
-                                  [&name](const SighashName& known) { return known.name == name; })};
+    const auto found = std::find_if(SIGHASH_NAMES.begin(), SIGHASH_NAMES.end(),
+                                    [&name](const SighashName& known) { return known.name == name; });
     if (found == SIGHASH_NAMES.end()) Fail("unknown sighash flag/sign option");
     return found->type;
 }
 
 const UniValue& RequireRegister(const TxToolRegisters& registers, const std::string& name)
 {
-    const auto found{registers.find(name)};
+    const auto found = registers.find(name);
     if (found == registers.end()) Fail(name + " register variable must be set.");
     return found->second;
 }
@@ -49,7 +49,7 @@ const UniValue& RequireRegister(const TxToolRegisters& registers, const std::str
 template <typename Visitor>
 void ForEachElement(const UniValue& list, const Visitor& visit)
 {
-    for (size_t i{0}; i < list.size(); ++i) visit(list[i]);
+    for (size_t i = 0; i < list.size(); ++i) visit(list[i]);
 }
 
 CKey ParseKey(const UniValue& text)
@@ -62,10 +62,10 @@ CKey ParseKey(const UniValue& text)
 
 COutPoint ParseOutPoint(const UniValue& previous)
 {
-    const std::string& hex{previous["txid"].get_str()};
-    const auto txid{ParseUint256Hex(hex)};
+    const std::string& hex = previous["txid"].get_str();
+    const auto txid = ParseUint256Hex(hex);
     if (!txid) Fail(tinyformat::formatString("txid must be hexadecimal string (not '%s')", hex));
-    const auto index{previous["vout"].get_int<int32_t>()};
+    const auto index = previous["vout"].get_int<int32_t>();
     if (index < 0) Fail("vout cannot be negative");
     return {*txid, static_cast<uint32_t>(index)};
 }
@@ -89,20 +89,20 @@ void AddPreviousOutput(const UniValue& previous, CCoinsViewCache& coins, Fillabl
         Fail("prevtxs internal object typecheck fail");
     }
     const COutPoint outpoint{ParseOutPoint(previous)};
-    const auto script_bytes{TxToolParseHexField(previous["scriptPubKey"], "scriptPubKey")};
+    const auto script_bytes = TxToolParseHexField(previous["scriptPubKey"], "scriptPubKey");
     const CScript script{script_bytes.begin(), script_bytes.end()};
-    if (const UnspentCoin & known{coins.PeekCoin(outpoint)};
+    if (const UnspentCoin& known = coins.PeekCoin(outpoint);
         !known.IsSpent() && known.out.scriptPubKey != script) {
         Fail("Previous output scriptPubKey mismatch:\n" + ScriptToAsmText(known.out.scriptPubKey) +
              "\nvs:\n" + ScriptToAsmText(script));
     }
-    const UniValue* amount{previous.Find("amount")};
+    const UniValue* amount = previous.Find("amount");
     coins.InsertCoin(outpoint, {CTxOut{amount ? ParseAmount(*amount) : UNKNOWN_AMOUNT, script}, 1, false},
                      true);
 
-    const UniValue* redeem_script{previous.Find("redeemScript")};
+    const UniValue* redeem_script = previous.Find("redeemScript");
     if (redeem_script && (script.IsP2SH() || script.IsP2WSH())) {
-        const auto bytes{TxToolParseHexField(*redeem_script, "redeemScript")};
+        const auto bytes = TxToolParseHexField(*redeem_script, "redeemScript");
         keys.AddCScript(CScript{bytes.begin(), bytes.end()});
     }
 }
@@ -112,8 +112,8 @@ void SignInput(CMutableTransaction& tx, uint32_t index, const CTxOut& spent, con
 {
     InputSigningData data{SignatureDataFromInput(tx, index, spent)};
     // A SINGLE signature covers the output with the input's index, so there has to be one.
-    const bool output_missing{(hash_type & ~SIGHASH_ANYONECANPAY) == SIGHASH_SINGLE &&
-                              index >= tx.vout.size()};
+    const bool output_missing =
+        (hash_type & ~SIGHASH_ANYONECANPAY) == SIGHASH_SINGLE && index >= tx.vout.size();
     if (!output_missing) {
         const MutableTransactionSignatureCreator creator{tx, index, spent.nValue, hash_type};
         ProduceScriptSignature(keys, creator, spent.scriptPubKey, data);
@@ -137,7 +137,7 @@ std::vector<unsigned char> TxToolParseHexField(const UniValue& value, std::strin
 
 void TxToolSign(CMutableTransaction& tx, const TxToolRegisters& registers, const std::string& hash_type_name)
 {
-    const int hash_type{ParseHashType(hash_type_name)};
+    const int hash_type = ParseHashType(hash_type_name);
     FillableSigningProvider keys;
     ForEachElement(RequireRegister(registers, "privatekeys"),
                    [&](const UniValue& text) { keys.AddPrivateKey(ParseKey(text)); });
@@ -147,8 +147,8 @@ void TxToolSign(CMutableTransaction& tx, const TxToolRegisters& registers, const
     ForEachElement(RequireRegister(registers, "prevtxs"),
                    [&](const UniValue& previous) { AddPreviousOutput(previous, coins, keys); });
 
-    for (uint32_t i{0}; i < tx.vin.size(); ++i) {
-        const UnspentCoin& coin{coins.PeekCoin(tx.vin[i].prevout)};
+    for (uint32_t i = 0; i < tx.vin.size(); ++i) {
+        const UnspentCoin& coin = coins.PeekCoin(tx.vin[i].prevout);
         if (!coin.IsSpent()) SignInput(tx, i, coin.out, keys, hash_type);
     }
 }

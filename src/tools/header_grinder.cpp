@@ -22,13 +22,13 @@ void GrindWorker(CPureHeader header, uint32_t firstNonce, uint32_t stride, std::
     if (negative || overflow || target == 0) return;
 
     // The last nonces are left out, so that adding the stride never wraps around.
-    const uint32_t last_start{std::numeric_limits<uint32_t>::max() - stride};
-    const uint32_t limit{last_start - last_start % stride + firstNonce};
+    const uint32_t last_start = std::numeric_limits<uint32_t>::max() - stride;
+    const uint32_t limit = last_start - last_start % stride + firstNonce;
     NonceHasher hasher{header};
-    uint32_t nonce{firstNonce};
+    uint32_t nonce = firstNonce;
     while (!nonceFound && nonce < limit) {
-        const uint32_t batch{BATCH_TRIES * stride};
-        const uint32_t batchEnd{limit - nonce < batch ? limit : nonce + batch};
+        const uint32_t batch = BATCH_TRIES * stride;
+        const uint32_t batchEnd = limit - nonce < batch ? limit : nonce + batch;
         for (; nonce != batchEnd; nonce += stride) {
             if (hasher.HashWith(nonce) > target) continue;
             if (!nonceFound.exchange(true)) winningNonce = nonce;
@@ -40,7 +40,7 @@ void GrindWorker(CPureHeader header, uint32_t firstNonce, uint32_t stride, std::
 std::optional<uint32_t> GrindHeader(const CPureHeader& header, uint32_t threads)
 {
     std::atomic<bool> nonceFound{false};
-    uint32_t winningNonce{0};
+    uint32_t winningNonce = 0;
     std::vector<std::jthread> workers;
     try {
         for (uint32_t i = 0; i < threads; ++i) {

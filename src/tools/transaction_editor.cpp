@@ -40,12 +40,12 @@ constexpr EditCommand EDIT_COMMANDS[]{
 
 void RunCommand(CMutableTransaction& tx, TxToolRegisters& registers, std::string_view command)
 {
-    const size_t separator{command.find('=')};
+    const size_t separator = command.find('=');
     const std::string_view name{command.substr(0, separator)};
     const std::string value{separator == command.npos ? "" : command.substr(separator + 1)};
 
-    const auto* edit{std::find_if(std::begin(EDIT_COMMANDS), std::end(EDIT_COMMANDS),
-                                  [name](const EditCommand& known) { return known.name == name; })};
+    const auto* edit = std::find_if(std::begin(EDIT_COMMANDS), std::end(EDIT_COMMANDS),
+                                    [name](const EditCommand& known) { return known.name == name; });
     if (edit != std::end(EDIT_COMMANDS)) {
         edit->edit(tx, value);
     } else if (name == "sign") {
@@ -65,9 +65,9 @@ void RunCommand(CMutableTransaction& tx, TxToolRegisters& registers, std::string
 void RegisterEditorOptions(ArgsManager& args)
 {
     args.RegisterHelpOptions();
-    const auto option{[&args](std::string_view name, const char* help) {
+    const auto option = [&args](std::string_view name, const char* help) {
         args.AddArg(name, help, ArgsManager::ANY_VALUE, OptionCategory::General);
-    }};
+    };
     option("-version", "Print version and exit");
     option("-create", "Create new, empty TX.");
     option("-json", "Select JSON output");
@@ -75,9 +75,9 @@ void RegisterEditorOptions(ArgsManager& args)
     AddChainSelectionOptions(args);
 
     // Listed with the options, but never parsed as one: they have no dash.
-    const auto command{[&args](std::string_view name, const char* help) {
+    const auto command = [&args](std::string_view name, const char* help) {
         args.AddArg(name, help, ArgsManager::ANY_VALUE, OptionCategory::Commands);
-    }};
+    };
     command("delin=N", "Delete input N from TX");
     command("delout=N", "Delete output N from TX");
     command("in=TXID:VOUT(:SEQUENCE_NUMBER)", "Add input to TX");

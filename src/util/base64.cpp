@@ -15,8 +15,8 @@ constexpr DigitTable MakeDigitTable(std::string_view alphabet, bool any_case)
 {
     DigitTable table{};
     table.fill(-1);
-    for (std::size_t value{0}; value < alphabet.size(); ++value) {
-        const char digit{alphabet[value]};
+    for (std::size_t value = 0; value < alphabet.size(); ++value) {
+        const char digit = alphabet[value];
         table[digit] = value;
         if (any_case && digit >= 'a' && digit <= 'z') table[digit - 'a' + 'A'] = value;
     }
@@ -30,12 +30,12 @@ constexpr DigitTable BASE32_VALUES{MakeDigitTable(BASE32_ALPHABET, true)};
 std::string EncodeBits(std::span<const unsigned char> bytes, std::string_view alphabet, int bits,
                        std::size_t group, bool padding)
 {
-    const std::size_t bytes_a_group{group * bits / 8};
+    const std::size_t bytes_a_group = group * bits / 8;
     std::string text;
     text.reserve((bytes.size() + bytes_a_group - 1) / bytes_a_group * group);
-    const unsigned mask{(1u << bits) - 1};
-    unsigned pending{0};
-    int count{0};
+    const unsigned mask = (1u << bits) - 1;
+    unsigned pending = 0;
+    int count = 0;
     for (const unsigned char byte : bytes) {
         pending = pending << 8 | byte;
         for (count += 8; count >= bits;) {
@@ -53,10 +53,10 @@ std::optional<std::vector<unsigned char>> DecodeBits(std::string_view text, cons
 {
     std::vector<unsigned char> bytes;
     bytes.reserve(text.size() * bits / 8);
-    unsigned pending{0};
-    int count{0};
+    unsigned pending = 0;
+    int count = 0;
     for (const char digit : text) {
-        const int8_t value{values[static_cast<unsigned char>(digit)]};
+        const int8_t value = values[static_cast<unsigned char>(digit)];
         if (value < 0) return std::nullopt;
         pending = pending << bits | static_cast<unsigned>(value);
         count += bits;

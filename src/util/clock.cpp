@@ -19,7 +19,7 @@ constinit std::atomic<std::chrono::milliseconds> g_steady_mock_time{0ms};
 std::tm BreakDownUtc(int64_t time)
 {
     std::tm fields{};
-    const std::time_t seconds{time};
+    const std::time_t seconds = time;
     gmtime_r(&seconds, &fields);
     return fields;
 }
@@ -67,7 +67,7 @@ void ClearSteadyMockTime() { g_steady_mock_time.store(0ms, std::memory_order_rel
 void SleepMicroseconds(std::chrono::microseconds time)
 {
     if (time <= 0us) return;
-    const auto seconds{duration_cast<std::chrono::seconds>(time)};
+    const auto seconds = duration_cast<std::chrono::seconds>(time);
     timespec remaining{seconds.count(), std::chrono::nanoseconds{time - seconds}.count()};
     while (nanosleep(&remaining, &remaining) == -1 && errno == EINTR) {
     }
@@ -75,7 +75,7 @@ void SleepMicroseconds(std::chrono::microseconds time)
 
 timeval DurationToTimeval(std::chrono::milliseconds time)
 {
-    const auto seconds{duration_cast<std::chrono::seconds>(time)};
+    const auto seconds = duration_cast<std::chrono::seconds>(time);
     return {seconds.count(), std::chrono::microseconds{time - seconds}.count()};
 }
 
@@ -105,12 +105,12 @@ std::optional<int64_t> ParseUtcDateTime(std::string_view text)
         text[16] != ':' || text[19] != 'Z') {
         return std::nullopt;
     }
-    const auto year{ParseIntegral<uint16_t>(text.substr(0, 4))};
-    const auto month{ParseIntegral<uint8_t>(text.substr(5, 2))};
-    const auto day{ParseIntegral<uint8_t>(text.substr(8, 2))};
-    const auto hour{ParseIntegral<uint8_t>(text.substr(11, 2))};
-    const auto minute{ParseIntegral<uint8_t>(text.substr(14, 2))};
-    const auto second{ParseIntegral<uint8_t>(text.substr(17, 2))};
+    const auto year = ParseIntegral<uint16_t>(text.substr(0, 4));
+    const auto month = ParseIntegral<uint8_t>(text.substr(5, 2));
+    const auto day = ParseIntegral<uint8_t>(text.substr(8, 2));
+    const auto hour = ParseIntegral<uint8_t>(text.substr(11, 2));
+    const auto minute = ParseIntegral<uint8_t>(text.substr(14, 2));
+    const auto second = ParseIntegral<uint8_t>(text.substr(17, 2));
     if (!year || !month || !day || !hour || !minute || !second) return std::nullopt;
     std::tm fields{};
     fields.tm_year = *year - 1900;
@@ -119,7 +119,7 @@ std::optional<int64_t> ParseUtcDateTime(std::string_view text)
     fields.tm_hour = *hour;
     fields.tm_min = *minute;
     fields.tm_sec = *second;
-    const std::time_t time{timegm(&fields)};
+    const std::time_t time = timegm(&fields);
     if (time == -1) return std::nullopt;
     return time;
 }

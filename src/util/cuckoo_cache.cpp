@@ -11,7 +11,7 @@ uint32_t CuckooCache::Setup(uint32_t requested_elements)
     m_slots = std::max<uint32_t>(2, requested_elements);
     m_depth_limit = static_cast<uint8_t>(std::log2(static_cast<float>(m_slots)));
     m_table.resize(m_slots);
-    const size_t flag_bytes{(size_t{m_slots} + 7) / 8};
+    const size_t flag_bytes = (size_t{m_slots} + 7) / 8;
     m_erasable = std::make_unique<std::atomic<uint8_t>[]>(flag_bytes);
     for (size_t i = 0; i < flag_bytes; ++i) m_erasable[i].store(0xFF, std::memory_order_relaxed);
     m_recent.resize(m_slots);
@@ -57,7 +57,7 @@ bool CuckooCache::Lookup(const uint256& element, bool erase) const
 void CuckooCache::Insert(const uint256& element)
 {
     AgeEpochs();
-    auto positions{PositionsOf(element)};
+    auto positions = PositionsOf(element);
     for (const uint32_t slot : positions) {
         if (m_table[slot] != element) continue;
         MarkKept(slot);
@@ -66,8 +66,8 @@ void CuckooCache::Insert(const uint256& element)
     }
 
     uint256 carried{element};
-    bool carried_recent{true};
-    uint32_t last_victim{NO_VICTIM};
+    bool carried_recent = true;
+    uint32_t last_victim = NO_VICTIM;
     for (int depth = 0; depth < m_depth_limit; ++depth) {
         for (const uint32_t slot : positions) {
             if (!IsErasable(slot)) continue;
@@ -77,11 +77,11 @@ void CuckooCache::Insert(const uint256& element)
             return;
         }
         // No room: take over the place after the one that the carried element was driven from.
-        const auto driven_from{std::find(positions.begin(), positions.end(), last_victim)};
-        const size_t next{driven_from == positions.end() ? 1 : size_t(driven_from - positions.begin() + 1)};
+        const auto driven_from = std::find(positions.begin(), positions.end(), last_victim);
+        const size_t next = driven_from == positions.end() ? 1 : size_t(driven_from - positions.begin() + 1);
         last_victim = positions[next % POSITIONS];
         std::swap(m_table[last_victim], carried);
-        const bool victim_recent{m_recent[last_victim]};
+        const bool victim_recent = m_recent[last_victim];
         m_recent[last_victim] = carried_recent;
         carried_recent = victim_recent;
         positions = PositionsOf(carried);
@@ -94,7 +94,7 @@ void CuckooCache::AgeEpochs()
         --m_epoch_countdown;
         return;
     }
-    uint32_t kept_recent{0};
+    uint32_t kept_recent = 0;
     for (uint32_t slot = 0; slot < m_slots; ++slot) kept_recent += m_recent[slot] && !IsErasable(slot);
     if (kept_recent < m_epoch_size) {
         m_epoch_countdown = std::max(m_epoch_size / 16, m_epoch_size - kept_recent);

@@ -6,7 +6,7 @@
 
 std::string ErrnoText(int code)
 {
-    const char* text{strerrordesc_np(code)};
+    const char* text = strerrordesc_np(code);
     return text ? tinyformat::formatString("%s (%d)", text, code)
                 : tinyformat::formatString("Unknown error (%d)", code);
 }

@@ -23,7 +23,7 @@ public:
         while (true) {
             WriteLiteral();
             if (*m_cursor == '\0') break;
-            const char* begin{m_cursor};
+            const char* begin = m_cursor;
             applyConversionSpec();
             if (m_index >= m_count)
                 throw format_error{"tinyformat: Too many conversion specifiers in format string"};
@@ -40,7 +40,7 @@ private:
     void WriteLiteral()
     {
         while (true) {
-            const char* end{m_cursor + std::strcspn(m_cursor, "%")};
+            const char* end = m_cursor + std::strcspn(m_cursor, "%");
             m_out.write(m_cursor, end - m_cursor);
             m_cursor = end;
             if (end[0] != '%' || end[1] != '%') return;
@@ -52,7 +52,7 @@ private:
 
     void WriteArgument(const char* begin)
     {
-        const ErasedArg& arg{m_args[m_index]};
+        const ErasedArg& arg = m_args[m_index];
         FATAL_CHECK(arg.m_value && arg.m_formatImpl);
         if (!m_space_for_plus) {
             arg.m_formatImpl(m_out, begin, m_cursor, m_truncation, arg.m_value);
@@ -71,15 +71,15 @@ private:
     {
         ResetStream();
         ++m_cursor;
-        bool has_width{ReadPositionOrWidth()};
-        bool has_plus{false};
+        bool has_width = ReadPositionOrWidth();
+        bool has_plus = false;
         if (!has_width) {
             has_plus = ReadFlags();
             has_width = ReadWidth();
         }
-        const bool has_precision{ReadPrecision()};
+        const bool has_precision = ReadPrecision();
         while (*m_cursor && std::strchr("hlLjzt", *m_cursor)) ++m_cursor;
-        const bool is_integer{ApplyConversionCharacter(has_precision)};
+        const bool is_integer = ApplyConversionCharacter(has_precision);
         if (is_integer && has_precision && !has_width) {
             m_out.width(m_out.precision() + (has_plus ? 1 : 0));
             m_out.setf(std::ios_base::internal, std::ios_base::adjustfield);
@@ -101,10 +101,10 @@ private:
 
     int ReadNumber()
     {
-        constexpr int MAXIMUM{std::numeric_limits<int>::max()};
-        int number{0};
+        constexpr int MAXIMUM = std::numeric_limits<int>::max();
+        int number = 0;
         for (; IsDigit(*m_cursor); ++m_cursor) {
-            const int digit{*m_cursor - '0'};
+            const int digit = *m_cursor - '0';
             number = number > (MAXIMUM - digit) / 10 ? MAXIMUM : number * 10 + digit;
         }
         return number;
@@ -119,9 +119,9 @@ private:
     // Digits right after the "%" are a position, a width or the flag "0". True for a width.
     bool ReadPositionOrWidth()
     {
-        const char first{*m_cursor};
+        const char first = *m_cursor;
         if (IsDigit(first)) {
-            const int number{ReadNumber()};
+            const int number = ReadNumber();
             if (*m_cursor == '$') {
                 CheckPosition(number);
                 ++m_cursor;
@@ -155,7 +155,7 @@ private:
     // True when "+" was among them.
     bool ReadFlags()
     {
-        bool has_plus{false};
+        bool has_plus = false;
         for (;; ++m_cursor) {
             switch (*m_cursor) {
             case '#': m_out.setf(std::ios_base::showbase | std::ios_base::showpoint); break;
@@ -178,7 +178,7 @@ private:
 
     bool ReadWidth()
     {
-        int width{0};
+        int width = 0;
         if (!readWidthOrPrecision(width)) return false;
         if (width < 0) {
             AdjustLeft();
@@ -192,7 +192,7 @@ private:
     {
         if (*m_cursor != '.') return false;
         ++m_cursor;
-        int precision{0};
+        int precision = 0;
         readWidthOrPrecision(precision);
         if (precision < 0) return false;
         m_out.precision(precision);
@@ -209,7 +209,7 @@ private:
         ++m_cursor;
         int index;
         if (m_positional) {
-            const int position{ReadNumber()};
+            const int position = ReadNumber();
             if (*m_cursor != '$') {
                 throw format_error{"tinyformat: Non-positional argument used after a positional one"};
             }
@@ -231,7 +231,7 @@ private:
     bool ApplyConversionCharacter(bool has_precision)
     {
         using std::ios_base;
-        const char conversion{*m_cursor};
+        const char conversion = *m_cursor;
         if (conversion == '\0') {
             throw format_error{"tinyformat: Conversion spec incorrectly terminated by end of string"};
         }
@@ -280,10 +280,10 @@ private:
 
 void formatArgList(std::ostream& out, const char* format, const ErasedArg* args, int count)
 {
-    const auto width{out.width()};
-    const auto precision{out.precision()};
-    const auto flags{out.flags()};
-    const auto fill{out.fill()};
+    const auto width = out.width();
+    const auto precision = out.precision();
+    const auto flags = out.flags();
+    const auto fill = out.fill();
     Engine{out, format, args, count}.Run();
     out.width(width);
     out.precision(precision);

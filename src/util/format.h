@@ -90,8 +90,8 @@ template <typename T>
 void formatArgValue(std::ostream& out, const char* /*begin*/, const char* end, int truncation,
                     const void* erased)
 {
-    const T& value{*static_cast<const T*>(erased)};
-    const char conversion{end[-1]};
+    const T& value = *static_cast<const T*>(erased);
+    const char conversion = end[-1];
     if constexpr (IS_CHARACTER<T>) {
         if (std::string_view{"diouxX"}.find(conversion) != std::string_view::npos) {
             out << static_cast<int>(value);
@@ -113,7 +113,7 @@ void formatArgValue(std::ostream& out, const char* /*begin*/, const char* end, i
             }
         }
         if constexpr (std::is_convertible_v<const T&, const char*>) {
-            const char* text{value};
+            const char* text = value;
             if (truncation >= 0) {
                 if (text) out.write(text, std::find(text, text + truncation, '\0') - text);
             } else {
@@ -173,7 +173,7 @@ private:
 
     constexpr int ReadNumber()
     {
-        int number{0};
+        int number = 0;
         while (IsDigit(*m_cursor)) number = std::min(number * 10 + (*m_cursor++ - '0'), 1'000'000);
         return number;
     }
@@ -181,7 +181,7 @@ private:
     // "N$" at the cursor.
     constexpr bool ReadPosition()
     {
-        const int position{ReadNumber()};
+        const int position = ReadNumber();
         return *m_cursor++ == '$' && position >= 1 && position <= m_count;
     }
 
@@ -198,9 +198,9 @@ private:
 
     constexpr bool ReadSpecification()
     {
-        const char* start{m_cursor};
-        const int leading{ReadNumber()};
-        bool has_width{false};
+        const char* start = m_cursor;
+        const int leading = ReadNumber();
+        bool has_width = false;
         if (start != m_cursor && *m_cursor == '$') {
             m_cursor = start;
             m_positional = true;

@@ -12,7 +12,7 @@ void InterruptFlag::Trigger()
 bool InterruptFlag::SleepFor(std::chrono::nanoseconds time)
 {
     UniqueLock lock{m_mutex};
-    const auto deadline{std::chrono::steady_clock::now() + time};
+    const auto deadline = std::chrono::steady_clock::now() + time;
     return !m_wakeup.wait_until(lock, deadline, [this] { return IsSet(); });
 }
 

@@ -24,7 +24,7 @@ PosixLockedPageAllocator::PosixLockedPageAllocator() : m_page_size(sysconf(_SC_P
 void* PosixLockedPageAllocator::LockPages(std::size_t length, bool* locked)
 {
     length = AlignUp(length, m_page_size);
-    void* address{mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)};
+    void* address = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (address == MAP_FAILED) return nullptr;
     *locked = mlock(address, length) == 0;
     madvise(address, length, MADV_DONTDUMP);
@@ -56,14 +56,14 @@ Arena::Arena(void* base, std::size_t size, std::size_t alignment)
 
 void Arena::AddFreeChunk(char* start, std::size_t size)
 {
-    const auto chunk{m_free_by_size.emplace(size, start)};
+    const auto chunk = m_free_by_size.emplace(size, start);
     m_free_by_start[start] = chunk;
     m_free_by_end[start + size] = chunk;
 }
 
 void Arena::RemoveFreeChunk(ChunksBySize::iterator chunk)
 {
-    const auto [size, start]{*chunk};
+    const auto [size, start] = *chunk;
     m_free_by_start.erase(start);
     m_free_by_end.erase(start + size);
     m_free_by_size.erase(chunk);
@@ -73,10 +73,10 @@ void* Arena::allocate(std::size_t size)
 {
     size = AlignUp(size, m_alignment);
     if (size == 0) return nullptr;
-    const auto chunk{m_free_by_size.lower_bound(size)};
+    const auto chunk = m_free_by_size.lower_bound(size);
     if (chunk == m_free_by_size.end()) return nullptr;
-    const auto [chunk_size, start]{*chunk};
-    const std::size_t remaining{chunk_size - size};
+    const auto [chunk_size, start] = *chunk;
+    const std::size_t remaining = chunk_size - size;
     m_used.emplace(start + remaining, size);
     RemoveFreeChunk(chunk);
     if (remaining > 0) AddFreeChunk(start, remaining);
@@ -86,19 +86,19 @@ void* Arena::allocate(std::size_t size)
 void Arena::release(void* address)
 {
     if (!address) return;
-    const auto used{m_used.find(static_cast<char*>(address))};
+    const auto used = m_used.find(static_cast<char*>(address));
     if (used == m_used.end()) throw std::runtime_error{"Arena: invalid or double free"};
-    char* start{used->first};
-    std::size_t size{used->second};
+    char* start = used->first;
+    std::size_t size = used->second;
     m_used.erase(used);
-    if (const auto before{m_free_by_end.find(start)}; before != m_free_by_end.end()) {
-        const auto chunk{before->second};
+    if (const auto before = m_free_by_end.find(start); before != m_free_by_end.end()) {
+        const auto chunk = before->second;
         start = chunk->second;
         size += chunk->first;
         RemoveFreeChunk(chunk);
     }
-    if (const auto after{m_free_by_start.find(start + size)}; after != m_free_by_start.end()) {
-        const auto chunk{after->second};
+    if (const auto after = m_free_by_start.find(start + size); after != m_free_by_start.end()) {
+        const auto chunk = after->second;
         size += chunk->first;
         RemoveFreeChunk(chunk);
     }
@@ -141,7 +141,7 @@ void* LockedPool::allocate(std::size_t size)
     UniqueLock lock{m_mutex};
     if (size == 0 || size > ARENA_SIZE) return nullptr;
     for (LockedPageArena& arena : m_arenas) {
-        if (void* address{arena.allocate(size)}) return address;
+        if (void* address = arena.allocate(size)) return address;
     }
     return AddArena(ARENA_SIZE, ARENA_ALIGNMENT) ? m_arenas.back().allocate(size) : nullptr;
 }
@@ -150,11 +150,11 @@ void* LockedPool::allocate(std::size_t size)
 bool LockedPool::AddArena(std::size_t size, std::size_t alignment)
 {
     if (m_arenas.empty()) {
-        const std::size_t limit{m_allocator->LockableLimit()};
+        const std::size_t limit = m_allocator->LockableLimit();
         if (limit > 0 && limit < size) size = limit;
     }
-    bool locked{false};
-    void* address{m_allocator->LockPages(size, &locked)};
+    bool locked = false;
+    void* address = m_allocator->LockPages(size, &locked);
     if (!address) return false;
     if (locked) {
         m_cumulative_locked_bytes += size;

@@ -24,11 +24,11 @@ public:
 
     std::optional<int64_t> Parse(int decimals)
     {
-        const bool negative{Skip('-')};
+        const bool negative = Skip('-');
         if (!ReadWholePart() || !ReadFraction() || !ReadExponent() || !m_text.empty()) return std::nullopt;
-        const int64_t scale{m_exponent - m_fraction_digits + m_pending_zeros + decimals};
+        const int64_t scale = m_exponent - m_fraction_digits + m_pending_zeros + decimals;
         if (scale < 0 || scale > 17) return std::nullopt;
-        for (int64_t step{0}; step < scale; ++step) {
+        for (int64_t step = 0; step < scale; ++step) {
             if (!MultiplyByTen()) return std::nullopt;
         }
         return negative ? -m_mantissa : m_mantissa;
@@ -48,7 +48,7 @@ private:
 
     char TakeDigit()
     {
-        const char digit{m_text.front()};
+        const char digit = m_text.front();
         m_text.remove_prefix(1);
         return digit;
     }
@@ -63,7 +63,7 @@ private:
     // Zeros wait until a later digit needs them, so that those at the end cost no range.
     bool TakeMantissaDigit()
     {
-        const char digit{TakeDigit()};
+        const char digit = TakeDigit();
         if (digit == '0') {
             ++m_pending_zeros;
             return true;
@@ -99,7 +99,7 @@ private:
     bool ReadExponent()
     {
         if (!Skip('e') && !Skip('E')) return true;
-        const bool negative{Skip('-')};
+        const bool negative = Skip('-');
         if (!negative) Skip('+');
         if (!StartsWithDigit()) return false;
         while (StartsWithDigit()) {
@@ -136,7 +136,7 @@ constexpr uint64_t UnitMultiplier(char unit)
 
 std::string_view TrimWhitespace(std::string_view text)
 {
-    const std::size_t first{text.find_first_not_of(WHITESPACE)};
+    const std::size_t first = text.find_first_not_of(WHITESPACE);
     if (first == text.npos) return {};
     return text.substr(first, text.find_last_not_of(WHITESPACE) + 1 - first);
 }
@@ -158,7 +158,7 @@ bool ParseScaledDecimal(std::string_view text, int decimals, int64_t* value)
 std::optional<uint64_t> ParseSizeWithUnit(std::string_view text, uint64_t default_multiplier)
 {
     if (text.empty()) return std::nullopt;
-    uint64_t multiplier{UnitMultiplier(text.back())};
+    uint64_t multiplier = UnitMultiplier(text.back());
     if (multiplier != 0) {
         text.remove_suffix(1);
     } else {

@@ -19,8 +19,8 @@ std::optional<Integer> ParseIntegral(std::string_view text)
 {
     static_assert(std::is_integral_v<Integer>);
     Integer value;
-    const char* end{text.data() + text.size()};
-    const auto [stop, error]{std::from_chars(text.data(), end, value)};
+    const char* end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data(), end, value);
     if (error != std::errc{} || stop != end) return std::nullopt;
     return value;
 }
@@ -45,7 +45,7 @@ Integer ParseLenientInteger(std::string_view text)
         if (text.starts_with('-')) return 0;
     }
     Integer value{0};
-    const auto [stop, error]{std::from_chars(text.data(), text.data() + text.size(), value)};
+    const auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc::result_out_of_range) return value;
     return text.starts_with('-') ? std::numeric_limits<Integer>::min() : std::numeric_limits<Integer>::max();
 }

@@ -45,7 +45,7 @@ struct secure_allocator {
     T* allocate(std::size_t count)
     {
         if (count > LockedPool::ARENA_SIZE / sizeof(T)) throw std::bad_alloc{};
-        void* memory{LockedPool::GetShared().allocate(count * sizeof(T))};
+        void* memory = LockedPool::GetShared().allocate(count * sizeof(T));
         if (!memory) throw std::bad_alloc{};
         return static_cast<T*>(memory);
     }
@@ -84,7 +84,7 @@ template <typename T, typename... Args>
 SecureUniquePtr<T> MakeSecureUnique(Args&&... args)
 {
     secure_allocator<T> allocator;
-    T* memory{allocator.allocate(1)};
+    T* memory = allocator.allocate(1);
     try {
         return SecureUniquePtr<T>{std::construct_at(memory, std::forward<Args>(args)...)};
     } catch (...) {

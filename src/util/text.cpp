@@ -64,18 +64,18 @@ std::string WrapParagraph(std::string_view text, std::size_t width, std::size_t 
     FATAL_CHECK(width >= indent);
     constexpr std::string_view BREAKS{" \n"};
     std::string result;
-    std::size_t position{0};
-    std::size_t indented{0};
+    std::size_t position = 0;
+    std::size_t indented = 0;
     while (position < text.size()) {
-        const std::size_t line_end{std::min(text.find('\n', position), text.size())};
-        const std::size_t room{width - indented};
+        const std::size_t line_end = std::min(text.find('\n', position), text.size());
+        const std::size_t room = width - indented;
         if (line_end - position <= room) {
             result += text.substr(position, line_end + 1 - position);
             position = line_end + 1;
             indented = 0;
             continue;
         }
-        std::size_t end{text.find_last_of(BREAKS, position + room)};
+        std::size_t end = text.find_last_of(BREAKS, position + room);
         if (end == text.npos || end < position) {
             // A word that is longer than the line stays whole.
             end = text.find_first_of(BREAKS, position);
@@ -91,11 +91,11 @@ std::string WrapParagraph(std::string_view text, std::size_t width, std::size_t 
 
 bool SplitHostAndPort(std::string_view text, uint16_t& port, std::string& host)
 {
-    bool valid{true};
-    const std::size_t colon{text.rfind(':')};
+    bool valid = true;
+    const std::size_t colon = text.rfind(':');
     if (colon != text.npos) {
-        const bool bracketed{colon > 0 && text.front() == '[' && text[colon - 1] == ']'};
-        const bool only_colon{colon == 0 || text.rfind(':', colon - 1) == text.npos};
+        const bool bracketed = colon > 0 && text.front() == '[' && text[colon - 1] == ']';
+        const bool only_colon = colon == 0 || text.rfind(':', colon - 1) == text.npos;
         if (bracketed || only_colon) {
             uint16_t number;
             valid = ParseDecimalU16(text.substr(colon + 1), &number);

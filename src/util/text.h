@@ -17,9 +17,9 @@ template <typename Piece = std::string>
 std::vector<Piece> SplitText(std::string_view text, std::string_view separators)
 {
     std::vector<Piece> pieces;
-    std::size_t start{0};
+    std::size_t start = 0;
     while (true) {
-        const std::size_t end{std::min(text.find_first_of(separators, start), text.size())};
+        const std::size_t end = std::min(text.find_first_of(separators, start), text.size());
         pieces.emplace_back(text.data() + start, end - start);
         if (end == text.size()) return pieces;
         start = end + 1;
@@ -36,7 +36,7 @@ template <typename Texts>
 std::string JoinTexts(const Texts& texts, std::string_view separator = ", ")
 {
     std::string joined;
-    bool first{true};
+    bool first = true;
     for (const auto& text : texts) {
         if (!std::exchange(first, false)) joined += separator;
         joined += text;

@@ -14,7 +14,7 @@ void RenameCurrentThread(const std::string& name) { SetThreadLogName(name); }
 
 void SetThreadLogName(const std::string& name)
 {
-    const std::size_t length{std::min(name.size(), sizeof(t_name) - 1)};
+    const std::size_t length = std::min(name.size(), sizeof(t_name) - 1);
     name.copy(t_name, length);
     t_name[length] = '\0';
 }

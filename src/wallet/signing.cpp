@@ -17,15 +17,15 @@ namespace {
 // What a signed input takes: outpoint, sequence, and the input script with its length.
 int32_t SignedP2QRInputSize(const P2QRSpendInfo& info)
 {
-    static constexpr int32_t OUTPOINT_AND_SEQUENCE{40};
-    static constexpr int32_t SIGNATURE_AND_KEY{7'225};
-    static constexpr int32_t REDEEM_SCRIPT{35};
+    static constexpr int32_t OUTPOINT_AND_SEQUENCE = 40;
+    static constexpr int32_t SIGNATURE_AND_KEY = 7'225;
+    static constexpr int32_t REDEEM_SCRIPT = 35;
     // With the index of its signer.
-    static constexpr int32_t APPROVAL{7'228};
-    static constexpr int32_t SIGNER_PROGRAM{33};
-    static constexpr int32_t VAULT_COUNTS{6};
+    static constexpr int32_t APPROVAL = 7'228;
+    static constexpr int32_t SIGNER_PROGRAM = 33;
+    static constexpr int32_t VAULT_COUNTS = 6;
 
-    int32_t script_size{info.wrapped ? REDEEM_SCRIPT : 0};
+    int32_t script_size = info.wrapped ? REDEEM_SCRIPT : 0;
     if (info.multisig) {
         const auto signers = static_cast<int32_t>(info.signer_programs.size());
         script_size += SIGNER_PROGRAM * signers + APPROVAL * info.required + VAULT_COUNTS;
@@ -37,7 +37,7 @@ int32_t SignedP2QRInputSize(const P2QRSpendInfo& info)
 
 bool IsP2QRScript(const CScript& script)
 {
-    const ScriptTemplateType type{MatchScriptTemplate(script)};
+    const ScriptTemplateType type = MatchScriptTemplate(script);
     return type == ScriptTemplateType::QUORVANE_P2QR || type == ScriptTemplateType::QUORVANE_P2QR_TIMELOCK;
 }
 
@@ -143,10 +143,10 @@ bool CWallet::SignWithWalletCoins(CMutableTransaction& tx) const
 {
     SpentCoins coins;
     for (const CTxIn& input : tx.vin) {
-        const CWalletTx* previous{GetWalletTx(input.prevout.hash)};
+        const CWalletTx* previous = GetWalletTx(input.prevout.hash);
         if (!previous || input.prevout.n >= previous->tx->vout.size()) return false;
         const auto* confirmed = std::get_if<TxConfirmed>(&previous->m_state);
-        const int height{confirmed ? confirmed->confirmed_block_height : 0};
+        const int height = confirmed ? confirmed->confirmed_block_height : 0;
         coins[input.prevout] = {previous->tx->vout[input.prevout.n], static_cast<uint32_t>(height),
                                 previous->IsCoinBase()};
     }
@@ -162,13 +162,13 @@ std::optional<PsbtErrorCode> CWallet::FillPsbt(Psbt& psbt, bool& complete, int h
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
         PsbtInput& input = psbt.inputs[i];
         if (input.HasFinalScripts() || input.non_witness_utxo) continue;
-        const CWalletTx* previous{GetWalletTx(psbt.tx->vin[i].prevout.hash)};
+        const CWalletTx* previous = GetWalletTx(psbt.tx->vin[i].prevout.hash);
         if (previous) input.non_witness_utxo = previous->tx;
     }
 
     const PrecomputedTxData txdata{PsbtPrecomputeTxData(psbt)};
     for (const ScriptPubKeyMan* manager : AllKeyManagers()) {
-        int signed_here{0};
+        int signed_here = 0;
         const auto error =
             manager->FillPsbt(psbt, txdata, hash_type, sign, bip32_derivs, &signed_here, finalize);
         if (error) return error;

@@ -41,7 +41,7 @@ const CScript& RegtestPayoutScript()
 CBlock MakeRegtestBlock(const CBlockHeader& parent, int32_t height,
                         const std::vector<TransactionRef>& transactions)
 {
-    const Consensus::ConsensusParams& consensus{Regtest().consensus};
+    const Consensus::ConsensusParams& consensus = Regtest().consensus;
     CMutableTransaction coinbase;
     coinbase.vin.emplace_back(COutPoint{}, ScriptFromParts(height, OP_0));
     coinbase.vout.emplace_back(GetHalvingSubsidy(height, consensus), RegtestPayoutScript());

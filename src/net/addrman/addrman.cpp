@@ -121,14 +121,14 @@ size_t AddrManImpl::Size(std::optional<Network> network, std::optional<bool> in_
 
 std::string AddrManImpl::MappedAsText(const CNetAddr& address) const
 {
-    const uint32_t mapped_as{m_netgroupman.GetMappedAS(address)};
+    const uint32_t mapped_as = m_netgroupman.GetMappedAS(address);
     return mapped_as == 0 ? "" : formatString(" mapped to AS%i", mapped_as);
 }
 
 bool AddrManImpl::Add(const std::vector<CAddress>& addresses, const CNetAddr& source, seconds time_penalty)
 {
-    const auto added{std::ranges::count_if(
-        addresses, [&](const CAddress& address) { return AddSingle(address, source, time_penalty); })};
+    const auto added = std::ranges::count_if(
+        addresses, [&](const CAddress& address) { return AddSingle(address, source, time_penalty); });
     if (added > 0) {
         LOG_DEBUG(LogCategory::ADDRMAN, "Added %i addresses (of %i) from %s: %i tried, %i new\n", added,
                   addresses.size(), source.ToAddrString(), nTried, nNew);
@@ -143,7 +143,7 @@ bool AddrManImpl::AddSingle(const CAddress& address, const CNetAddr& source, sec
     if (static_cast<const CNetAddr&>(address) == source) time_penalty = 0s;
 
     EntryId id;
-    AddrInfo* info{LookupEntry(address, &id)};
+    AddrInfo* info = LookupEntry(address, &id);
     if (info) {
         if (!UpdateKnown(*info, address, time_penalty)) return false;
     } else {
@@ -152,11 +152,11 @@ bool AddrManImpl::AddSingle(const CAddress& address, const CNetAddr& source, sec
     }
 
     const Place place{NewPlaceOf(*info, source)};
-    const EntryId present{NewSlot(place)};
+    const EntryId present = NewSlot(place);
     if (present == id) return false;
     if (present != EMPTY) {
-        const AddrInfo& other{mapInfo.at(present)};
-        const bool may_replace{other.IsBadEntry(Now()) || (other.nRefCount > 1 && info->nRefCount == 0)};
+        const AddrInfo& other = mapInfo.at(present);
+        const bool may_replace = other.IsBadEntry(Now()) || (other.nRefCount > 1 && info->nRefCount == 0);
         if (!may_replace) {
             if (info->nRefCount == 0) DeleteEntry(id);
             return false;
@@ -172,7 +172,7 @@ bool AddrManImpl::AddSingle(const CAddress& address, const CNetAddr& source, sec
 // Whether a further place in the new table is wanted.
 bool AddrManImpl::UpdateKnown(AddrInfo& info, const CAddress& address, seconds time_penalty)
 {
-    const bool is_online{Now() - address.nLastSeen < 24h};
+    const bool is_online = Now() - address.nLastSeen < 24h;
     const seconds update_interval{is_online ? 1h : 24h};
     if (info.nLastSeen < address.nLastSeen - update_interval - time_penalty) {
         info.nLastSeen = std::max(0s, address.nLastSeen - time_penalty);
@@ -191,7 +191,7 @@ bool AddrManImpl::Good(const CService& service, bool test_before_evict, seconds 
 {
     nLastGoodTime = time;
     EntryId id;
-    AddrInfo* const info{LookupEntry(service, &id)};
+    AddrInfo* const info = LookupEntry(service, &id);
     if (!info) return false;
     // The last-seen time stays: others hear it, and would learn to whom we are connected.
     info->nLastSuccess = time;
@@ -216,7 +216,7 @@ bool AddrManImpl::Good(const CService& service, bool test_before_evict, seconds 
 
 void AddrManImpl::Attempt(const CService& service, bool count_failure, seconds time)
 {
-    AddrInfo* const info{LookupEntry(service)};
+    AddrInfo* const info = LookupEntry(service);
     if (!info) return;
     info->nLastTry = time;
     // While nothing succeeds anywhere, the fault may be our own connection: one failure is all that counts.
@@ -228,13 +228,13 @@ void AddrManImpl::Attempt(const CService& service, bool count_failure, seconds t
 
 void AddrManImpl::MarkConnected(const CService& service, seconds time)
 {
-    AddrInfo* const info{LookupEntry(service)};
+    AddrInfo* const info = LookupEntry(service);
     if (info && time - info->nLastSeen > 20min) info->nLastSeen = time;
 }
 
 void AddrManImpl::SetServices(const CService& service, ServiceFlags services)
 {
-    if (AddrInfo* const info{LookupEntry(service)}) info->nServiceFlags = services;
+    if (AddrInfo* const info = LookupEntry(service)) info->nServiceFlags = services;
 }
 
 // ---- Tried addresses whose place another one wants ----
@@ -246,18 +246,18 @@ void AddrManImpl::ResolveCollisions()
 
 bool AddrManImpl::ResolveCollision(EntryId id)
 {
-    const auto found{mapInfo.find(id)};
+    const auto found = mapInfo.find(id);
     if (found == mapInfo.end()) return true;
-    const AddrInfo& info{found->second};
+    const AddrInfo& info = found->second;
     if (!info.IsValid()) return true;
 
     const seconds now{Now()};
-    const EntryId present{TriedSlot(TriedPlaceOf(info))};
+    const EntryId present = TriedSlot(TriedPlaceOf(info));
     if (present == EMPTY) {
         Good(info, /*test_before_evict=*/false, now);
         return true;
     }
-    const AddrInfo& other{mapInfo.at(present)};
+    const AddrInfo& other = mapInfo.at(present);
     if (now - other.nLastSuccess < 4h) return true;
     if (now - other.nLastTry < 4h) {
         // It was tried without success, but may still be answering.
@@ -276,15 +276,15 @@ bool AddrManImpl::ResolveCollision(EntryId id)
 AddrManImpl::Selected AddrManImpl::SelectCollisionCandidate()
 {
     if (setTriedCollisions.empty()) return {};
-    const auto chosen{std::next(setTriedCollisions.begin(), rng.UniformBelow(setTriedCollisions.size()))};
-    const auto found{mapInfo.find(*chosen)};
+    const auto chosen = std::next(setTriedCollisions.begin(), rng.UniformBelow(setTriedCollisions.size()));
+    const auto found = mapInfo.find(*chosen);
     if (found == mapInfo.end()) {
         setTriedCollisions.erase(chosen);
         return {};
     }
-    const EntryId present{TriedSlot(TriedPlaceOf(found->second))};
+    const EntryId present = TriedSlot(TriedPlaceOf(found->second));
     if (present == EMPTY) return {};
-    const AddrInfo& other{mapInfo.at(present)};
+    const AddrInfo& other = mapInfo.at(present);
     return {other, other.nLastTry};
 }
 
@@ -293,9 +293,9 @@ AddrManImpl::Selected AddrManImpl::SelectCollisionCandidate()
 AddrManImpl::EntryId AddrManImpl::ScanBucket(bool tried, int bucket, int first_slot,
                                              const std::set<Network>& networks) const
 {
-    const auto& slots{tried ? vvTried[bucket] : vvNew[bucket]};
-    for (int i{0}; i < BUCKET_SLOTS; ++i) {
-        const EntryId id{slots[(first_slot + i) % BUCKET_SLOTS]};
+    const auto& slots = tried ? vvTried[bucket] : vvNew[bucket];
+    for (int i = 0; i < BUCKET_SLOTS; ++i) {
+        const EntryId id = slots[(first_slot + i) % BUCKET_SLOTS];
         if (id == EMPTY) continue;
         if (networks.empty() || networks.contains(mapInfo.at(id).GetNetwork())) return id;
     }
@@ -304,8 +304,8 @@ AddrManImpl::EntryId AddrManImpl::ScanBucket(bool tried, int bucket, int first_s
 
 AddrManImpl::Selected AddrManImpl::Select(bool new_only, const std::set<Network>& networks)
 {
-    size_t new_count{networks.empty() ? Size({}, true) : 0};
-    size_t tried_count{networks.empty() ? Size({}, false) : 0};
+    size_t new_count = networks.empty() ? Size({}, true) : 0;
+    size_t tried_count = networks.empty() ? Size({}, false) : 0;
     for (const Network network : networks) {
         new_count += Size(network, true);
         tried_count += Size(network, false);
@@ -322,14 +322,15 @@ AddrManImpl::Selected AddrManImpl::Select(bool new_only, const std::set<Network>
     }
 
     const seconds now{Now()};
-    constexpr int CHANCE_BITS{30};
-    double chance_factor{1.0};
+    constexpr int CHANCE_BITS = 30;
+    double chance_factor = 1.0;
     while (true) {
-        const int bucket{static_cast<int>(rng.UniformBelow(tried ? TRIED_TABLE_BUCKETS : NEW_TABLE_BUCKETS))};
-        const int first_slot{static_cast<int>(rng.UniformBelow(BUCKET_SLOTS))};
-        const EntryId id{ScanBucket(tried, bucket, first_slot, networks)};
+        const int bucket =
+            static_cast<int>(rng.UniformBelow(tried ? TRIED_TABLE_BUCKETS : NEW_TABLE_BUCKETS));
+        const int first_slot = static_cast<int>(rng.UniformBelow(BUCKET_SLOTS));
+        const EntryId id = ScanBucket(tried, bucket, first_slot, networks);
         if (id == EMPTY) continue;
-        const AddrInfo& info{mapInfo.at(id)};
+        const AddrInfo& info = mapInfo.at(id);
         if (rng.RandBits(CHANCE_BITS) <
             chance_factor * info.SelectionChance(now) * (uint64_t{1} << CHANCE_BITS)) {
             LOG_DEBUG(LogCategory::ADDRMAN, "Selected %s from %s\n", info.ToAddrPortString(),
@@ -343,15 +344,15 @@ AddrManImpl::Selected AddrManImpl::Select(bool new_only, const std::set<Network>
 std::vector<CAddress> AddrManImpl::GetAddr(size_t max_addresses, size_t max_percent,
                                            std::optional<Network> network, bool filtered)
 {
-    size_t wanted{vRandom.size()};
+    size_t wanted = vRandom.size();
     if (max_percent != 0) wanted = wanted * std::min<size_t>(max_percent, 100) / 100;
     if (max_addresses != 0) wanted = std::min(wanted, max_addresses);
 
     const seconds now{Now()};
     std::vector<CAddress> addresses;
-    for (size_t i{0}; i < vRandom.size() && addresses.size() < wanted; ++i) {
+    for (size_t i = 0; i < vRandom.size() && addresses.size() < wanted; ++i) {
         SwapRandomOrder(i, i + rng.UniformBelow(vRandom.size() - i));
-        const AddrInfo& info{mapInfo.at(vRandom[i])};
+        const AddrInfo& info = mapInfo.at(vRandom[i]);
         if (network && info.GetNetworkClass() != *network) continue;
         if (filtered && info.IsBadEntry(now)) continue;
         addresses.push_back(info);
@@ -363,16 +364,16 @@ std::vector<CAddress> AddrManImpl::GetAddr(size_t max_addresses, size_t max_perc
 std::vector<std::pair<AddrInfo, TablePosition>> AddrManImpl::GetEntries(bool from_tried) const
 {
     std::vector<std::pair<AddrInfo, TablePosition>> entries;
-    const auto collect{[&](const auto& table) {
-        for (int bucket{0}; bucket < static_cast<int>(table.size()); ++bucket) {
-            for (int slot{0}; slot < BUCKET_SLOTS; ++slot) {
+    const auto collect = [&](const auto& table) {
+        for (int bucket = 0; bucket < static_cast<int>(table.size()); ++bucket) {
+            for (int slot = 0; slot < BUCKET_SLOTS; ++slot) {
                 if (table[bucket][slot] == EMPTY) continue;
-                const AddrInfo& info{mapInfo.at(table[bucket][slot])};
+                const AddrInfo& info = mapInfo.at(table[bucket][slot]);
                 entries.emplace_back(
                     info, TablePosition{from_tried, from_tried ? 1 : info.nRefCount, bucket, slot});
             }
         }
-    }};
+    };
     if (from_tried) {
         collect(vvTried);
     } else {
@@ -383,9 +384,9 @@ std::vector<std::pair<AddrInfo, TablePosition>> AddrManImpl::GetEntries(bool fro
 
 std::optional<TablePosition> AddrManImpl::FindEntry(const CService& service) const
 {
-    const auto found{mapAddrToId.find(service)};
+    const auto found = mapAddrToId.find(service);
     if (found == mapAddrToId.end()) return std::nullopt;
-    const AddrInfo& info{mapInfo.at(found->second)};
+    const AddrInfo& info = mapInfo.at(found->second);
     const Place place{info.fInTried ? TriedPlaceOf(info) : NewPlaceOf(info)};
     return TablePosition{info.fInTried, info.fInTried ? 1 : info.nRefCount, place.bucket, place.slot};
 }
@@ -395,7 +396,7 @@ std::optional<TablePosition> AddrManImpl::FindEntry(const CService& service) con
 void AddrManImpl::Check()
 {
     if (nCheckRatio == 0 || rng.UniformBelow(nCheckRatio) != 0) return;
-    const int error{CheckAddrman()};
+    const int error = CheckAddrman();
     if (error == 0) return;
     LOG_INFO("ADDRMAN CONSISTENCY CHECK FAILED!!! err=%i\n", error);
     FATAL_CHECK(error == 0);
@@ -408,18 +409,18 @@ int AddrManImpl::CheckAddrman() const
         LogCategory::ADDRMAN};
     if (vRandom.size() != static_cast<size_t>(nTried) + nNew) return -7;
 
-    int32_t tried_count{0};
+    int32_t tried_count = 0;
     std::array<NetworkCounts, NET_MAX> network_counts{};
     for (const auto& [id, info] : mapInfo) {
-        if (const int error{CheckEntry(id, info)}) return error;
-        NetworkCounts& counts{network_counts[info.GetNetwork()]};
+        if (const int error = CheckEntry(id, info)) return error;
+        NetworkCounts& counts = network_counts[info.GetNetwork()];
         ++(info.fInTried ? counts.tried_count : counts.new_count);
         tried_count += info.fInTried;
     }
     if (tried_count != nTried) return -9;
     if (mapInfo.size() - tried_count != static_cast<size_t>(nNew)) return -10;
-    if (const int error{CheckTriedSlots()}) return error;
-    if (const int error{CheckNewSlots()}) return error;
+    if (const int error = CheckTriedSlots()) return error;
+    if (const int error = CheckNewSlots()) return error;
     if (nBucketKey.IsNull()) return -16;
     return network_counts == m_network_counts ? 0 : -21;
 }
@@ -433,7 +434,7 @@ int AddrManImpl::CheckEntry(EntryId id, const AddrInfo& info) const
         if (info.nRefCount < 0 || info.nRefCount > MAX_NEW_REFERENCES) return -3;
         if (info.nRefCount == 0) return -4;
     }
-    const auto found{mapAddrToId.find(info)};
+    const auto found = mapAddrToId.find(info);
     if (found == mapAddrToId.end() || found->second != id) return -5;
     if (info.nRandomIndex < 0 || static_cast<size_t>(info.nRandomIndex) >= vRandom.size() ||
         vRandom[info.nRandomIndex] != id) {
@@ -446,11 +447,11 @@ int AddrManImpl::CheckEntry(EntryId id, const AddrInfo& info) const
 int AddrManImpl::CheckTriedSlots() const
 {
     std::unordered_set<EntryId> seen;
-    for (int bucket{0}; bucket < TRIED_TABLE_BUCKETS; ++bucket) {
-        for (int slot{0}; slot < BUCKET_SLOTS; ++slot) {
-            const EntryId id{vvTried[bucket][slot]};
+    for (int bucket = 0; bucket < TRIED_TABLE_BUCKETS; ++bucket) {
+        for (int slot = 0; slot < BUCKET_SLOTS; ++slot) {
+            const EntryId id = vvTried[bucket][slot];
             if (id == EMPTY) continue;
-            const auto found{mapInfo.find(id)};
+            const auto found = mapInfo.find(id);
             if (found == mapInfo.end() || !found->second.fInTried || !seen.insert(id).second) return -11;
             if (TriedBucketOf(found->second) != bucket) return -17;
             if (SlotInBucket(found->second, false, bucket) != slot) return -18;
@@ -462,19 +463,19 @@ int AddrManImpl::CheckTriedSlots() const
 int AddrManImpl::CheckNewSlots() const
 {
     std::unordered_map<EntryId, int32_t> references;
-    for (int bucket{0}; bucket < NEW_TABLE_BUCKETS; ++bucket) {
-        for (int slot{0}; slot < BUCKET_SLOTS; ++slot) {
-            const EntryId id{vvNew[bucket][slot]};
+    for (int bucket = 0; bucket < NEW_TABLE_BUCKETS; ++bucket) {
+        for (int slot = 0; slot < BUCKET_SLOTS; ++slot) {
+            const EntryId id = vvNew[bucket][slot];
             if (id == EMPTY) continue;
-            const auto found{mapInfo.find(id)};
+            const auto found = mapInfo.find(id);
             if (found == mapInfo.end() || ++references[id] > found->second.nRefCount) return -12;
             if (SlotInBucket(found->second, true, bucket) != slot) return -19;
         }
     }
-    const bool is_complete{std::ranges::all_of(mapInfo, [&](const auto& entry) {
-        const auto& [id, info]{entry};
-        const auto found{references.find(id)};
+    const bool is_complete = std::ranges::all_of(mapInfo, [&](const auto& entry) {
+        const auto& [id, info] = entry;
+        const auto found = references.find(id);
         return info.nRefCount == (found == references.end() ? 0 : found->second);
-    })};
+    });
     return is_complete ? 0 : -15;
 }

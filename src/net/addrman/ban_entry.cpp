@@ -34,12 +34,12 @@ UniValue BanMapToJson(const BanMap& bans)
 void BanMapFromJson(const UniValue& json, BanMap& bans)
 {
     for (const UniValue& element : json.get_array()) {
-        const auto version{element["version"].get_int<int32_t>()};
+        const auto version = element["version"].get_int<int32_t>();
         if (version != CBanEntry::CURRENT_VERSION) {
             LOG_INFO("Dropping entry with unknown version (%s) from ban list\n", version);
             continue;
         }
-        const std::string& address{element["address"].get_str()};
+        const std::string& address = element["address"].get_str();
         const CSubNet subnet{LookupSubNet(address)};
         if (!subnet.IsValid()) {
             LOG_INFO("Dropping entry with unparseable address or subnet (%s) from ban list\n", address);

@@ -104,7 +104,7 @@ void BanMan::DumpBanlist()
 {
     const UniqueLock dump_lock{m_dump_mutex};
     BanMap bans;
-    bool any_expired{false};
+    bool any_expired = false;
     {
         const UniqueLock lock{m_banned_mutex};
         any_expired = SweepBanned();
@@ -124,13 +124,13 @@ void BanMan::DumpBanlist()
 
 bool BanMan::SweepBanned()
 {
-    const int64_t now{GetMockableTimeSeconds()};
-    const size_t expired{std::erase_if(m_banned, [&](const auto& ban) {
-        const auto& [subnet, entry]{ban};
+    const int64_t now = GetMockableTimeSeconds();
+    const size_t expired = std::erase_if(m_banned, [&](const auto& ban) {
+        const auto& [subnet, entry] = ban;
         if (subnet.IsValid() && entry.m_banned_until >= now) return false;
         LOG_DEBUG(LogCategory::NET, "Removed banned node address/subnet: %s\n", subnet.ToString());
         return true;
-    })};
+    });
     if (expired == 0) return false;
     m_is_dirty = true;
     return true;
@@ -150,8 +150,8 @@ void BanMan::Ban(const CNetAddr& address, int64_t offset, bool absolute)
 
 void BanMan::Ban(const CSubNet& subnet, int64_t offset, bool absolute)
 {
-    const int64_t now{GetMockableTimeSeconds()};
-    int64_t banned_until{offset};
+    const int64_t now = GetMockableTimeSeconds();
+    int64_t banned_until = offset;
     if (offset <= 0) {
         banned_until = AddSaturated(now, m_default_ban_time.count());
     } else if (!absolute) {
@@ -159,7 +159,7 @@ void BanMan::Ban(const CSubNet& subnet, int64_t offset, bool absolute)
     }
     {
         const UniqueLock lock{m_banned_mutex};
-        CBanEntry& entry{m_banned[subnet]};
+        CBanEntry& entry = m_banned[subnet];
         if (entry.m_banned_until >= banned_until) return;
         entry = CBanEntry{now, banned_until};
         m_is_dirty = true;
@@ -195,7 +195,7 @@ void BanMan::ClearBanned()
 
 bool BanMan::IsBanned(const CNetAddr& address) const
 {
-    const int64_t now{GetMockableTimeSeconds()};
+    const int64_t now = GetMockableTimeSeconds();
     const UniqueLock lock{m_banned_mutex};
     return std::ranges::any_of(m_banned, [&](const auto& ban) {
         return now < ban.second.m_banned_until && ban.first.Match(address);
@@ -204,15 +204,15 @@ bool BanMan::IsBanned(const CNetAddr& address) const
 
 bool BanMan::IsBanned(const CSubNet& subnet) const
 {
-    const int64_t now{GetMockableTimeSeconds()};
+    const int64_t now = GetMockableTimeSeconds();
     const UniqueLock lock{m_banned_mutex};
-    const auto ban{m_banned.find(subnet)};
+    const auto ban = m_banned.find(subnet);
     return ban != m_banned.end() && now < ban->second.m_banned_until;
 }
 
 void BanMan::GetBanned(BanMap& bans)
 {
-    bool any_expired{false};
+    bool any_expired = false;
     {
         const UniqueLock lock{m_banned_mutex};
         any_expired = SweepBanned();

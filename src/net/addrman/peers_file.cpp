@@ -45,13 +45,13 @@ bool WriteFramed(AutoFile& file, std::span<const unsigned char> payload)
 // The file is complete before it takes the place of the old one.
 bool SerializeFileDB(const std::string& prefix, const fs::path& path, std::span<const unsigned char> payload)
 {
-    const auto random{static_cast<uint16_t>(FastRandomGenerator{}.RandBits(16))};
+    const auto random = static_cast<uint16_t>(FastRandomGenerator{}.RandBits(16));
     const fs::path unfinished{path.parent_path() / formatString("%s.%04x", prefix, random)};
-    const auto give_up{[&] {
+    const auto give_up = [&] {
         std::error_code ignored;
         fs::remove(unfinished, ignored);
         return false;
-    }};
+    };
 
     AutoFile file{OpenFileAtPath(unfinished, "wb")};
     if (file.IsNull()) {
@@ -59,7 +59,7 @@ bool SerializeFileDB(const std::string& prefix, const fs::path& path, std::span<
         return give_up();
     }
     if (!WriteFramed(file, payload)) return give_up();
-    const bool committed{file.SyncToDisk()};
+    const bool committed = file.SyncToDisk();
     if (file.close() != 0 || !committed) {
         LOG_ERROR("%s: Failed to flush file %s\n", __func__, PathToUtf8String(unfinished));
         return give_up();
@@ -95,8 +95,8 @@ void DeserializeFileDB(const fs::path& path, Destination&& destination)
 bool DumpPeerAddresses(const ArgsManager& args, const AddrMan& addrman)
 {
     // To memory first, so that nobody waits for the disk.
-    constexpr size_t ENTRY_SIZE{80};
-    constexpr size_t SIZE_WITHOUT_ENTRIES{4200};
+    constexpr size_t ENTRY_SIZE = 80;
+    constexpr size_t SIZE_WITHOUT_ENTRIES = 4200;
     DataStream payload;
     payload.reserve(SIZE_WITHOUT_ENTRIES + addrman.Size() * ENTRY_SIZE);
     payload << addrman;
@@ -106,11 +106,12 @@ bool DumpPeerAddresses(const ArgsManager& args, const AddrMan& addrman)
 util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgroupman,
                                                     const ArgsManager& args)
 {
-    const auto check_ratio{
-        static_cast<int32_t>(std::clamp<int64_t>(args.OptionInt("-checkaddrman", 0), 0, 1'000'000))};
-    const auto make_addrman{
-        [&] { return std::make_unique<AddrMan>(netgroupman, HasTestSwitch(args, "addrman"), check_ratio); }};
-    auto addrman{make_addrman()};
+    const auto check_ratio =
+        static_cast<int32_t>(std::clamp<int64_t>(args.OptionInt("-checkaddrman", 0), 0, 1'000'000));
+    const auto make_addrman = [&] {
+        return std::make_unique<AddrMan>(netgroupman, HasTestSwitch(args, "addrman"), check_ratio);
+    };
+    auto addrman = make_addrman();
     const Stopwatch stopwatch;
     const fs::path path{args.DataDirectory(true) / "peers.dat"};
     try {

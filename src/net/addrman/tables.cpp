@@ -50,8 +50,8 @@ bool AddrInfo::IsBadEntry(seconds now) const
     constexpr std::chrono::minutes JUST_TRIED{1};
     constexpr std::chrono::minutes MAX_FUTURE{10};
     constexpr std::chrono::hours MAX_AGE{30 * 24};
-    constexpr int MAX_FAILURES_WITHOUT_SUCCESS{3};
-    constexpr int MAX_FAILURES{10};
+    constexpr int MAX_FAILURES_WITHOUT_SUCCESS = 3;
+    constexpr int MAX_FAILURES = 10;
     constexpr std::chrono::hours MIN_TIME_OF_FAILURES{7 * 24};
 
     if (now - nLastTry <= JUST_TRIED) return false;
@@ -63,7 +63,7 @@ bool AddrInfo::IsBadEntry(seconds now) const
 
 double AddrInfo::SelectionChance(seconds now) const
 {
-    const double chance{now - nLastTry < std::chrono::minutes{10} ? 0.01 : 1.0};
+    const double chance = now - nLastTry < std::chrono::minutes{10} ? 0.01 : 1.0;
     return chance * std::pow(0.66, std::min(nFailedAttempts, 8));
 }
 
@@ -83,33 +83,33 @@ AddrManImpl::AddrManImpl(const NetGroupManager& netgroupman, bool deterministic,
 
 int AddrManImpl::TriedBucketOf(const AddrInfo& info) const
 {
-    const uint64_t choice{KeyedHash(nBucketKey, info.GetKey()) % TRIED_BUCKETS_PER_GROUP};
+    const uint64_t choice = KeyedHash(nBucketKey, info.GetKey()) % TRIED_BUCKETS_PER_GROUP;
     return KeyedHash(nBucketKey, m_netgroupman.GetGroup(info), choice) % TRIED_TABLE_BUCKETS;
 }
 
 int AddrManImpl::NewBucketOf(const AddrInfo& info, const CNetAddr& source) const
 {
     const std::vector<unsigned char> source_group{m_netgroupman.GetGroup(source)};
-    const uint64_t choice{KeyedHash(nBucketKey, m_netgroupman.GetGroup(info), source_group) %
-                          NEW_BUCKETS_PER_SOURCE_GROUP};
+    const uint64_t choice =
+        KeyedHash(nBucketKey, m_netgroupman.GetGroup(info), source_group) % NEW_BUCKETS_PER_SOURCE_GROUP;
     return KeyedHash(nBucketKey, source_group, choice) % NEW_TABLE_BUCKETS;
 }
 
 int AddrManImpl::SlotInBucket(const AddrInfo& info, bool is_new, int bucket) const
 {
-    const uint8_t table{static_cast<uint8_t>(is_new ? 'N' : 'K')};
+    const uint8_t table = static_cast<uint8_t>(is_new ? 'N' : 'K');
     return KeyedHash(nBucketKey, table, int32_t{bucket}, info.GetKey()) % BUCKET_SLOTS;
 }
 
 AddrManImpl::Place AddrManImpl::TriedPlaceOf(const AddrInfo& info) const
 {
-    const int bucket{TriedBucketOf(info)};
+    const int bucket = TriedBucketOf(info);
     return {bucket, SlotInBucket(info, false, bucket)};
 }
 
 AddrManImpl::Place AddrManImpl::NewPlaceOf(const AddrInfo& info, const CNetAddr& source) const
 {
-    const int bucket{NewBucketOf(info, source)};
+    const int bucket = NewBucketOf(info, source);
     return {bucket, SlotInBucket(info, true, bucket)};
 }
 
@@ -117,7 +117,7 @@ AddrManImpl::Place AddrManImpl::NewPlaceOf(const AddrInfo& info, const CNetAddr&
 
 AddrInfo* AddrManImpl::LookupEntry(const CService& service, EntryId* id)
 {
-    const auto found{mapAddrToId.find(service)};
+    const auto found = mapAddrToId.find(service);
     if (found == mapAddrToId.end()) return nullptr;
     if (id) *id = found->second;
     return &mapInfo.at(found->second);
@@ -134,8 +134,8 @@ AddrInfo& AddrManImpl::Register(EntryId id, AddrInfo info)
 std::pair<AddrManImpl::EntryId, AddrInfo*> AddrManImpl::CreateEntry(const CAddress& address,
                                                                     const CNetAddr& source)
 {
-    const EntryId id{nNextId++};
-    AddrInfo& info{Register(id, AddrInfo{address, source})};
+    const EntryId id = nNextId++;
+    AddrInfo& info = Register(id, AddrInfo{address, source});
     ++nNew;
     ++m_network_counts[info.GetNetwork()].new_count;
     return {id, &info};
@@ -143,9 +143,9 @@ std::pair<AddrManImpl::EntryId, AddrInfo*> AddrManImpl::CreateEntry(const CAddre
 
 void AddrManImpl::DeleteEntry(EntryId id)
 {
-    const auto entry{mapInfo.find(id)};
+    const auto entry = mapInfo.find(id);
     FATAL_CHECK(entry != mapInfo.end());
-    const AddrInfo& info{entry->second};
+    const AddrInfo& info = entry->second;
     FATAL_CHECK(!info.fInTried);
     FATAL_CHECK(info.nRefCount == 0);
 
@@ -168,8 +168,8 @@ void AddrManImpl::SwapRandomOrder(size_t first, size_t second)
 void AddrManImpl::ClearNew(const Place& place)
 {
     if (NewSlot(place) == EMPTY) return;
-    const EntryId id{std::exchange(NewSlot(place), EMPTY)};
-    AddrInfo& info{mapInfo.at(id)};
+    const EntryId id = std::exchange(NewSlot(place), EMPTY);
+    AddrInfo& info = mapInfo.at(id);
     FATAL_CHECK(info.nRefCount > 0);
     --info.nRefCount;
     LOG_DEBUG(LogCategory::ADDRMAN, "Removed %s from new[%i][%i]\n", info.ToAddrPortString(), place.bucket,
@@ -185,10 +185,10 @@ void AddrManImpl::PlaceInNew(AddrInfo& info, EntryId id, const Place& place)
 
 void AddrManImpl::MakeTried(AddrInfo& info, EntryId id)
 {
-    const int first_bucket{NewBucketOf(info, info.addrSource)};
-    for (int n{0}; n < NEW_TABLE_BUCKETS && info.nRefCount > 0; ++n) {
-        const int bucket{(first_bucket + n) % NEW_TABLE_BUCKETS};
-        EntryId& slot{vvNew[bucket][SlotInBucket(info, true, bucket)]};
+    const int first_bucket = NewBucketOf(info, info.addrSource);
+    for (int n = 0; n < NEW_TABLE_BUCKETS && info.nRefCount > 0; ++n) {
+        const int bucket = (first_bucket + n) % NEW_TABLE_BUCKETS;
+        EntryId& slot = vvNew[bucket][SlotInBucket(info, true, bucket)];
         if (slot != id) continue;
         slot = EMPTY;
         --info.nRefCount;
@@ -199,8 +199,8 @@ void AddrManImpl::MakeTried(AddrInfo& info, EntryId id)
 
     const Place place{TriedPlaceOf(info)};
     if (TriedSlot(place) != EMPTY) {
-        const EntryId evicted_id{std::exchange(TriedSlot(place), EMPTY)};
-        AddrInfo& evicted{mapInfo.at(evicted_id)};
+        const EntryId evicted_id = std::exchange(TriedSlot(place), EMPTY);
+        AddrInfo& evicted = mapInfo.at(evicted_id);
         evicted.fInTried = false;
         --nTried;
         --m_network_counts[evicted.GetNetwork()].tried_count;

@@ -60,7 +60,7 @@ void CheckFormat(uint8_t format, uint8_t compat)
                          "than the expected minimum value %u.",
                          compat, INCOMPATIBILITY_BASE));
     }
-    const int lowest_compatible{compat - INCOMPATIBILITY_BASE};
+    const int lowest_compatible = compat - INCOMPATIBILITY_BASE;
     if (lowest_compatible > FILE_FORMAT) {
         throw InvalidAddrManVersionError(formatString(
             "Unsupported format of addrman database: %u. It is compatible with formats >=%u, but "
@@ -85,7 +85,7 @@ void AddrManImpl::Serialize(Sink& destination) const
         WriteEntry(sink, info);
     }
     FATAL_CHECK(written.size() == static_cast<size_t>(nNew));
-    int32_t tried_written{0};
+    int32_t tried_written = 0;
     for (const auto& [id, info] : mapInfo) {
         if (!info.fInTried) continue;
         ++tried_written;
@@ -106,7 +106,7 @@ template <typename Source>
 void AddrManImpl::Unserialize(Source& origin)
 {
     FATAL_CHECK(vRandom.empty());
-    const auto format{ReadInteger<uint8_t>(origin)};
+    const auto format = ReadInteger<uint8_t>(origin);
     CheckFormat(format, ReadInteger<uint8_t>(origin));
     ParameterizedStream source{format >= V3_BIP155 ? ADDRESS_V2_DISK : ADDRESS_V1_DISK, origin};
 
@@ -117,24 +117,24 @@ void AddrManImpl::Unserialize(Source& origin)
     CheckCount("nTried", tried_count, TRIED_TABLE_BUCKETS * BUCKET_SLOTS);
 
     for (; nNew < new_count; ++nNew) {
-        const AddrInfo& info{Register(nNew, ReadEntry(source))};
+        const AddrInfo& info = Register(nNew, ReadEntry(source));
         ++m_network_counts[info.GetNetwork()].new_count;
     }
     nNextId = new_count;
-    for (int32_t i{0}; i < tried_count; ++i) RegisterTried(ReadEntry(source));
-    const int32_t lost_tried{tried_count - nTried};
+    for (int32_t i = 0; i < tried_count; ++i) RegisterTried(ReadEntry(source));
+    const int32_t lost_tried = tried_count - nTried;
 
     std::vector<std::pair<int, EntryId>> places;
-    for (int bucket{0}; bucket < bucket_count; ++bucket) {
-        for (auto count{ReadInteger<int32_t>(source)}; count > 0; --count) {
-            const auto id{ReadInteger<int32_t>(source)};
+    for (int bucket = 0; bucket < bucket_count; ++bucket) {
+        for (auto count = ReadInteger<int32_t>(source); count > 0; --count) {
+            const auto id = ReadInteger<int32_t>(source);
             if (id >= 0 && id < new_count) places.emplace_back(bucket, id);
         }
     }
     uint256 asmap_checksum;
     if (format >= V2_ASMAP) source >> asmap_checksum;
-    const bool keep_buckets{bucket_count == NEW_TABLE_BUCKETS &&
-                            asmap_checksum == m_netgroupman.GetAsmapChecksum()};
+    const bool keep_buckets =
+        bucket_count == NEW_TABLE_BUCKETS && asmap_checksum == m_netgroupman.GetAsmapChecksum();
     if (!keep_buckets) {
         LOG_DEBUG(LogCategory::ADDRMAN,
                   "Bucketing method was updated, re-bucketing addrman entries from disk\n");
@@ -142,16 +142,16 @@ void AddrManImpl::Unserialize(Source& origin)
     for (const auto& [bucket, id] : places) {
         RestorePlace(id, keep_buckets ? std::optional{bucket} : std::nullopt);
     }
-    for (EntryId id{0}; id < new_count; ++id) {
+    for (EntryId id = 0; id < new_count; ++id) {
         if (mapInfo.at(id).nRefCount == 0) DeleteEntry(id);
     }
-    const int32_t lost_new{new_count - nNew};
+    const int32_t lost_new = new_count - nNew;
     if (lost_new + lost_tried > 0) {
         LOG_DEBUG(LogCategory::ADDRMAN,
                   "addrman lost %i new and %i tried addresses due to collisions or invalid addresses\n",
                   lost_new, lost_tried);
     }
-    if (const int error{CheckAddrman()}) {
+    if (const int error = CheckAddrman()) {
         throw std::ios_base::failure(
             formatString("Corrupt data. Consistency check failed with code %s", error));
     }
@@ -170,7 +170,7 @@ void AddrManImpl::RegisterTried(AddrInfo info)
 
 void AddrManImpl::RestorePlace(EntryId id, std::optional<int> bucket)
 {
-    AddrInfo& info{mapInfo.at(id)};
+    AddrInfo& info = mapInfo.at(id);
     if (!info.IsValid() || info.nRefCount >= MAX_NEW_REFERENCES) return;
     if (bucket) {
         const Place old_place{*bucket, SlotInBucket(info, true, *bucket)};

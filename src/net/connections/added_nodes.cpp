@@ -15,8 +15,9 @@ constexpr std::chrono::seconds PAUSE_AFTER_ATTEMPTS{60};
 
 bool CConnman::AddNode(const AddedNodeEntry& entry)
 {
-    const auto resolve{
-        [this](const std::string& text) { return LookupNumericService(text, DefaultPortFor(text)); }};
+    const auto resolve = [this](const std::string& text) {
+        return LookupNumericService(text, DefaultPortFor(text));
+    };
     const CService service{resolve(entry.m_text)};
     const UniqueLock lock{m_added_nodes_mutex};
     for (const AddedNodeEntry& present : m_added_nodes) {
@@ -30,7 +31,7 @@ bool CConnman::AddNode(const AddedNodeEntry& entry)
 bool CConnman::RemoveAddedNode(std::string_view text)
 {
     const UniqueLock lock{m_added_nodes_mutex};
-    const auto entry{std::ranges::find(m_added_nodes, text, &AddedNodeEntry::m_text)};
+    const auto entry = std::ranges::find(m_added_nodes, text, &AddedNodeEntry::m_text);
     if (entry == m_added_nodes.end()) return false;
     m_added_nodes.erase(entry);
     return true;
@@ -68,16 +69,16 @@ std::vector<AddedNodeStatus> CConnman::GetAddedNodeInfo(bool include_connected) 
         }
     }
 
-    const auto find_in{[](const auto& nodes, const auto& key) {
-        const auto found{nodes.find(key)};
+    const auto find_in = [](const auto& nodes, const auto& key) {
+        const auto found = nodes.find(key);
         return found == nodes.end() ? nullptr : &found->second;
-    }};
+    };
     std::vector<AddedNodeStatus> result;
     for (const AddedNodeEntry& entry : entries) {
         const CService service{
             ToCJDNSIfReachable(LookupNumericService(entry.m_text, DefaultPortFor(entry.m_text)))};
-        const Connected* const connected{service.IsValid() ? find_in(by_service, service)
-                                                           : find_in(by_name, entry.m_text)};
+        const Connected* const connected =
+            service.IsValid() ? find_in(by_service, service) : find_in(by_name, entry.m_text);
         if (!connected) {
             result.push_back({entry, CService{}, false, false});
         } else if (include_connected) {
@@ -100,7 +101,7 @@ void CConnman::ThreadOpenAddedConnections()
             if (!grant) break;
         }
         RetryQueuedReconnections();
-        const auto pause{missing.empty() ? PAUSE_WHEN_ALL_CONNECTED : PAUSE_AFTER_ATTEMPTS};
+        const auto pause = missing.empty() ? PAUSE_WHEN_ALL_CONNECTED : PAUSE_AFTER_ATTEMPTS;
         if (!m_interrupt_net.SleepFor(pause)) return;
     }
 }

@@ -49,9 +49,9 @@ std::optional<CService> GetLocalAddrForPeer(const CNode& peer)
     const CService seen{peer.GetAddrLocal()};
     if (IsSeenAddressUsable(peer, seen)) {
         // The surer we are of our own address, the less a peer's word counts.
-        const auto addresses{CopyLocalAddresses()};
-        const auto entry{addresses.find(address)};
-        const bool is_sure{entry != addresses.end() && entry->second.score > LOCAL_MANUAL};
+        const auto addresses = CopyLocalAddresses();
+        const auto entry = addresses.find(address);
+        const bool is_sure = entry != addresses.end() && entry->second.score > LOCAL_MANUAL;
         if (!address.IsRoutable() || FastRandomGenerator{}.RandBits(is_sure ? 3 : 1) == 0) {
             address = peer.IsInbound() ? seen : CService{seen, address.GetPort()};
         }

@@ -140,7 +140,7 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
     }
     m_thread_addcon = std::thread{TraceThread, "addcon", [this] { ThreadOpenAddedConnections(); }};
 
-    const std::vector<std::string>& connect{options.m_specified_outgoing};
+    const std::vector<std::string>& connect = options.m_specified_outgoing;
     if (m_use_addrman_outgoing && !connect.empty()) {
         ShowError(TranslatedLiteralToBilingual(Tr("Cannot provide specific connections and have addrman find "
                                                   "outgoing connections at the same time.")));
@@ -176,10 +176,10 @@ void CConnman::Interrupt()
 
     // Whoever waits for a slot gets one, and then sees the interruption.
     if (m_outbound_slots) {
-        for (int i{0}; i < m_max_automatic_outbound; ++i) m_outbound_slots->Release();
+        for (int i = 0; i < m_max_automatic_outbound; ++i) m_outbound_slots->Release();
     }
     if (m_manual_slots) {
-        for (int i{0}; i < MAX_ADDNODE_CONNECTIONS; ++i) m_manual_slots->Release();
+        for (int i = 0; i < MAX_ADDNODE_CONNECTIONS; ++i) m_manual_slots->Release();
     }
 }
 
@@ -263,9 +263,9 @@ void CConnman::StartExtraBlockRelayPeers()
 int CConnman::ExtraCount(ConnectionType conn_type, int limit) const
 {
     const UniqueLock lock{m_nodes_mutex};
-    const auto count{std::ranges::count_if(m_nodes, [&](const CNode* node) {
+    const auto count = std::ranges::count_if(m_nodes, [&](const CNode* node) {
         return node->m_conn_type == conn_type && IsNodeFullyConnected(node);
-    })};
+    });
     return std::max(0, static_cast<int>(count) - limit);
 }
 

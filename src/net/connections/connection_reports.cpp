@@ -34,7 +34,7 @@ void CConnman::ForEachNode(const std::function<void(CNode&)>& callback)
 bool CConnman::ForNode(NodeId id, const std::function<bool(CNode&)>& callback)
 {
     const UniqueLock lock{m_nodes_mutex};
-    const auto node{std::ranges::find(m_nodes, id, &CNode::m_id)};
+    const auto node = std::ranges::find(m_nodes, id, &CNode::m_id);
     return node != m_nodes.end() && IsNodeFullyConnected(*node) && callback(**node);
 }
 
@@ -75,7 +75,7 @@ bool CConnman::IncomingNonceIsUnique(uint64_t nonce) const
 bool CConnman::DisconnectNode(NodeId id)
 {
     const UniqueLock lock{m_nodes_mutex};
-    const auto node{std::ranges::find(m_nodes, id, &CNode::m_id)};
+    const auto node = std::ranges::find(m_nodes, id, &CNode::m_id);
     if (node == m_nodes.end()) return false;
     LOG_DEBUG(LogCategory::NET, "disconnect by id, %s\n", (*node)->DisconnectLogText());
     (*node)->m_disconnect = true;
@@ -85,7 +85,7 @@ bool CConnman::DisconnectNode(NodeId id)
 bool CConnman::DisconnectNode(const std::string& name)
 {
     const UniqueLock lock{m_nodes_mutex};
-    const auto node{std::ranges::find(m_nodes, name, &CNode::m_addr_name)};
+    const auto node = std::ranges::find(m_nodes, name, &CNode::m_addr_name);
     if (node == m_nodes.end()) return false;
     LOG_DEBUG(LogCategory::NET, "disconnect by address%s match, %s\n", LoggedAddress(name),
               (*node)->DisconnectLogText());
@@ -95,7 +95,7 @@ bool CConnman::DisconnectNode(const std::string& name)
 
 bool CConnman::DisconnectNode(const CSubNet& subnet)
 {
-    bool disconnected{false};
+    bool disconnected = false;
     const UniqueLock lock{m_nodes_mutex};
     for (CNode* node : m_nodes) {
         if (!subnet.Match(node->m_addr)) continue;
@@ -136,9 +136,9 @@ std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max
     // The port of an outbound connection is new each time.
     hasher.WriteWord(requestor.IsInbound() ? requestor.m_addr_bind.GetPort() : 0);
 
-    const auto now{
-        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch())};
-    CachedAddrResponse& response{m_addr_response_caches[hasher.Finalize()]};
+    const auto now =
+        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+    CachedAddrResponse& response = m_addr_response_caches[hasher.Finalize()];
     if (response.m_expiry < now) {
         response.m_addresses = GetAddresses(max_addresses, max_percent, std::nullopt);
         const std::chrono::microseconds spread(
@@ -186,7 +186,7 @@ bool CConnman::IsUploadTargetReached(bool historical_block_serving) const
 {
     const UniqueLock lock{m_bytes_sent_mutex};
     if (m_max_outbound_limit == 0) return false;
-    uint64_t reserved{0};
+    uint64_t reserved = 0;
     if (historical_block_serving) {
         reserved = TimeLeftInCycle() / RESERVED_INTERVAL * RESERVED_BYTES_PER_INTERVAL;
         if (reserved >= m_max_outbound_limit) return true;

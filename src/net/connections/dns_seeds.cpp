@@ -59,7 +59,7 @@ int CConnman::CountFullOutboundConnected() const
 
 void CConnman::ThreadDNSAddressSeed()
 {
-    bool have_enough_peers{false};
+    bool have_enough_peers = false;
     if (!g_process_args.OptionStrings("-seednode").empty()) {
         const std::optional<bool> found_peers{AwaitSeedNodes()};
         if (!found_peers) return;
@@ -69,14 +69,14 @@ void CConnman::ThreadDNSAddressSeed()
     FastRandomGenerator random;
     std::vector<std::string> seeds{m_params.dnsSeeds};
     Shuffle(seeds.begin(), seeds.end(), random);
-    const bool ask_all{g_process_args.OptionBool("-forcednsseed", false) || m_addrman.Size() == 0};
-    int seeds_right_now{ask_all ? static_cast<int>(seeds.size()) : 0};
+    const bool ask_all = g_process_args.OptionBool("-forcednsseed", false) || m_addrman.Size() == 0;
+    int seeds_right_now = ask_all ? static_cast<int>(seeds.size()) : 0;
     if (have_enough_peers && seeds_right_now == 0) {
         LOG_INFO("Skipping DNS seeds. Enough peers have been found\n");
         return;
     }
 
-    int found{0};
+    int found = 0;
     const std::chrono::seconds wait{m_addrman.Size() >= MANY_ADDRESSES ? WAIT_WITH_MANY_ADDRESSES
                                                                        : WAIT_WITH_FEW_ADDRESSES};
     for (const std::string& seed : seeds) {
@@ -107,7 +107,7 @@ std::optional<bool> CConnman::AwaitSeedNodes()
     LOG_INFO(
         "-seednode enabled. Trying the provided seeds for %d seconds before defaulting to the dnsseeds.\n",
         SEED_NODE_HEAD_START.count());
-    const auto start{std::chrono::steady_clock::now()};
+    const auto start = std::chrono::steady_clock::now();
     while (CountFullOutboundConnected() < ENOUGH_OUTBOUND_PEERS) {
         if (!m_interrupt_net.SleepFor(500ms)) return std::nullopt;
         if (std::chrono::steady_clock::now() > start + SEED_NODE_HEAD_START) {

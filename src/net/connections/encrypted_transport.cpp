@@ -93,7 +93,7 @@ bool V2Transport::ReceiveBytes(std::span<const unsigned char>& bytes) noexcept
     if (m_recv_state == V2ReceiveState::FALLBACK_V1) return m_v1_fallback.ReceiveBytes(bytes);
 
     while (!bytes.empty()) {
-        const size_t taken{std::min(MaxBytesToAccept(), bytes.size())};
+        const size_t taken = std::min(MaxBytesToAccept(), bytes.size());
         AppendReceived(bytes.first(taken));
         bytes = bytes.subspan(taken);
         if (!ProcessReceived()) return false;
@@ -104,7 +104,7 @@ bool V2Transport::ReceiveBytes(std::span<const unsigned char>& bytes) noexcept
 
 size_t V2Transport::MaxBytesToAccept() const
 {
-    const size_t buffered{m_recv_buffer.size()};
+    const size_t buffered = m_recv_buffer.size();
     switch (m_recv_state) {
     case V2ReceiveState::MAYBE_V1: return V1_PREFIX_SIZE - buffered;
     case V2ReceiveState::KEY: return KEY_SIZE - buffered;
@@ -120,7 +120,7 @@ size_t V2Transport::MaxBytesToAccept() const
 
 void V2Transport::AppendReceived(std::span<const unsigned char> bytes)
 {
-    size_t expected{m_packet_length + BIP324Cipher::EXPANSION};
+    size_t expected = m_packet_length + BIP324Cipher::EXPANSION;
     if (m_recv_state <= V2ReceiveState::GARBAGE) {
         expected = MAX_GARBAGE_AND_TERMINATOR;
     } else if (m_recv_buffer.size() < BIP324Cipher::LENGTH_LEN) {
@@ -144,7 +144,7 @@ bool V2Transport::ProcessReceived()
 void V2Transport::ProbeV1Prefix()
 {
     std::array<unsigned char, V1_PREFIX_SIZE> v1_prefix;
-    const auto type_start{std::ranges::copy(GetChainParams().messageStart, v1_prefix.begin()).out};
+    const auto type_start = std::ranges::copy(GetChainParams().messageStart, v1_prefix.begin()).out;
     std::ranges::copy(V1_FIRST_TYPE, type_start);
 
     if (!std::equal(m_recv_buffer.begin(), m_recv_buffer.end(), v1_prefix.begin())) {
@@ -169,7 +169,7 @@ void V2Transport::ProbeV1Prefix()
 bool V2Transport::ProcessReceivedKeyBytes()
 {
     const std::span<const unsigned char> received{m_recv_buffer};
-    constexpr size_t TYPE_START{CMessageHeader::MESSAGE_START_SIZE};
+    constexpr size_t TYPE_START = CMessageHeader::MESSAGE_START_SIZE;
     if (!m_initiating && received.size() >= V1_PREFIX_SIZE &&
         std::equal(V1_FIRST_TYPE.begin(), V1_FIRST_TYPE.end(), received.begin() + TYPE_START)) {
         LOG_DEBUG(LogCategory::NET, "V2 transport error: V1 peer with wrong MessageStart %s\n",
@@ -185,7 +185,7 @@ bool V2Transport::ProcessReceivedKeyBytes()
     const UniqueLock lock{m_send_mutex};
     m_cipher.InitializeSession(their_key, m_initiating);
     m_send_state = V2SendState::READY;
-    const auto terminator{m_cipher.GetSendGarbageTerminator()};
+    const auto terminator = m_cipher.GetSendGarbageTerminator();
     m_send_buffer.insert(m_send_buffer.end(), terminator.begin(), terminator.end());
     AppendPacket({}, {}, m_send_garbage);
     m_send_garbage = {};
@@ -195,7 +195,7 @@ bool V2Transport::ProcessReceivedKeyBytes()
 bool V2Transport::ProcessReceivedGarbageBytes()
 {
     if (m_recv_buffer.size() < TERMINATOR_SIZE) return true;
-    const auto end_of_garbage{m_recv_buffer.end() - TERMINATOR_SIZE};
+    const auto end_of_garbage = m_recv_buffer.end() - TERMINATOR_SIZE;
     if (std::equal(end_of_garbage, m_recv_buffer.end(), m_cipher.GetReceiveGarbageTerminator().begin())) {
         m_recv_aad.assign(m_recv_buffer.begin(), end_of_garbage);
         m_recv_buffer.clear();
@@ -209,14 +209,14 @@ bool V2Transport::ProcessReceivedGarbageBytes()
 
 bool V2Transport::ProcessReceivedPacketBytes()
 {
-    constexpr size_t LENGTH_LEN{BIP324Cipher::LENGTH_LEN};
-    constexpr size_t CONTENTS_START{LENGTH_LEN + BIP324Cipher::HEADER_LEN};
+    constexpr size_t LENGTH_LEN = BIP324Cipher::LENGTH_LEN;
+    constexpr size_t CONTENTS_START = LENGTH_LEN + BIP324Cipher::HEADER_LEN;
     const std::span<unsigned char> packet{m_recv_buffer};
     if (packet.size() == LENGTH_LEN) m_packet_length = m_cipher.DecryptPacketLength(packet);
     if (packet.size() < LENGTH_LEN || packet.size() < m_packet_length + BIP324Cipher::EXPANSION) return true;
 
-    const uint32_t tag_end{ReadLittleEndian32(packet.last(4).data())};
-    bool ignore{false};
+    const uint32_t tag_end = ReadLittleEndian32(packet.last(4).data());
+    bool ignore = false;
     if (!m_cipher.DecryptPacket(packet.subspan(LENGTH_LEN), m_recv_aad, ignore,
                                 packet.subspan(CONTENTS_START, m_packet_length))) {
         LOG_DEBUG(LogCategory::NET, "V2 transport error: packet decryption failure (%u bytes), peer=%d\n",
@@ -264,15 +264,15 @@ std::optional<V2Transport::DecodedType>
 V2Transport::DecodeMessageType(std::span<const unsigned char> contents)
 {
     if (contents.empty()) return std::nullopt;
-    const unsigned char short_id{contents[0]};
+    const unsigned char short_id = contents[0];
     if (short_id != 0) {
         if (short_id >= V2_SHORT_IDS.size()) return std::nullopt;
         return DecodedType{std::string{V2_SHORT_IDS[short_id]}, 1};
     }
     if (contents.size() < LONG_TYPE_SIZE) return std::nullopt;
-    const auto field{contents.subspan(1, LONG_TYPE_SIZE - 1)};
-    const auto end{std::ranges::find(field, 0)};
-    const auto is_printable{[](unsigned char byte) { return byte >= 0x20 && byte <= 0x7f; }};
+    const auto field = contents.subspan(1, LONG_TYPE_SIZE - 1);
+    const auto end = std::ranges::find(field, 0);
+    const auto is_printable = [](unsigned char byte) { return byte >= 0x20 && byte <= 0x7f; };
     if (!std::all_of(field.begin(), end, is_printable)) return std::nullopt;
     if (!std::all_of(end, field.end(), [](unsigned char byte) { return byte == 0; })) return std::nullopt;
     return DecodedType{std::string{field.begin(), end}, LONG_TYPE_SIZE};
@@ -284,7 +284,7 @@ CNetMessage V2Transport::GetReceivedMessage(std::chrono::microseconds time, bool
     if (m_recv_state == V2ReceiveState::FALLBACK_V1) return m_v1_fallback.GetReceivedMessage(time, reject);
 
     FATAL_CHECK(m_recv_state == V2ReceiveState::APP_READY);
-    const size_t contents_size{Contents().size()};
+    const size_t contents_size = Contents().size();
     CNetMessage message;
     message.m_time = time;
     message.m_wire_size = contents_size + BIP324Cipher::EXPANSION;
@@ -315,7 +315,7 @@ void V2Transport::QueueHandshakeKey()
 void V2Transport::AppendPacket(std::span<const unsigned char> start, std::span<const unsigned char> rest,
                                std::span<const unsigned char> aad)
 {
-    const size_t packet_start{m_send_buffer.size()};
+    const size_t packet_start = m_send_buffer.size();
     m_send_buffer.resize(packet_start + start.size() + rest.size() + BIP324Cipher::EXPANSION);
     m_cipher.EncryptPacket(start, rest, aad, false, std::span{m_send_buffer}.subspan(packet_start));
 }
@@ -326,10 +326,10 @@ bool V2Transport::SetMessageToSend(CSerializedNetMsg& message) noexcept
     if (m_send_state == V2SendState::FALLBACK_V1) return m_v1_fallback.SetMessageToSend(message);
     if (m_send_state != V2SendState::READY || !m_send_buffer.empty()) return false;
 
-    const auto long_type{EncodeLongContents(message.m_type)};
+    const auto long_type = EncodeLongContents(message.m_type);
     std::span<const unsigned char> type{long_type};
-    const auto short_type{std::find(V2_SHORT_IDS.begin() + 1, V2_SHORT_IDS.end(), message.m_type)};
-    const auto short_id{static_cast<unsigned char>(short_type - V2_SHORT_IDS.begin())};
+    const auto short_type = std::find(V2_SHORT_IDS.begin() + 1, V2_SHORT_IDS.end(), message.m_type);
+    const auto short_id = static_cast<unsigned char>(short_type - V2_SHORT_IDS.begin());
     if (short_type != V2_SHORT_IDS.end()) type = {&short_id, 1};
 
     if (type.size() + message.m_payload.size() < PACKET_CONTENTS_LIMIT) {
@@ -350,14 +350,14 @@ bool V2Transport::SendInFragments(const CSerializedNetMsg& message)
                  message.m_type, payload.size(), MAX_PROTOCOL_MESSAGE_LENGTH, m_node_id);
         return false;
     }
-    const auto fragments{SplitIntoFragments(message.m_type, payload.size(), ++m_next_fragment_id)};
+    const auto fragments = SplitIntoFragments(message.m_type, payload.size(), ++m_next_fragment_id);
     LOG_INFO("QUORVANE_V2_FRAGMENT: sending fragmented message type=%s payload=%u fragments=%u chunk=%u "
              "peer=%d\n",
              message.m_type, payload.size(), fragments.size(), FRAGMENT_CHUNK_SIZE, m_node_id);
 
-    constexpr size_t START_SIZE{LONG_TYPE_SIZE + FragmentHeader::SIZE};
+    constexpr size_t START_SIZE = LONG_TYPE_SIZE + FragmentHeader::SIZE;
     m_send_buffer.reserve(payload.size() + fragments.size() * (START_SIZE + BIP324Cipher::EXPANSION));
-    const auto fragment_type{EncodeLongContents(FRAGMENT_MESSAGE_TYPE)};
+    const auto fragment_type = EncodeLongContents(FRAGMENT_MESSAGE_TYPE);
     for (const FragmentHeader& fragment : fragments) {
         std::vector<unsigned char> start{fragment_type.begin(), fragment_type.end()};
         ByteVectorWriter{start, start.size()} << fragment;

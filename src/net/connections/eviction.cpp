@@ -22,18 +22,18 @@ bool ByUptime(const Candidate& a, const Candidate& b) { return a.m_connected_tim
 
 bool ByTransaction(const Candidate& a, const Candidate& b)
 {
-    const auto rank{[](const Candidate& peer) {
+    const auto rank = [](const Candidate& peer) {
         return std::tuple{peer.m_last_tx_time, peer.m_relays_txs, !peer.m_bloom_filter_loaded,
                           -peer.m_connected_time};
-    }};
+    };
     return rank(a) < rank(b);
 }
 
 bool ByBlock(const Candidate& a, const Candidate& b)
 {
-    const auto rank{[](const Candidate& peer) {
+    const auto rank = [](const Candidate& peer) {
         return std::tuple{peer.m_last_block_time, peer.m_has_wanted_services, -peer.m_connected_time};
-    }};
+    };
     return rank(a) < rank(b);
 }
 
@@ -50,7 +50,7 @@ template <typename Order, typename Condition = decltype(IsAny)>
 void ProtectLastCandidates(Candidates& candidates, Order order, size_t count, Condition condition = IsAny)
 {
     std::sort(candidates.begin(), candidates.end(), order);
-    const auto first{candidates.end() - std::min(count, candidates.size())};
+    const auto first = candidates.end() - std::min(count, candidates.size());
     candidates.erase(std::remove_if(first, candidates.end(), condition), candidates.end());
 }
 
@@ -77,22 +77,22 @@ size_t ProtectByNetwork(Candidates& candidates, size_t limit)
     }
     std::ranges::stable_sort(networks, {}, &RareNetwork::count);
 
-    size_t protected_count{0};
+    size_t protected_count = 0;
     while (protected_count < limit) {
-        const size_t present{static_cast<size_t>(
-            std::ranges::count_if(networks, [](const RareNetwork& network) { return network.count > 0; }))};
+        const size_t present = static_cast<size_t>(
+            std::ranges::count_if(networks, [](const RareNetwork& network) { return network.count > 0; }));
         if (present == 0) break;
-        const size_t quota{std::max<size_t>(1, (limit - protected_count) / present)};
-        bool protected_any{false};
+        const size_t quota = std::max<size_t>(1, (limit - protected_count) / present);
+        bool protected_any = false;
         for (RareNetwork& network : networks) {
             if (network.count == 0) continue;
-            const auto matches{[&](const Candidate& candidate) { return network.Matches(candidate); }};
-            const auto by_network_and_uptime{[&](const Candidate& a, const Candidate& b) {
+            const auto matches = [&](const Candidate& candidate) { return network.Matches(candidate); };
+            const auto by_network_and_uptime = [&](const Candidate& a, const Candidate& b) {
                 return matches(a) != matches(b) ? matches(b) : ByUptime(a, b);
-            }};
-            const size_t before{candidates.size()};
+            };
+            const size_t before = candidates.size();
             ProtectLastCandidates(candidates, by_network_and_uptime, quota, matches);
-            const size_t removed{before - candidates.size()};
+            const size_t removed = before - candidates.size();
             if (removed == 0) continue;
             protected_any = true;
             protected_count += removed;
@@ -108,8 +108,8 @@ size_t ProtectByNetwork(Candidates& candidates, size_t limit)
 
 void ProtectEvictionCandidatesByRatio(Candidates& candidates)
 {
-    const size_t initial_size{candidates.size()};
-    const size_t num_protected{ProtectByNetwork(candidates, initial_size / 4)};
+    const size_t initial_size = candidates.size();
+    const size_t num_protected = ProtectByNetwork(candidates, initial_size / 4);
     FATAL_CHECK(num_protected == initial_size - candidates.size());
     ProtectLastCandidates(candidates, ByUptime, initial_size / 2 - num_protected);
 }
@@ -143,7 +143,7 @@ std::optional<NodeId> SelectNodeToEvict(Candidates&& candidates)
     std::map<uint64_t, Group> groups;
     Group best;
     for (const Candidate& candidate : candidates) {
-        Group& group{groups[candidate.m_keyed_net_group]};
+        Group& group = groups[candidate.m_keyed_net_group];
         if (group.size++ == 0) {
             group.youngest_time = candidate.m_connected_time;
             group.youngest = candidate.m_node_id;

@@ -26,7 +26,7 @@ bool LogBindError(const bilingual_str& error)
 
 void SwitchOn(const Sock& sock, int level, int option, const char* option_name)
 {
-    const int on{1};
+    const int on = 1;
     if (sock.SetSockOpt(level, option, &on, sizeof(on)) == 0) return;
     LOG_INFO("Error setting %s on socket: %s, continuing anyway\n", option_name, SocketErrorText(errno));
 }
@@ -70,8 +70,8 @@ bool CConnman::BindListenPort(const CService& address, bilingual_str& error, Net
 {
     const std::string address_text{address.ToAddrPortString()};
     sockaddr_storage storage{};
-    socklen_t length{sizeof(storage)};
-    auto* const name{reinterpret_cast<sockaddr*>(&storage)};
+    socklen_t length = sizeof(storage);
+    auto* const name = reinterpret_cast<sockaddr*>(&storage);
     if (!address.GetSockAddr(name, &length)) {
         error = UntranslatedString(formatString("Bind address family for %s not supported", address_text));
         return LogBindError(error);
@@ -88,7 +88,7 @@ bool CConnman::BindListenPort(const CService& address, bilingual_str& error, Net
     if (address.IsIPv6()) SwitchOn(*sock, IPPROTO_IPV6, IPV6_V6ONLY, "IPV6_V6ONLY");
 
     if (sock->Bind(name, length) != 0) {
-        const int code{errno};
+        const int code = errno;
         error = code == EADDRINUSE
                     ? formatBilingual(
                           Tr("Unable to bind to %s on this computer. %s is probably already running."),

@@ -22,11 +22,11 @@ void WriteCapturedMessage(const CAddress& peer, std::string_view message_type,
                           std::span<const unsigned char> payload, bool incoming)
 {
     try {
-        const auto now{
-            std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch())};
+        const auto now =
+            std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
         std::string peer_name{peer.ToAddrPortString()};
         std::ranges::replace(peer_name, ':', '_');
-        const auto directory{g_process_args.DataDirectory(true) / "message_capture" / peer_name};
+        const auto directory = g_process_args.DataDirectory(true) / "message_capture" / peer_name;
         CreateDirectoriesIfMissing(directory);
 
         AutoFile file{OpenFileAtPath(directory / (incoming ? "msgs_recv.dat" : "msgs_sent.dat"), "ab")};

@@ -44,8 +44,8 @@ FragmentReassembly::Outcome FragmentReassembly::AddFragment(std::span<const unsi
     if (!CheckFragment(fragment)) return Outcome::BROKEN;
 
     // No honest node splits a message into one piece: a peer that does must not fill the log.
-    const LogCategory category{fragment.m_count == 1 ? LogCategory::NET : LogCategory::ALL};
-    const LogLevel level{fragment.m_count == 1 ? LogLevel::Debug : LogLevel::Info};
+    const LogCategory category = fragment.m_count == 1 ? LogCategory::NET : LogCategory::ALL;
+    const LogLevel level = fragment.m_count == 1 ? LogLevel::Debug : LogLevel::Info;
     if (!m_in_progress) {
         if (fragment.m_index != 0) {
             LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: first fragment not index zero index=%u offset=%u peer=%d\n",
@@ -82,7 +82,7 @@ FragmentReassembly::Outcome FragmentReassembly::AddFragment(std::span<const unsi
 bool FragmentReassembly::CheckFragment(const FragmentHeader& fragment) const
 {
     const std::string type{fragment.MessageType()};
-    const uint32_t expected_offset{fragment.m_index * FRAGMENT_CHUNK_SIZE};
+    const uint32_t expected_offset = fragment.m_index * FRAGMENT_CHUNK_SIZE;
     if (type.empty() || type == FRAGMENT_MESSAGE_TYPE) {
         LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: invalid original type type=%s peer=%d\n", type, m_node_id);
     } else if (fragment.m_total_size == 0 || fragment.m_total_size > MAX_PROTOCOL_MESSAGE_LENGTH) {
@@ -119,7 +119,7 @@ void FragmentReassembly::Start(const FragmentHeader& fragment)
     m_first = fragment;
     m_fragments_received = 0;
     m_bytes_received = 0;
-    const auto start{EncodeLongContents(fragment.MessageType())};
+    const auto start = EncodeLongContents(fragment.MessageType());
     m_contents.assign(start.begin(), start.end());
 }
 

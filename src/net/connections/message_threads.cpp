@@ -9,7 +9,7 @@ void CConnman::ThreadMessageHandler()
 {
     const UniqueLock processing_lock{MessageProcessingMutex};
     while (!m_msgproc_interrupt) {
-        bool more_work{false};
+        bool more_work = false;
         {
             NodeListSnapshot snapshot{*this};
             // Nobody is always the first.
@@ -17,7 +17,7 @@ void CConnman::ThreadMessageHandler()
             Shuffle(snapshot.Nodes().begin(), snapshot.Nodes().end(), random);
             for (CNode* node : snapshot.Nodes()) {
                 if (node->m_disconnect) continue;
-                const bool node_has_more_work{m_msgproc->ProcessMessages(*node, m_msgproc_interrupt)};
+                const bool node_has_more_work = m_msgproc->ProcessMessages(*node, m_msgproc_interrupt);
                 more_work |= node_has_more_work && !node->m_pause_send;
                 if (m_msgproc_interrupt) return;
                 m_msgproc->SendMessages(*node);
@@ -43,7 +43,7 @@ void CConnman::WakeMessageHandler()
 
 void CConnman::ThreadI2PAccept()
 {
-    bool advertising{false};
+    bool advertising = false;
     I2PConnection connection;
     while (AwaitI2PConnection(connection, advertising)) {
         CreateNodeFromAcceptedSocket(std::move(connection.sock), NetPermissionFlags::None, connection.me,

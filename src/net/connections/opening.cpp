@@ -34,8 +34,8 @@ CService GetBindAddress(const Sock& sock)
 {
     CService address;
     sockaddr_storage storage{};
-    socklen_t length{sizeof(storage)};
-    auto* const name{reinterpret_cast<sockaddr*>(&storage)};
+    socklen_t length = sizeof(storage);
+    auto* const name = reinterpret_cast<sockaddr*>(&storage);
     if (sock.GetSockName(name, &length) == 0) {
         address.SetSockAddr(name, length);
     } else {
@@ -69,11 +69,11 @@ NodeEvictionCandidate MakeEvictionCandidate(const CNode& node)
 void CConnman::AcceptConnection(const ListeningSocket& listening)
 {
     sockaddr_storage storage{};
-    socklen_t length{sizeof(storage)};
-    auto* const name{reinterpret_cast<sockaddr*>(&storage)};
+    socklen_t length = sizeof(storage);
+    auto* const name = reinterpret_cast<sockaddr*>(&storage);
     std::unique_ptr<Sock> sock{listening.m_socket->Accept(name, &length)};
     if (!sock) {
-        const int error{errno};
+        const int error = errno;
         if (error == EWOULDBLOCK) return;
         LOG_INFO("socket error accept failed: %s\n", SocketErrorText(error));
         // The connection stays in the queue, so the socket would wake us again at once.
@@ -97,7 +97,7 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
 {
     AddWhitelistPermissionFlags(permissions, addr, m_whitelisted_incoming);
     const std::string peer{addr.ToAddrPortString()};
-    const int inbound_count{static_cast<int>(GetNodeCount(ConnectionDirection::In))};
+    const int inbound_count = static_cast<int>(GetNodeCount(ConnectionDirection::In));
 
     if (!m_network_active) {
         LOG_DEBUG(LogCategory::NET, "connection from %s dropped: not accepting new connections\n", peer);
@@ -107,13 +107,13 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
         LOG_INFO("connection from %s dropped: non-selectable socket\n", peer);
         return;
     }
-    const int on{1};
+    const int on = 1;
     if (sock->SetSockOpt(IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on)) != 0) {
         LOG_DEBUG(LogCategory::NET, "connection from %s: unable to set TCP_NODELAY, continuing anyway\n",
                   peer);
     }
 
-    const bool is_discouraged{m_banman && m_banman->IsDiscouraged(addr)};
+    const bool is_discouraged = m_banman && m_banman->IsDiscouraged(addr);
     if (!NetPermissions::HasFlag(permissions, NetPermissionFlags::NoBan)) {
         if (m_banman && m_banman->IsBanned(addr)) {
             LOG_DEBUG(LogCategory::NET, "connection from %s dropped (banned)\n", peer);
@@ -129,15 +129,15 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
         return;
     }
 
-    const NodeId id{m_next_node_id++};
-    const bool inbound_onion{std::ranges::find(m_onion_binds, addr_bind) != m_onion_binds.end()};
-    auto node{std::make_unique<CNode>(id, std::move(sock), CAddress{addr, NODE_NONE},
-                                      CalculateKeyedNetGroup(addr), MakeLocalNonce(id), addr_bind, "",
-                                      ConnectionType::INBOUND, inbound_onion,
-                                      CNodeOptions{.permission_flags = permissions,
-                                                   .prefer_evict = is_discouraged,
-                                                   .recv_flood_size = m_receive_flood_size,
-                                                   .use_v2transport = HasLocalService(NODE_P2P_V2)})};
+    const NodeId id = m_next_node_id++;
+    const bool inbound_onion = std::ranges::find(m_onion_binds, addr_bind) != m_onion_binds.end();
+    auto node =
+        std::make_unique<CNode>(id, std::move(sock), CAddress{addr, NODE_NONE}, CalculateKeyedNetGroup(addr),
+                                MakeLocalNonce(id), addr_bind, "", ConnectionType::INBOUND, inbound_onion,
+                                CNodeOptions{.permission_flags = permissions,
+                                             .prefer_evict = is_discouraged,
+                                             .recv_flood_size = m_receive_flood_size,
+                                             .use_v2transport = HasLocalService(NODE_P2P_V2)});
     node->AddReference();
     m_msgproc->InitializeNode(*node, GetLocalServices());
     {
@@ -162,7 +162,7 @@ bool CConnman::AttemptToEvictConnection()
     if (!chosen) return false;
 
     const UniqueLock lock{m_nodes_mutex};
-    const auto node{std::ranges::find(m_nodes, *chosen, &CNode::m_id)};
+    const auto node = std::ranges::find(m_nodes, *chosen, &CNode::m_id);
     if (node == m_nodes.end()) return false;
     LOG_DEBUG(LogCategory::NET, "selected %s connection for eviction, %s\n",
               ConnectionTypeName((*node)->m_conn_type), (*node)->DisconnectLogText());
@@ -218,7 +218,7 @@ void CConnman::OpenNetworkConnection(const CAddress& address, bool count_failure
     if (destination) {
         if (FindNodeByName(destination)) return;
     } else {
-        const bool is_refused{m_banman && (m_banman->IsDiscouraged(address) || m_banman->IsBanned(address))};
+        const bool is_refused = m_banman && (m_banman->IsDiscouraged(address) || m_banman->IsBanned(address));
         if (is_refused || IsOurLocalAddress(address) || AlreadyConnectedToAddress(address)) return;
     }
 
@@ -250,27 +250,27 @@ std::unique_ptr<CNode> CConnman::ConnectNode(const CAddress& address, const char
     LOG_DEBUG(LogCategory::NET, "trying %s connection %s lastseen=%.1fhrs\n", use_v2transport ? "v2" : "v1",
               destination ? destination : address.ToAddrPortString(), last_seen.count());
 
-    const auto targets{ResolveDestination(address, destination)};
+    const auto targets = ResolveDestination(address, destination);
     if (!targets) return nullptr;
     for (const CAddress& target : *targets) {
         OpenedSocket opened{OpenSocket(target, destination, count_failure, conn_type)};
         if (!opened.m_sock) continue;
 
-        NetPermissionFlags permissions{NetPermissionFlags::None};
+        NetPermissionFlags permissions = NetPermissionFlags::None;
         if (conn_type == ConnectionType::MANUAL) {
             AddWhitelistPermissionFlags(permissions, target, m_whitelisted_outgoing);
         }
         if (!opened.m_addr_bind.IsValid()) opened.m_addr_bind = GetBindAddress(*opened.m_sock);
-        const NodeId id{m_next_node_id++};
-        auto node{std::make_unique<CNode>(id, std::move(opened.m_sock), target,
-                                          CalculateKeyedNetGroup(target), MakeLocalNonce(id),
-                                          opened.m_addr_bind, destination ? destination : "", conn_type,
-                                          /*inbound_onion=*/false,
-                                          CNodeOptions{.permission_flags = permissions,
-                                                       .i2p_sam_session = std::move(opened.m_i2p_session),
-                                                       .prefer_evict = false,
-                                                       .recv_flood_size = m_receive_flood_size,
-                                                       .use_v2transport = use_v2transport})};
+        const NodeId id = m_next_node_id++;
+        auto node = std::make_unique<CNode>(id, std::move(opened.m_sock), target,
+                                            CalculateKeyedNetGroup(target), MakeLocalNonce(id),
+                                            opened.m_addr_bind, destination ? destination : "", conn_type,
+                                            /*inbound_onion=*/false,
+                                            CNodeOptions{.permission_flags = permissions,
+                                                         .i2p_sam_session = std::move(opened.m_i2p_session),
+                                                         .prefer_evict = false,
+                                                         .recv_flood_size = m_receive_flood_size,
+                                                         .use_v2transport = use_v2transport});
         node->AddReference();
         MixEventIntoRng(static_cast<uint32_t>(id));
         return node;
@@ -313,9 +313,9 @@ CConnman::OpenedSocket CConnman::OpenSocket(const CAddress& target, const char* 
 {
     OpenedSocket opened;
     Proxy proxy;
-    bool proxy_failed{false};
+    bool proxy_failed = false;
     if (target.IsValid()) {
-        const bool use_proxy{GetProxy(target.GetNetwork(), proxy)};
+        const bool use_proxy = GetProxy(target.GetNetwork(), proxy);
         if (target.IsI2P() && use_proxy) {
             ConnectThroughI2P(target, proxy, opened, proxy_failed);
         } else if (use_proxy) {
@@ -329,7 +329,7 @@ CConnman::OpenedSocket CConnman::OpenSocket(const CAddress& target, const char* 
         if (!proxy_failed) m_addrman.Attempt(target, count_failure);
     } else if (destination && GetNameProxy(proxy)) {
         std::string host;
-        uint16_t port{DefaultPortFor(destination)};
+        uint16_t port = DefaultPortFor(destination);
         SplitHostAndPort(destination, port, host);
         opened.m_sock = ConnectThroughProxy(proxy, host, port, proxy_failed);
     }

@@ -120,10 +120,10 @@ void CConnman::ThreadOpenConnections(const std::vector<std::string>& connect,
                       address.ToAddrPortString(), GetNetworkName(*plan->network));
         }
         // Without other peers a failure may well be our own.
-        const int peers{static_cast<int>(census.groups.size()) + census.privacy_network_peers};
-        const bool count_failure{peers >= std::min(m_max_automatic_connections - 1, 2)};
-        const bool use_v2transport{HasLocalService(NODE_P2P_V2) &&
-                                   (address.nServiceFlags & NODE_P2P_V2) != 0};
+        const int peers = static_cast<int>(census.groups.size()) + census.privacy_network_peers;
+        const bool count_failure = peers >= std::min(m_max_automatic_connections - 1, 2);
+        const bool use_v2transport =
+            HasLocalService(NODE_P2P_V2) && (address.nServiceFlags & NODE_P2P_V2) != 0;
         OpenNetworkConnection(address, count_failure, std::move(grant), nullptr, plan->conn_type,
                               use_v2transport);
     }
@@ -131,11 +131,11 @@ void CConnman::ThreadOpenConnections(const std::vector<std::string>& connect,
 
 void CConnman::OpenSpecifiedConnections(const std::vector<std::string>& connect)
 {
-    for (int round{0};; ++round) {
+    for (int round = 0;; ++round) {
         for (const std::string& destination : connect) {
             OpenNetworkConnection(CAddress{}, false, {}, destination.c_str(), ConnectionType::MANUAL,
                                   HasLocalService(NODE_P2P_V2));
-            for (int pause{0}; pause < std::min(round, 10); ++pause) {
+            for (int pause = 0; pause < std::min(round, 10); ++pause) {
                 if (!m_interrupt_net.SleepFor(ROUND_PAUSE)) return;
             }
         }
@@ -166,12 +166,12 @@ void CConnman::AddFixedSeedsIfNeeded(OutboundState& state)
     const std::set<Network> networks{ReachableNetworksWithoutAddresses()};
     if (networks.empty()) return;
 
-    const auto nobody_else_tells{[this] {
+    const auto nobody_else_tells = [this] {
         if (g_process_args.OptionBool("-dnsseed", true)) return false;
         if (!g_process_args.OptionStrings("-seednode").empty()) return false;
         const UniqueLock lock{m_added_nodes_mutex};
         return m_added_nodes.empty();
-    }};
+    };
     if (Now() > state.start + FIXED_SEEDS_WAIT) {
         LOG_INFO(
             "Adding fixed seeds as 60 seconds have passed and addrman is empty for at least one reachable "
@@ -228,7 +228,7 @@ void CConnman::RetryQueuedReconnections()
             if (m_reconnections.empty()) return;
             next.splice(next.end(), m_reconnections, m_reconnections.begin());
         }
-        ReconnectionEntry& entry{next.front()};
+        ReconnectionEntry& entry = next.front();
         OpenNetworkConnection(entry.m_address, false, std::move(entry.m_grant),
                               entry.m_destination.empty() ? nullptr : entry.m_destination.c_str(),
                               entry.m_conn_type, entry.m_use_v2);
@@ -245,7 +245,7 @@ CConnman::OutboundCensus CConnman::TakeOutboundCensus() const
         if (node->IsFullOutbound()) ++census.full_relay;
         if (node->IsBlockRelayOnly()) ++census.block_relay;
         if (!node->IsOutboundOrBlockRelay() && !node->IsManual()) continue;
-        const CAddress& address{node->m_addr};
+        const CAddress& address = node->m_addr;
         if (address.IsOnion() || address.IsI2P() || address.IsCJDNS()) {
             ++census.privacy_network_peers; // whose groups say nothing
         } else {
@@ -259,12 +259,12 @@ std::optional<CConnman::OutboundPlan> CConnman::ChooseConnectionType(OutboundSta
                                                                      const OutboundCensus& census)
 {
     const microseconds now{Now()};
-    const auto is_due{[&](microseconds& next, microseconds interval) {
+    const auto is_due = [&](microseconds& next, microseconds interval) {
         if (now <= next) return false;
         next = now + state.random.RandExponentialDuration(interval);
         return true;
-    }};
-    const bool wants_block_relay{census.block_relay < m_max_outbound_block_relay};
+    };
+    const bool wants_block_relay = census.block_relay < m_max_outbound_block_relay;
 
     if (!m_anchors.empty() && wants_block_relay) {
         return OutboundPlan{.conn_type = ConnectionType::BLOCK_RELAY_ONLY, .try_anchors = true};
@@ -324,7 +324,7 @@ std::pair<CAddress, std::chrono::seconds> CConnman::SelectForFeeler()
 {
     const std::set<Network> networks{ReachablePeerNetworks()};
     // A tried address whose place another one wants is tested first.
-    const auto collision{m_addrman.SelectCollisionCandidate()};
+    const auto collision = m_addrman.SelectCollisionCandidate();
     if (!collision.first.IsValid()) return m_addrman.Select(/*new_only=*/true, networks);
     if (!AlreadyConnectedToAddress(collision.first)) return collision;
     m_addrman.Good(collision.first);
@@ -344,11 +344,11 @@ CAddress CConnman::ChooseAddress(const OutboundPlan& plan, const OutboundCensus&
         const CAddress anchor{TakeAnchor(census)};
         if (anchor.IsValid()) return anchor;
     }
-    const bool is_feeler{plan.conn_type == ConnectionType::FEELER};
+    const bool is_feeler = plan.conn_type == ConnectionType::FEELER;
     const std::set<Network> networks{plan.network ? std::set{*plan.network} : ReachablePeerNetworks()};
     const std::chrono::seconds now{GetMockableTimeSeconds()};
-    for (int attempt{1}; attempt <= MAX_SELECTIONS && !m_interrupt_net; ++attempt) {
-        const auto [address, last_try]{is_feeler ? SelectForFeeler() : m_addrman.Select(false, networks)};
+    for (int attempt = 1; attempt <= MAX_SELECTIONS && !m_interrupt_net; ++attempt) {
+        const auto [address, last_try] = is_feeler ? SelectForFeeler() : m_addrman.Select(false, networks);
         if (!is_feeler && census.groups.contains(m_netgroupman.GetGroup(address))) continue;
         if (!address.IsValid() || IsOurLocalAddress(address)) break;
         if (!g_reachable_networks.Contains(address)) continue;

@@ -37,7 +37,7 @@ void BIP324Cipher::InitializeSession(const EllSwiftKey& their_public_key, bool i
     HkdfSha256L32 hkdf{secret.data(), secret.size(), SessionSalt()};
     std::array<unsigned char, 32> expanded;
 
-    const bool sends_as_initiator{initiator != self_decrypt};
+    const bool sends_as_initiator = initiator != self_decrypt;
     hkdf.Expand32("initiator_L", expanded.data());
     (sends_as_initiator ? m_send_length_cipher : m_recv_length_cipher).emplace(expanded, REKEY_INTERVAL);
     hkdf.Expand32("initiator_P", expanded.data());
@@ -48,8 +48,8 @@ void BIP324Cipher::InitializeSession(const EllSwiftKey& their_public_key, bool i
     (sends_as_initiator ? m_recv_packet_cipher : m_send_packet_cipher).emplace(expanded, REKEY_INTERVAL);
 
     hkdf.Expand32("garbage_terminators", expanded.data());
-    auto& of_initiator{initiator ? m_send_garbage_terminator : m_recv_garbage_terminator};
-    auto& of_responder{initiator ? m_recv_garbage_terminator : m_send_garbage_terminator};
+    auto& of_initiator = initiator ? m_send_garbage_terminator : m_recv_garbage_terminator;
+    auto& of_responder = initiator ? m_recv_garbage_terminator : m_send_garbage_terminator;
     std::copy_n(expanded.begin(), GARBAGE_TERMINATOR_LEN, of_initiator.begin());
     std::copy_n(expanded.begin() + GARBAGE_TERMINATOR_LEN, GARBAGE_TERMINATOR_LEN, of_responder.begin());
 
@@ -64,7 +64,7 @@ void BIP324Cipher::EncryptPacket(std::span<const unsigned char> start, std::span
                                  std::span<const unsigned char> aad, bool ignore,
                                  std::span<unsigned char> output)
 {
-    const size_t size{start.size() + rest.size()};
+    const size_t size = start.size() + rest.size();
     FATAL_CHECK(output.size() == size + EXPANSION);
     FATAL_CHECK(start.size() <= MAX_START_LEN);
 

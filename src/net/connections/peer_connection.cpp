@@ -100,8 +100,8 @@ void CNode::PongReceived(std::chrono::microseconds ping_time)
 bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& complete)
 {
     complete = false;
-    const auto now{
-        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch())};
+    const auto now =
+        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
     const UniqueLock lock{m_recv_mutex};
     m_last_recv = std::chrono::duration_cast<std::chrono::seconds>(now);
     m_recv_bytes += bytes.size();
@@ -109,9 +109,9 @@ bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& comp
         if (!m_transport->ReceiveBytes(bytes)) return false;
         if (!m_transport->HasCompleteMessage()) continue;
 
-        bool reject{false};
+        bool reject = false;
         CNetMessage message{m_transport->GetReceivedMessage(now, reject)};
-        auto total{reject ? mapRecvBytesPerMsgType.end() : mapRecvBytesPerMsgType.find(message.m_type)};
+        auto total = reject ? mapRecvBytesPerMsgType.end() : mapRecvBytesPerMsgType.find(message.m_type);
         if (total == mapRecvBytesPerMsgType.end()) total = mapRecvBytesPerMsgType.find(OTHER_MESSAGE_TYPES);
         FATAL_CHECK(total != mapRecvBytesPerMsgType.end());
         total->second += message.m_wire_size;
@@ -125,7 +125,7 @@ bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& comp
 
 void CNode::MoveReceivedToProcessQueue()
 {
-    size_t moved_size{0};
+    size_t moved_size = 0;
     for (const CNetMessage& message : m_recv_msgs) moved_size += message.MemoryUsage();
 
     const UniqueLock lock{m_process_queue_mutex};

@@ -53,10 +53,10 @@ void CConnman::DisconnectNodes()
                 node->m_disconnect = true;
             }
         }
-        const auto leaving{std::stable_partition(m_nodes.begin(), m_nodes.end(),
-                                                 [](const CNode* node) { return !node->m_disconnect; })};
-        for (auto position{leaving}; position != m_nodes.end(); ++position) {
-            CNode& node{**position};
+        const auto leaving = std::stable_partition(m_nodes.begin(), m_nodes.end(),
+                                                   [](const CNode* node) { return !node->m_disconnect; });
+        for (auto position = leaving; position != m_nodes.end(); ++position) {
+            CNode& node = **position;
             if (node.m_transport->WantsV1Reconnect()) {
                 // The new connection takes over the slot.
                 reconnections.push_back({.m_address = node.m_addr,
@@ -85,7 +85,7 @@ void CConnman::DisconnectNodes()
 
 void CConnman::NotifyConnectionCount()
 {
-    const size_t count{GetNodeCount(ConnectionDirection::Both)};
+    const size_t count = GetNodeCount(ConnectionDirection::Both);
     if (count == m_prev_node_count) return;
     m_prev_node_count = count;
     if (m_ui) m_ui->NotifyNumConnectionsChanged(static_cast<int>(count));
@@ -113,7 +113,7 @@ void CConnman::BuildWaitSet(const std::vector<CNode*>& nodes)
         }
     }
     for (const CNode* node : nodes) {
-        Sock::Event wanted{0};
+        Sock::Event wanted = 0;
         if (!node->m_pause_recv) wanted |= Sock::RECV;
         {
             const UniqueLock lock{node->m_send_mutex};
@@ -129,7 +129,7 @@ void CConnman::BuildWaitSet(const std::vector<CNode*>& nodes)
 
 Sock::Event CConnman::EventsOf(const std::shared_ptr<const Sock>& sock) const
 {
-    const auto entry{m_wait_set.find(sock)};
+    const auto entry = m_wait_set.find(sock);
     return entry == m_wait_set.end() ? 0 : entry->second.occurred;
 }
 
@@ -137,7 +137,7 @@ void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
 {
     for (CNode* node : nodes) {
         if (m_interrupt_net) return;
-        Sock::Event events{0};
+        Sock::Event events = 0;
         {
             const UniqueLock lock{node->m_sock_mutex};
             if (!node->m_sock) continue;
@@ -145,7 +145,7 @@ void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
         }
         if (events & Sock::SEND) {
             UniqueLock lock{node->m_send_mutex};
-            const auto [sent, data_left]{SocketSendData(*node)};
+            const auto [sent, data_left] = SocketSendData(*node);
             lock.unlock();
             if (sent > 0) {
                 CountBytesSent(sent);
@@ -160,8 +160,8 @@ void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
 
 void CConnman::ReadFromSocket(CNode& node)
 {
-    ssize_t count{0};
-    int error{0};
+    ssize_t count = 0;
+    int error = 0;
     {
         const UniqueLock lock{node.m_sock_mutex};
         if (!node.m_sock) return;
@@ -169,7 +169,7 @@ void CConnman::ReadFromSocket(CNode& node)
         error = errno;
     }
     if (count > 0) {
-        bool complete{false};
+        bool complete = false;
         if (!node.AbsorbReceivedBytes(std::span{m_read_buffer}.first(count), complete)) {
             LOG_DEBUG(LogCategory::NET, "receiving message bytes failed, %s\n", node.DisconnectLogText());
             node.CloseSocketDisconnect();
@@ -201,15 +201,15 @@ void CConnman::AcceptOnListeningSockets()
 
 std::pair<size_t, bool> CConnman::SocketSendData(CNode& node) const
 {
-    auto next{node.m_send_queue.begin()};
-    size_t sent{0};
-    bool data_left{false};
+    auto next = node.m_send_queue.begin();
+    size_t sent = 0;
+    bool data_left = false;
     while (true) {
         if (next != node.m_send_queue.end()) {
             // The transport takes the payload out of the message.
-            const size_t memory_usage{SendMemoryOf(*next)};
-            const bool is_taken{node.m_transport->SetMessageToSend(*next)};
-            const bool is_refused{!is_taken && IsIdle(*node.m_transport)};
+            const size_t memory_usage = SendMemoryOf(*next);
+            const bool is_taken = node.m_transport->SetMessageToSend(*next);
+            const bool is_refused = !is_taken && IsIdle(*node.m_transport);
             if (is_taken || is_refused) {
                 node.m_send_memusage -= memory_usage;
                 ++next;
@@ -221,8 +221,8 @@ std::pair<size_t, bool> CConnman::SocketSendData(CNode& node) const
         data_left = !outgoing.bytes.empty();
         if (!data_left) break;
 
-        ssize_t written{0};
-        int error{0};
+        ssize_t written = 0;
+        int error = 0;
         {
             const UniqueLock lock{node.m_sock_mutex};
             if (!node.m_sock) break;
@@ -237,7 +237,7 @@ std::pair<size_t, bool> CConnman::SocketSendData(CNode& node) const
             }
             break;
         }
-        const bool is_partial{static_cast<size_t>(written) < outgoing.bytes.size()};
+        const bool is_partial = static_cast<size_t>(written) < outgoing.bytes.size();
         node.m_last_send = std::chrono::seconds{GetMockableTimeSeconds()};
         node.m_send_bytes += written;
         // The bytes of a handshake belong to no message.
@@ -259,12 +259,12 @@ void CConnman::PushMessage(CNode& node, CSerializedNetMsg&& message)
               node.m_id);
     if (m_capture_messages) MessageCaptureHook(node.m_addr, message.m_type, message.m_payload, false);
 
-    size_t sent{0};
+    size_t sent = 0;
     {
         const UniqueLock lock{node.m_send_mutex};
         const Transport::Outgoing outgoing{node.m_transport->PeekBytesToSend(/*have_next_message=*/true)};
-        const bool nothing_waits{outgoing.bytes.empty() && node.m_send_queue.empty()};
-        const bool is_ready{outgoing.more};
+        const bool nothing_waits = outgoing.bytes.empty() && node.m_send_queue.empty();
+        const bool is_ready = outgoing.more;
         node.m_send_memusage += SendMemoryOf(message);
         if (node.m_send_memusage + node.m_transport->SendMemoryUsage() > m_send_buffer_max) {
             node.m_pause_send = true;
@@ -317,8 +317,8 @@ bool CConnman::InactivityCheck(const CNode& node) const
         return true;
     }
     if (!node.m_successfully_connected) {
-        const bool is_detecting{node.m_transport->GetTransportInfo().m_type ==
-                                TransportProtocolType::DETECTING};
+        const bool is_detecting =
+            node.m_transport->GetTransportInfo().m_type == TransportProtocolType::DETECTING;
         LOG_DEBUG(LogCategory::NET, "%s handshake timeout, %s\n", is_detecting ? "V2" : "version",
                   node.DisconnectLogText());
         return true;

@@ -17,7 +17,7 @@ namespace {
 // A short text lives inside its string object.
 size_t TextUsage(const std::string& text)
 {
-    static const size_t inline_capacity{std::string{}.capacity()};
+    static const size_t inline_capacity = std::string{}.capacity();
     return text.capacity() > inline_capacity ? AllocationUsage(text.capacity() + 1) : 0;
 }
 
@@ -35,9 +35,9 @@ size_t SendMemoryOf(const CSerializedNetMsg& message)
 
 void AppendReceivedBytes(DataStream::Storage& buffer, std::span<const unsigned char> bytes, size_t expected)
 {
-    constexpr size_t FIRST_STEP{262'144};
-    const size_t old_size{buffer.size()};
-    const size_t new_size{old_size + bytes.size()};
+    constexpr size_t FIRST_STEP = 262'144;
+    const size_t old_size = buffer.size();
+    const size_t new_size = old_size + bytes.size();
     if (new_size > buffer.capacity()) {
         // Left to itself, a vector with this allocator moves its contents one by one.
         DataStream::Storage larger;
@@ -84,7 +84,7 @@ bool V1Transport::ReceiveBytes(std::span<const unsigned char>& bytes) noexcept
 
 std::optional<size_t> V1Transport::ReadHeader(std::span<const unsigned char> bytes)
 {
-    const size_t taken{std::min(HEADER_SIZE - m_header_position, bytes.size())};
+    const size_t taken = std::min(HEADER_SIZE - m_header_position, bytes.size());
     std::copy_n(bytes.begin(), taken, m_header_buffer.begin() + m_header_position);
     m_header_position += taken;
     if (m_header_position < HEADER_SIZE) return taken;
@@ -106,7 +106,7 @@ std::optional<size_t> V1Transport::ReadHeader(std::span<const unsigned char> byt
 
 size_t V1Transport::ReadPayload(std::span<const unsigned char> bytes)
 {
-    const size_t taken{std::min(m_header.m_payload_size - m_payload.size(), bytes.size())};
+    const size_t taken = std::min(m_header.m_payload_size - m_payload.size(), bytes.size());
     m_payload_hasher.write(bytes.first(taken));
     AppendReceivedBytes(m_payload, bytes.first(taken), m_header.m_payload_size);
     return taken;
@@ -170,7 +170,7 @@ bool V1Transport::SetMessageToSend(CSerializedNetMsg& message) noexcept
 Transport::Outgoing V1Transport::PeekBytesToSend(bool have_next_message) const noexcept
 {
     const UniqueLock lock{m_send_mutex};
-    const std::vector<unsigned char>& payload{m_message_to_send.m_payload};
+    const std::vector<unsigned char>& payload = m_message_to_send.m_payload;
     if (m_sending_header) {
         return {std::span{m_header_to_send}.subspan(m_bytes_sent), have_next_message || !payload.empty(),
                 m_message_to_send.m_type};

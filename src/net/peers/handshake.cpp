@@ -28,7 +28,7 @@ constexpr double ADDRESS_ANSWER_TOKENS{1'000};
 // The last alert there can be, for peers that still show alerts: it overrides every other one for good.
 CSerializedNetMsg MakeFinalAlert()
 {
-    constexpr int32_t LAST{std::numeric_limits<int32_t>::max()};
+    constexpr int32_t LAST = std::numeric_limits<int32_t>::max();
     std::vector<unsigned char> body;
     ByteVectorWriter writer{body, 0};
     writer << int32_t{1} << int64_t{0} << int64_t{LAST} << LAST << (LAST - 1) << std::set<int32_t>{LAST};
@@ -57,7 +57,7 @@ struct PeerManagerImpl::VersionMessage {
 
     void ReadRequired(DataStream& payload)
     {
-        constexpr size_t SERVICES_OF_OUR_ADDRESS{8};
+        constexpr size_t SERVICES_OF_OUR_ADDRESS = 8;
         uint64_t service_bits;
         int64_t seconds;
         payload >> version >> service_bits >> seconds;
@@ -69,7 +69,7 @@ struct PeerManagerImpl::VersionMessage {
 
     void ReadOptional(DataStream& payload)
     {
-        constexpr size_t SENDER_ADDRESS{26}; // nobody fills it in
+        constexpr size_t SENDER_ADDRESS = 26; // nobody fills it in
         if (!payload.empty()) {
             payload.ignore(SENDER_ADDRESS);
             payload >> nonce;

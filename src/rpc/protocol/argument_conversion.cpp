@@ -29,7 +29,7 @@ UniValue ConvertNamedRPCArgs(std::string_view method, const std::vector<std::str
     UniValue params{UniValue::Object()};
     UniValue positional{UniValue::Array()};
     for (const std::string& arg : args) {
-        const size_t separator{arg.find('=')};
+        const size_t separator = arg.find('=');
         if (separator == arg.npos) {
             positional.Append(
                 RPCConvertTable::ArgToJsonByPosition(arg, method, static_cast<int32_t>(positional.size())));
@@ -37,7 +37,7 @@ UniValue ConvertNamedRPCArgs(std::string_view method, const std::vector<std::str
         }
         std::string name{arg.substr(0, separator)};
         const std::string value{arg.substr(separator + 1)};
-        const bool is_json{RPCConvertTable::ShouldConvertName(method, name)};
+        const bool is_json = RPCConvertTable::ShouldConvertName(method, name);
         params.Set(std::move(name), is_json ? ParseJsonArgument(value) : UniValue{value});
     }
     // Added even beside an "args" that the user named, so that the server sees both.

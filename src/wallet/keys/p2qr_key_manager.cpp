@@ -229,8 +229,8 @@ bool QuorvaneP2QRScriptPubKeyMan::HasCryptedKeys() const
 bool QuorvaneP2QRScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{m_mutex};
-    bool passed{m_crypted_seeds.empty()};
-    bool failed{false};
+    bool passed = m_crypted_seeds.empty();
+    bool failed = false;
     for (const auto& [program, crypted_seed] : m_crypted_seeds) {
         SecureBytes seed;
         if (!DecryptWithMasterKey(master_key, crypted_seed, program, seed) ||
@@ -299,7 +299,7 @@ bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& maste
         });
     if (!stored) return false;
 
-    const size_t migrated{crypted_seeds.size()};
+    const size_t migrated = crypted_seeds.size();
     UseEncrypted(std::move(crypted_seeds));
     // What was erased stays in the file until it is written anew.
     m_storage.Database().Rewrite();

@@ -34,7 +34,7 @@ public:
 private:
     util::Outcome<CScript> SignWithKey(const uint256& program, const uint256& hash)
     {
-        const P2QRKeyPair* pair{FindPair(program)};
+        const P2QRKeyPair* pair = FindPair(program);
         if (!pair) return UntranslatedString("QUORVANE_P2QR private key not found");
         std::vector<unsigned char> signature;
         if (!pair->Sign(hash, signature)) return UntranslatedString("QUORVANE_P2QR ML-DSA-87 signing failed");
@@ -46,9 +46,9 @@ private:
         CScript signatures;
         CScript indexes;
         CScript pubkeys;
-        unsigned int count{0};
+        unsigned int count = 0;
         for (size_t index = 0; index < policy.signer_programs.size() && count < policy.required; ++index) {
-            const P2QRKeyPair* pair{FindPair(policy.signer_programs[index])};
+            const P2QRKeyPair* pair = FindPair(policy.signer_programs[index]);
             if (!pair) continue;
             std::vector<unsigned char> signature;
             if (!pair->Sign(hash, signature)) {
@@ -114,7 +114,7 @@ bool QuorvaneP2QRScriptPubKeyMan::SignTx(CMutableTransaction& tx, const SpentCoi
     const CTransaction unsigned_tx{tx};
     const P2QRSighashMidstate midstate{BuildSighashMidstate(unsigned_tx, spent_outputs)};
     InputSigner signer{*this};
-    bool signed_any{false};
+    bool signed_any = false;
     for (size_t i = 0; i < tx.vin.size(); ++i) {
         const CScript& script = spent_outputs[i].scriptPubKey;
         const auto program = ProgramForScript(script);
@@ -140,7 +140,7 @@ QuorvaneP2QRScriptPubKeyMan::FillPsbt(Psbt& psbt, const PrecomputedTxData& /*txd
 {
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
         const PsbtInput& input = psbt.inputs[i];
-        const uint32_t position{psbt.tx->vin[i].prevout.n};
+        const uint32_t position = psbt.tx->vin[i].prevout.n;
         const bool has_previous = input.non_witness_utxo && position < input.non_witness_utxo->vout.size();
         const CTxOut& spent = has_previous ? input.non_witness_utxo->vout[position] : input.witness_utxo;
         if (!spent.IsNull() && IsMine(spent.scriptPubKey) != ISMINE_NO)

@@ -11,7 +11,7 @@ std::optional<std::string> FindP2QRInputFault(const CTransaction& tx, size_t inp
                                               const std::vector<CTxOut>& spent_outputs,
                                               const P2QRSighashMidstate& midstate)
 {
-    static constexpr bool EXTENDED_LIMIT{true};
+    static constexpr bool EXTENDED_LIMIT = true;
     const CTxOut& spent = spent_outputs[input_index];
     const auto check = [&](auto verify, std::string_view failure) {
         std::string error;

@@ -158,7 +158,7 @@ bool RunWithinTxn(WalletDatabase& database, std::string_view description,
 
 bool WalletBatch::CountWrite()
 {
-    constexpr uint32_t UPDATES_PER_FLUSH{1000};
+    constexpr uint32_t UPDATES_PER_FLUSH = 1000;
     m_database.CountUpdate();
     if (m_database.m_update_count % UPDATES_PER_FLUSH == 0) m_batch->Flush();
     return true;

@@ -145,7 +145,7 @@ bool CWalletTx::IsEquivalentTo(const CWalletTx& other) const
 void CWalletTx::UpdateState(interfaces::Chain& chain)
 {
     const auto update = [&](const uint256& block_hash, int32_t& height) {
-        bool active{false};
+        bool active = false;
         if (!chain.findBlock(block_hash, FoundBlock().height(height).onActiveChain(active)) || !active) {
             m_state = TxInactive{};
         }
@@ -174,7 +174,7 @@ void CWalletTx::Serialize(DataStream& stream) const
     // Old programs kept a merkle branch, previous transactions and a mark for spent outputs.
     const std::vector<uint256> no_merkle_branch;
     const std::vector<uint256> no_previous_transactions;
-    const bool not_spent{false};
+    const bool not_spent = false;
     stream << WithParams(WITH_WITNESS, tx) << TxStateSerializedBlockHash(m_state) << no_merkle_branch
            << TxStateSerializedIndex(m_state) << no_previous_transactions << stored_values << vOrderForm
            << time_received_is_tx_time << time_received << from_me << not_spent;

@@ -132,9 +132,9 @@ TEST_F(ReportsTest, NetinfoShowsPeersAndCountsThem)
 
 TEST_F(ReportsTest, ArgumentsOfSummariesAreChecked)
 {
-    const auto netinfo{[](std::vector<std::string> args) {
+    const auto netinfo = [](std::vector<std::string> args) {
         return ErrorOf([&] { NetinfoRequestHandler{}.BuildRequest("", args); });
-    }};
+    };
     EXPECT_EQ(netinfo({"+2"}), "");
     EXPECT_THAT(netinfo({"256"}), StartsWith("invalid -netinfo level argument: 256\nFor more"));
     EXPECT_THAT(netinfo({"0", "o"}), HasSubstr("only valid for a level greater than 0"));

@@ -45,7 +45,7 @@ TEST(MerkleRoot, PairsHashesAndTellsRepetitions)
         {{a, b, a, b}, Parent(Parent(a, b), Parent(a, b)), true},
     };
     for (const auto& test : cases) {
-        bool mutated{!test.mutated};
+        bool mutated = !test.mutated;
         EXPECT_EQ(MerkleRootOfHashes(test.leaves, &mutated), test.root);
         EXPECT_EQ(mutated, test.mutated);
     }

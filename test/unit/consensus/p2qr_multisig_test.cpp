@@ -122,7 +122,7 @@ TEST(P2QRMultisig, PoliciesAreCheckedInFullWidth)
     };
     for (const auto& test : cases) {
         std::string reason;
-        const bool valid{ValidateP2QRMultisigPolicy(test.required, test.programs, &reason)};
+        const bool valid = ValidateP2QRMultisigPolicy(test.required, test.programs, &reason);
         EXPECT_EQ(valid, reason.empty());
         EXPECT_EQ(reason, test.reason);
     }

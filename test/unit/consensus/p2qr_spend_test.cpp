@@ -24,8 +24,8 @@ std::string Check(Verifier verify, const P2QRSpendExample& spend, bool extended_
 {
     const CTransaction tx{spend.tx};
     std::string error{"old text"};
-    const bool valid{verify(tx, 0, spend.spent[0], spend.spent, BuildSighashMidstate(tx, spend.spent), error,
-                            extended_limit)};
+    const bool valid = verify(tx, 0, spend.spent[0], spend.spent, BuildSighashMidstate(tx, spend.spent),
+                              error, extended_limit);
     EXPECT_EQ(valid, error.empty());
     return error;
 }
@@ -138,7 +138,7 @@ TEST(P2QRSpend, TheRedeemScriptMustBelongToTheOutput)
     };
     for (const auto& test : cases) {
         spend.SetPushes({spend.Sign(OneKey()), OneKey().public_key, test.last_push});
-        const CScript& script_sig{spend.tx.vin[0].scriptSig};
+        const CScript& script_sig = spend.tx.vin[0].scriptSig;
         EXPECT_EQ(Check(VerifyP2SHCarriedP2QRSpend, spend), test.error);
         EXPECT_FALSE(IsP2SHCarriedP2QRSpend(spend.spent[0].scriptPubKey, script_sig, true));
         EXPECT_EQ(CountP2QRInputSignatureChecks(script_sig, spend.spent[0].scriptPubKey, true), 0);
@@ -195,7 +195,7 @@ TEST(P2QRSpend, MidstatesBelongToOneTransaction)
     const P2QRSpendExample spend{SignedSpend()};
     CMutableTransaction unsigned_tx{spend.tx};
     unsigned_tx.vin[0].scriptSig.clear();
-    const auto midstate{BuildSighashMidstate(CTransaction{unsigned_tx}, spend.spent)};
+    const auto midstate = BuildSighashMidstate(CTransaction{unsigned_tx}, spend.spent);
     const CTransaction tx{spend.tx};
     std::string error;
     EXPECT_FALSE(VerifyP2QRSpend(tx, 0, spend.spent[0], spend.spent, midstate, error, true));
@@ -206,7 +206,7 @@ TEST(P2QRSpend, SignersAreToldWhatDoesNotFit)
 {
     const P2QRSpendExample spend{SignedSpend()};
     const CTransaction tx{spend.tx};
-    const auto midstate{BuildSighashMidstate(tx, spend.spent)};
+    const auto midstate = BuildSighashMidstate(tx, spend.spent);
     const auto message_of = [](const auto& call) -> std::string {
         try {
             call();

@@ -63,7 +63,7 @@ TEST(P2QRWeight, SingleKeySpendsAreChargedLess)
         coins.InsertCoin(tx.vin[0].prevout, UnspentCoin{spend.spent[0], 1, false}, false);
 
         EXPECT_EQ(GetP2QRWeightDiscount(tx, coins), test.discount);
-        const int64_t weight{TransactionWeight(tx) - 3 * test.discount};
+        const int64_t weight = TransactionWeight(tx) - 3 * test.discount;
         EXPECT_EQ(GetP2QRAdjustedTransactionWeight(tx, coins), weight);
         EXPECT_EQ(GetP2QRAdjustedVirtualSize(tx, coins), (weight + 3) / 4);
         EXPECT_EQ(GetP2QRFeeSize(tx, coins, 7'400), test.cheaper ? 243 : 7'400);

@@ -63,7 +63,7 @@ TEST(ProofOfWork, NextTargetFollowsTheTimeOfTheLastBlocks)
         {"target too small to be divided", 100, 0, 0x01010000, EASIEST_BITS},
     };
     for (const auto& test : cases) {
-        const auto chain{MakeChain(test.height, test.spacing, test.bits)};
+        const auto chain = MakeChain(test.height, test.spacing, test.bits);
         EXPECT_EQ(ComputeNextWork(&chain.back(), nullptr, MainRules()), test.expected) << test.what;
     }
     EXPECT_EQ(ComputeNextWork(nullptr, nullptr, MainRules()), EASIEST_BITS);
@@ -72,7 +72,7 @@ TEST(ProofOfWork, NextTargetFollowsTheTimeOfTheLastBlocks)
 // The expected bits were computed apart from this code, with whole numbers of any size.
 TEST(ProofOfWork, MeanTargetIsRoundedDownAtEveryStep)
 {
-    auto chain{MakeChain(60, 0, SOME_BITS)};
+    auto chain = MakeChain(60, 0, SOME_BITS);
     for (int i = 0; i <= 60; ++i) {
         chain[i].nBits = 0x1b000000 + 0x10000 + i * 977;
         chain[i].nTime = 1'800'000'000 + i * 61 + (i % 7) * 40;
@@ -84,7 +84,7 @@ TEST(ProofOfWork, RegtestNeverRetargets)
 {
     Consensus::ConsensusParams params{MainRules()};
     params.noRetargeting = true;
-    const auto chain{MakeChain(50, 0, 0x207fffff)};
+    const auto chain = MakeChain(50, 0, 0x207fffff);
     EXPECT_EQ(ComputeNextWork(&chain.back(), nullptr, params), 0x207fffff);
     EXPECT_TRUE(IsPermittedDifficultyChange(params, 5, 0, 0));
 }
@@ -102,7 +102,7 @@ TEST(ProofOfWork, HashesMustMeetAValidTarget)
 
 TEST(ProofOfWork, EarlyHeadersKeepTheEasiestTarget)
 {
-    const auto params{MainRules()};
+    const auto params = MainRules();
     EXPECT_TRUE(IsPermittedDifficultyChange(params, 24, EASIEST_BITS, EASIEST_BITS));
     EXPECT_FALSE(IsPermittedDifficultyChange(params, 24, EASIEST_BITS, SOME_BITS));
     EXPECT_TRUE(IsPermittedDifficultyChange(params, 25, EASIEST_BITS, SOME_BITS));

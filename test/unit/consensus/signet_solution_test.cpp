@@ -76,7 +76,7 @@ TEST(SignetSolution, TheSignatureCoversTheBlockButNotItsWork)
     const std::string commitment{COMMITMENT};
     CBlock block{BlockWithOutputs({Script(commitment + "04ecc7daa2")})};
     block.nTime = 1'800'000'000;
-    const auto txs{BuildSignetTxs(block, challenge)};
+    const auto txs = BuildSignetTxs(block, challenge);
     ASSERT_TRUE(txs);
     Bytes signature;
     ASSERT_TRUE(key.SignEcdsa(
@@ -87,7 +87,7 @@ TEST(SignetSolution, TheSignatureCoversTheBlockButNotItsWork)
     CScript with_solution{Script(commitment)};
     with_solution.AppendPushData(solution);
 
-    const uint32_t time{block.nTime};
+    const uint32_t time = block.nTime;
     block = BlockWithOutputs({with_solution});
     block.nTime = time;
     EXPECT_TRUE(IsSolved(block, challenge));

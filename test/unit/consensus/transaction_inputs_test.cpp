@@ -51,9 +51,9 @@ std::string ReasonAgainst(const CMutableTransaction& tx, const CCoinsViewCache& 
                           int32_t zeip3_height = 0, int64_t median_time = 0)
 {
     TxValidationState state;
-    CAmount fee{-7};
-    const bool valid{
-        Consensus::CheckTxInputs(CTransaction{tx}, state, coins, height, fee, zeip3_height, median_time)};
+    CAmount fee = -7;
+    const bool valid =
+        Consensus::CheckTxInputs(CTransaction{tx}, state, coins, height, fee, zeip3_height, median_time);
     EXPECT_EQ(valid, state.IsValid());
     EXPECT_EQ(valid, fee != -7);
     return valid ? "fee " + std::to_string(fee) : state.ToString();

@@ -39,7 +39,7 @@ CMutableTransaction Coinbase(size_t script_size)
 std::string ReasonAgainst(const CMutableTransaction& tx)
 {
     TxValidationState state;
-    const bool sane{CheckTransactionSanity(CTransaction{tx}, state)};
+    const bool sane = CheckTransactionSanity(CTransaction{tx}, state);
     EXPECT_EQ(sane, state.IsValid());
     EXPECT_EQ(state.GetResult(), sane ? TxValidationResult::TX_UNSET : TxValidationResult::TX_CONSENSUS);
     return state.GetRejectReason();
@@ -78,7 +78,7 @@ TEST(TransactionSanity, TheFirstBrokenRuleGivesTheReason)
 {
     // Version, counts, lock time, one input, one output: with this script the transaction has exactly
     // 32,000,000 bytes.
-    constexpr size_t longest_script{32'000'000 - 4 - 1 - 36 - 5 - 4 - 1 - 8 - 1 - 23 - 4};
+    constexpr size_t longest_script = 32'000'000 - 4 - 1 - 36 - 5 - 4 - 1 - 8 - 1 - 23 - 4;
     struct {
         const char* reason;
         std::function<void(CMutableTransaction&)> change;

@@ -54,7 +54,7 @@ ThresholdState StateAfter(const Chain& chain, const Consensus::ConsensusParams& 
 
 TEST(VersionBits, DeploymentsWalkThroughTheirStates)
 {
-    constexpr int64_t never{Consensus::Bip9Deployment::NO_TIMEOUT};
+    constexpr int64_t never = Consensus::Bip9Deployment::NO_TIMEOUT;
     using enum ThresholdState;
     struct {
         const char* what;
@@ -86,7 +86,7 @@ TEST(VersionBits, AStateHoldsForAWholePeriod)
 {
     Chain chain;
     for (const int signalling : {0, 8, 0, 0}) chain.AddPeriod(signalling);
-    const auto params{Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT)};
+    const auto params = Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT);
     VersionBitsCache cache;
     const auto state = [&](int parent) {
         return cache.DeploymentState(chain.At(parent), params, Consensus::DEPLOYMENT_TAPROOT);
@@ -106,7 +106,7 @@ TEST(VersionBits, AStateHoldsForAWholePeriod)
 TEST(VersionBits, NewBlocksSignalWhatIsUnderWay)
 {
     Chain chain;
-    const auto params{Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT)};
+    const auto params = Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT);
     VersionBitsCache cache;
     EXPECT_EQ(cache.NextBlockVersion(nullptr, params), 0x20000000);
     for (const int32_t version : {SIGNAL, SIGNAL, 0x20000000}) {
@@ -120,7 +120,7 @@ TEST(VersionBits, OnlyTheRightTopBitsCount)
     Chain chain;
     chain.AddPeriod(9, 0x60000000 | 1 << 5);
     chain.AddPeriod(3);
-    const auto params{Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT)};
+    const auto params = Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT);
     const auto count_at = [&](int height) {
         return VersionBitsCache::DeploymentStatistics(chain.At(height), params,
                                                       Consensus::DEPLOYMENT_TAPROOT);
@@ -138,7 +138,7 @@ TEST(VersionBits, OnlyTheRightTopBitsCount)
 
 TEST(VersionBits, UnknownBitsAreNoticed)
 {
-    auto params{Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT)};
+    auto params = Rules(0, Consensus::Bip9Deployment::NO_TIMEOUT);
     params.minBip9WarningHeight = PERIOD;
     Chain chain;
     VersionBitsCache known;
@@ -146,7 +146,7 @@ TEST(VersionBits, UnknownBitsAreNoticed)
         ThresholdCache cache;
         return WarningBitsConditionChecker{known, bit}.GetStateFor(chain.Tip(), params, cache);
     };
-    constexpr int32_t unknown_and_known{0x20000000 | 1 << 5 | 1 << 9};
+    constexpr int32_t unknown_and_known = 0x20000000 | 1 << 5 | 1 << 9;
     chain.AddPeriod(0);
     chain.AddPeriod(9, unknown_and_known);
     EXPECT_EQ(state_of_bit(9), ThresholdState::LOCKED_IN);

@@ -36,8 +36,8 @@ TEST_F(NodeForGuiTest, PartsThatTheNodeRunsWithoutAnswerWithNothing)
 
 TEST_F(NodeForGuiTest, TheChainIsShownAsItStands)
 {
-    int height{0};
-    int64_t time{0};
+    int height = 0;
+    int64_t time = 0;
     EXPECT_TRUE(view->getHeaderTip(height, time));
     EXPECT_EQ(height, HEIGHT);
     EXPECT_EQ(time, view->getLastBlockTime());
@@ -57,10 +57,10 @@ TEST_F(NodeForGuiTest, TheChainIsShownAsItStands)
 TEST_F(NodeForGuiTest, TipsAreDescribedUntilTheHandlerGoes)
 {
     std::vector<interfaces::BlockTip> tips;
-    auto block_handler{view->handleNotifyBlockTip(
-        [&](SyncState, interfaces::BlockTip tip, double) { tips.push_back(tip); })};
-    const auto header_handler{
-        view->handleNotifyHeaderTip([&](SyncState, interfaces::BlockTip tip, bool) { tips.push_back(tip); })};
+    auto block_handler =
+        view->handleNotifyBlockTip([&](SyncState, interfaces::BlockTip tip, double) { tips.push_back(tip); });
+    const auto header_handler =
+        view->handleNotifyHeaderTip([&](SyncState, interfaces::BlockTip tip, bool) { tips.push_back(tip); });
     g_ui_signals.NotifyBlockTip(SyncState::POST_INITIAL, chain.Tip());
     block_handler.reset();
     g_ui_signals.NotifyBlockTip(SyncState::POST_INITIAL, chain.Tip());
@@ -78,11 +78,11 @@ TEST_F(NodeForGuiTest, SettingsAreStoredInTheirFile)
     args.ForceOption("-datadir", chain.directory.Path().string());
     const std::filesystem::path folder{args.DataDirectory(/*per_network=*/true)};
     std::filesystem::create_directories(folder);
-    const auto stored{[&](const char* name) {
+    const auto stored = [&](const char* name) {
         std::ostringstream contents;
         contents << std::ifstream{folder / name}.rdbuf();
         return UniValue::Parse(contents.str()).value_or(UniValue{})["prune"].Write();
-    }};
+    };
     EXPECT_TRUE(view->updateRwSetting("prune", 550));
     EXPECT_EQ(stored("settings.json"), "550");
     EXPECT_EQ(view->getPersistentSetting("prune").Write(), "550");

@@ -5,7 +5,7 @@
 
 TEST(NodeWarnings, StandUntilTheyAreTakenBack)
 {
-    int alerts{0};
+    int alerts = 0;
     const auto connection = g_ui_signals.ConnectNotifyAlertChanged([&] { ++alerts; });
     NodeWarnings warnings;
     EXPECT_TRUE(warnings.Set(NodeWarningId::FATAL_INTERNAL_ERROR, UntranslatedString("disk")));

@@ -25,7 +25,7 @@ TEST(ChainParams, EveryGenesisBlockMeetsItsTarget)
 
 TEST(ChainParams, MainNetworkKeepsItsRules)
 {
-    const auto params{MakeMainNetParams()};
+    const auto params = MakeMainNetParams();
     EXPECT_EQ(params->consensus.RetargetInterval(), 1'440);
     EXPECT_EQ(BuriedDeploymentHeight(params->consensus, Consensus::BuriedDeployment::SEGWIT),
               Consensus::ConsensusParams::NEVER);
@@ -36,7 +36,7 @@ TEST(ChainParams, MainNetworkKeepsItsRules)
 
 TEST(ChainParams, RegtestTakesItsOptions)
 {
-    const auto plain{MakeRegTestParams({})};
+    const auto plain = MakeRegTestParams({});
     EXPECT_EQ(plain->consensus.nZEIP3ActivationHeight, 0);
     EXPECT_EQ(plain->consensus.segwitHeight, 0);
     EXPECT_EQ(plain->pruneAfterHeight, 1'000);
@@ -48,12 +48,12 @@ TEST(ChainParams, RegtestTakesItsOptions)
     options.buriedHeights = {{Consensus::BuriedDeployment::BIP66, 7},
                              {Consensus::BuriedDeployment::BIP16, 7}};
     options.deploymentOverrides = {{Consensus::DEPLOYMENT_TAPROOT, {10, 20, 30}}};
-    const auto params{MakeRegTestParams(options)};
+    const auto params = MakeRegTestParams(options);
     EXPECT_EQ(params->pruneAfterHeight, 100);
     EXPECT_EQ(params->consensus.nZEIP3ActivationHeight, 500);
     EXPECT_EQ(params->consensus.bip66Height, 7);
     EXPECT_EQ(params->consensus.bip16Height, 0);
-    const auto& taproot{params->consensus.deployments[Consensus::DEPLOYMENT_TAPROOT]};
+    const auto& taproot = params->consensus.deployments[Consensus::DEPLOYMENT_TAPROOT];
     EXPECT_EQ(taproot.bit, 2);
     EXPECT_EQ(taproot.nStartTime, 10);
     EXPECT_EQ(taproot.nTimeout, 20);
@@ -62,8 +62,8 @@ TEST(ChainParams, RegtestTakesItsOptions)
 
 TEST(ChainParams, ACustomSignetKnowsNothingOfTheDefaultOne)
 {
-    const auto standard{MakeSigNetParams({})};
-    const auto custom{MakeSigNetParams({.challenge = std::vector<unsigned char>{0x51}, .seeds = {}})};
+    const auto standard = MakeSigNetParams({});
+    const auto custom = MakeSigNetParams({.challenge = std::vector<unsigned char>{0x51}, .seeds = {}});
     EXPECT_NE(custom->messageStart, standard->messageStart);
     EXPECT_TRUE(custom->dnsSeeds.empty() && custom->fixedSeeds.empty());
     EXPECT_TRUE(custom->consensus.nMinimumChainWork.IsNull() &&

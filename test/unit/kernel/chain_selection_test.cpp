@@ -31,8 +31,8 @@ std::string Complaint(ChainType chain, std::vector<const char*> options)
 
 TEST(ChainSelection, OptionsOfTestNetworksAreChecked)
 {
-    constexpr const char* malformed{
-        "Version bits parameters malformed, expecting deployment:start:end[:min_activation_height]"};
+    constexpr const char* malformed =
+        "Version bits parameters malformed, expecting deployment:start:end[:min_activation_height]";
     struct {
         const char* option;
         std::string complaint;

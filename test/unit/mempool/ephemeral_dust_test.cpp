@@ -13,7 +13,7 @@ TEST_F(MempoolTest, DustPaysNoFee)
     const CTransaction dust{*Make()};
     const auto problem = [&](CAmount base_fee, CAmount modified_fee) {
         TxValidationState state;
-        const bool passed{PreCheckEphemeralDust(dust, DUST_FEERATE, base_fee, modified_fee, state)};
+        const bool passed = PreCheckEphemeralDust(dust, DUST_FEERATE, base_fee, modified_fee, state);
         EXPECT_EQ(passed, state.IsValid());
         return state.ToString();
     };
@@ -27,15 +27,15 @@ TEST_F(MempoolTest, ChildrenSpendTheDustOfTheirParents)
 {
     CMutableTransaction draft{DraftTx({.inputs = {NewCoin()}, .outputs = 3})};
     draft.vout[0].nValue = draft.vout[1].nValue = 10'000;
-    const auto parent{MakeTransactionRef(draft)};
-    const auto careless{Make({.inputs = {OutputOf(parent, 0), OutputOf(parent, 1)}})};
-    const auto careful{Make({.inputs = {OutputOf(parent, 0), OutputOf(parent, 2)}})};
-    const auto stranger{Make()};
+    const auto parent = MakeTransactionRef(draft);
+    const auto careless = Make({.inputs = {OutputOf(parent, 0), OutputOf(parent, 1)}});
+    const auto careful = Make({.inputs = {OutputOf(parent, 0), OutputOf(parent, 2)}});
+    const auto stranger = Make();
 
     const auto problem = [&](const Package& package) {
         TxValidationState state;
         uint256 wtxid;
-        const bool passed{CheckEphemeralDustSpends(package, DUST_FEERATE, *mempool, state, wtxid)};
+        const bool passed = CheckEphemeralDustSpends(package, DUST_FEERATE, *mempool, state, wtxid);
         EXPECT_EQ(passed, state.IsValid());
         EXPECT_EQ(wtxid, state.IsValid() ? uint256{} : careless->GetWitnessHash());
         return state.GetRejectReason();

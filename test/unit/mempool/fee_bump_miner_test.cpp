@@ -34,7 +34,7 @@ TEST_F(BumpFeeMinerTest, CheapAncestorsArePaidFor)
     EXPECT_EQ(BumpFees({OutputOf(child)}), (std::map<COutPoint, CAmount>{{OutputOf(child), 2'700}}));
     EXPECT_EQ(TotalBumpFee({OutputOf(child)}), 2'700);
     // Together they pay for the parent once.
-    const auto sibling{Make({.inputs = {OutputOf(parent, 1)}, .padding = 100 - 61 + 1})};
+    const auto sibling = Make({.inputs = {OutputOf(parent, 1)}, .padding = 100 - 61 + 1});
     Add(sibling, 100);
     EXPECT_EQ(BumpFees({OutputOf(child), OutputOf(sibling)}),
               (std::map<COutPoint, CAmount>{{OutputOf(child), 2'700}, {OutputOf(sibling), 2'700}}));
@@ -70,20 +70,20 @@ TEST_F(BumpFeeMinerTest, AMinerAnswersOneQuestion)
 
 TEST_F(BumpFeeMinerTest, TooMuchToLookAtGivesNoAnswer)
 {
-    const auto hub{Make({.outputs = 501})};
+    const auto hub = Make({.outputs = 501});
     Add(hub);
-    for (uint32_t i{0}; i < 500; ++i) Add(Make({.inputs = {OutputOf(hub, i)}}));
+    for (uint32_t i = 0; i < 500; ++i) Add(Make({.inputs = {OutputOf(hub, i)}}));
     EXPECT_TRUE(BumpFees({OutputOf(hub, 500), NewCoin()}).empty());
     EXPECT_EQ(TotalBumpFee({OutputOf(hub, 500)}), std::nullopt);
 }
 
 TEST_F(BumpFeeMinerTest, TheBestPackageIsMinedFirst)
 {
-    const auto cheap{Make()}, dear{Make()};
-    const auto payer{Make({.inputs = {OutputOf(cheap)}})};
+    const auto cheap = Make(), dear = Make();
+    const auto payer = Make({.inputs = {OutputOf(cheap)}});
     const std::vector<node::BumpFeeMinerEntry> entries{
         {cheap, 100, 100, 10, 10}, {payer, 100, 200, 990, 1'000}, {dear, 100, 100, 600, 600}};
-    const uint256 &a{cheap->GetHash()}, &b{payer->GetHash()}, &c{dear->GetHash()};
+    const uint256 &a = cheap->GetHash(), &b = payer->GetHash(), &c = dear->GetHash();
     EXPECT_EQ((BumpFeeMiner{entries, {{a, {a, b}}, {b, {b}}, {c, {c}}}}.InclusionOrder()),
               (std::map<uint256, uint32_t>{{c, 0}, {a, 1}, {b, 1}}));
     EXPECT_TRUE((BumpFeeMiner{entries, {{a, {a, b}}, {b, {b}}}}.InclusionOrder().empty()));

@@ -4,8 +4,8 @@
 
 TEST_F(MempoolTest, UnconfirmedOutputsLookLikeCoins)
 {
-    const auto tx{Make({.outputs = 2})};
-    const auto packaged{Make()};
+    const auto tx = Make({.outputs = 2});
+    const auto packaged = Make();
     Add(tx);
     const COutPoint confirmed{NewCoin()}, missing{OutputOf(tx, 2)};
     coins.InsertCoin(missing, UnspentCoin{{5, {}}, 1, false}, false);

@@ -27,7 +27,7 @@ inline CMutableTransaction DraftTx(const TxShape& shape)
     CMutableTransaction tx;
     tx.version = shape.version;
     for (const COutPoint& input : shape.inputs) tx.vin.emplace_back(input, CScript{}, shape.sequence);
-    for (int i{0}; i < shape.outputs; ++i) tx.vout.emplace_back(0, CScript{} << OP_1);
+    for (int i = 0; i < shape.outputs; ++i) tx.vout.emplace_back(0, CScript{} << OP_1);
     if (shape.padding > 0) tx.vout[0].scriptPubKey.resize(shape.padding);
     return tx;
 }
@@ -71,8 +71,8 @@ protected:
     const CTxMemPoolEntry& Add(const TransactionRef& tx, CAmount fee = 0, int64_t time = NOW)
     {
         CTxMemPool::PendingChanges changes{*mempool};
-        const CTxMemPoolEntry& entry{changes.StageAddition(
-            {.tx = tx, .fee = fee, .time = time, .height = 7, .sequence = mempool->GetSequence()})};
+        const CTxMemPoolEntry& entry = changes.StageAddition(
+            {.tx = tx, .fee = fee, .time = time, .height = 7, .sequence = mempool->GetSequence()});
         changes.Commit();
         return entry;
     }

@@ -19,7 +19,7 @@ Result Apply(const std::vector<std::string>& settings, const ChainParams& params
 {
     ArgsManager args;
     for (const std::string& setting : settings) {
-        const size_t equals{setting.find('=')};
+        const size_t equals = setting.find('=');
         args.ForceOption(setting.substr(0, equals), setting.substr(equals + 1));
     }
     Result result;
@@ -32,10 +32,10 @@ Result Apply(const std::vector<std::string>& settings, const ChainParams& params
 TEST(MempoolOptions, OptionsComeInTheirUnits)
 {
     using namespace std::chrono_literals;
-    const auto options{
+    const auto options =
         Apply({"-maxmempool=50", "-mempoolexpiry=2", "-checkmempool=9", "-limitancestorsize=101",
                "-limitdescendantcount=7", "-datacarriersize=40", "-acceptnonstdtxn=1"})
-            .options};
+            .options;
     EXPECT_EQ(options.max_size_bytes, 50'000'000);
     EXPECT_EQ(options.expiry, 2h);
     EXPECT_EQ(options.check_ratio, 9);

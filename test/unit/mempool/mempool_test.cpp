@@ -8,9 +8,9 @@
 TEST_F(MempoolTest, RelativesCountEachOther)
 {
     EXPECT_EQ(mempool->DynamicMemoryUsage(), 0u);
-    const auto chain{AddChain(2, 100)};
-    const CTxMemPoolEntry& parent{*mempool->GetEntry(chain[0]->GetHash())};
-    const CTxMemPoolEntry& child{*mempool->GetEntry(chain[1]->GetHash())};
+    const auto chain = AddChain(2, 100);
+    const CTxMemPoolEntry& parent = *mempool->GetEntry(chain[0]->GetHash());
+    const CTxMemPoolEntry& child = *mempool->GetEntry(chain[1]->GetHash());
 
     EXPECT_EQ(parent.GetCountWithDescendants(), 2);
     EXPECT_EQ(parent.GetSizeWithDescendants(), parent.GetTxSize() + child.GetTxSize());
@@ -25,7 +25,7 @@ TEST_F(MempoolTest, RelativesCountEachOther)
 
 TEST_F(MempoolTest, EqualScoresAreOrderedByTimeAndTxid)
 {
-    const auto first{Make()}, second{Make()}, newest{Make()};
+    const auto first = Make(), second = Make(), newest = Make();
     Add(newest, 500, NOW + 1);
     Add(first, 500);
     Add(second, 500);
@@ -41,16 +41,16 @@ TEST_F(MempoolTest, EqualScoresAreOrderedByTimeAndTxid)
 
 TEST_F(MempoolTest, ParentsAreAnnouncedBeforeChildrenAndDearOnesFirst)
 {
-    const auto chain{AddChain(2, 9'000)};
-    const auto cheap{Make()}, absent{Make()};
+    const auto chain = AddChain(2, 9'000);
+    const auto cheap = Make(), absent = Make();
     Add(cheap, 1);
-    const uint256 &parent{chain[0]->GetHash()}, &child{chain[1]->GetHash()};
+    const uint256 &parent = chain[0]->GetHash(), &child = chain[1]->GetHash();
     EXPECT_TRUE(mempool->DepthAndScoreBefore(parent, cheap->GetHash(), false));
     EXPECT_TRUE(mempool->DepthAndScoreBefore(cheap->GetHash(), child, false));
     EXPECT_TRUE(mempool->DepthAndScoreBefore(absent->GetHash(), child, false));
     EXPECT_FALSE(mempool->DepthAndScoreBefore(child, absent->GetHash(), false));
 
-    const auto infos{mempool->AllEntryInfo()};
+    const auto infos = mempool->AllEntryInfo();
     ASSERT_EQ(infos.size(), 3u);
     EXPECT_EQ(infos[0].tx, chain[0]);
     EXPECT_EQ(infos[2].tx, chain[1]);
@@ -58,8 +58,8 @@ TEST_F(MempoolTest, ParentsAreAnnouncedBeforeChildrenAndDearOnesFirst)
 
 TEST_F(MempoolTest, PeersSeeOnlyWhatEnteredBefore)
 {
-    const auto tx{Make()};
-    const uint64_t sequence{mempool->GetSequence()};
+    const auto tx = Make();
+    const uint64_t sequence = mempool->GetSequence();
     Add(tx, 100);
     const GenTxid id{GenTxid::Wtxid(tx->GetWitnessHash())};
     EXPECT_EQ(mempool->EntryInfo(id).fee, 100);
@@ -69,11 +69,11 @@ TEST_F(MempoolTest, PeersSeeOnlyWhatEnteredBefore)
 
 TEST_F(MempoolTest, TheOperatorChangesFeesAlsoOfTransactionsToCome)
 {
-    const auto chain{AddChain(3, 100)};
+    const auto chain = AddChain(3, 100);
     const auto entry = [&](int i) -> const CTxMemPoolEntry& {
         return *mempool->GetEntry(chain[i]->GetHash());
     };
-    const uint32_t updates{mempool->UpdateCounter()};
+    const uint32_t updates = mempool->UpdateCounter();
     mempool->PrioritiseTransaction(chain[1]->GetHash(), 1'000);
     EXPECT_EQ(mempool->UpdateCounter(), updates + 1);
     EXPECT_EQ(entry(0).GetModFeesWithDescendants(), 1'300);
@@ -81,9 +81,9 @@ TEST_F(MempoolTest, TheOperatorChangesFeesAlsoOfTransactionsToCome)
     EXPECT_EQ(entry(1).GetFee(), 100);
     EXPECT_EQ(entry(2).GetModFeesWithAncestors(), 1'300);
 
-    const auto later{Make()};
+    const auto later = Make();
     mempool->PrioritiseTransaction(later->GetHash(), 70);
-    const auto deltas{mempool->ListFeeDeltas()};
+    const auto deltas = mempool->ListFeeDeltas();
     ASSERT_EQ(deltas.size(), 2u);
     EXPECT_EQ(deltas[0].modified_fee.has_value(), deltas[0].in_mempool);
     EXPECT_EQ(Add(later, 30).GetModifiedFee(), 100);
@@ -96,11 +96,11 @@ TEST_F(MempoolTest, TheOperatorChangesFeesAlsoOfTransactionsToCome)
 
 TEST_F(MempoolTest, DescendantsAreThoseOfTheRootThatHasMost)
 {
-    const auto small{Make()}, large{Make({.outputs = 3})};
+    const auto small = Make(), large = Make({.outputs = 3});
     Add(small);
     Add(large);
-    for (uint32_t i{1}; i < 3; ++i) Add(Make({.inputs = {OutputOf(large, i)}}));
-    const auto child{Make({.inputs = {OutputOf(small), OutputOf(large)}})};
+    for (uint32_t i = 1; i < 3; ++i) Add(Make({.inputs = {OutputOf(large, i)}}));
+    const auto child = Make({.inputs = {OutputOf(small), OutputOf(large)}});
     Add(child);
 
     size_t ancestors, descendants;
@@ -137,10 +137,10 @@ TEST(MempoolLimits, TheSmallestMempoolFollowsTheDescendantLimit)
 TEST_F(MempoolTest, StaysConsistent)
 {
     FastRandomGenerator random{/*deterministic=*/true};
-    uint32_t height{10};
+    uint32_t height = 10;
     std::vector<COutPoint> unspent;
     const auto random_entry = [&]() -> TransactionRef {
-        const auto& transactions{mempool->RandomizedTransactions()};
+        const auto& transactions = mempool->RandomizedTransactions();
         return transactions.empty() ? nullptr : transactions[random.UniformBelow(transactions.size())].tx;
     };
     const auto mine = [&](const TransactionRef& last) {
@@ -159,19 +159,19 @@ TEST_F(MempoolTest, StaysConsistent)
         mempool->RemoveForBlock(block, ++height);
         EXPECT_EQ(mined.size(), block.size());
     };
-    for (int step{0}; step < 3'000; ++step) {
-        const uint64_t action{random.UniformBelow(20)};
+    for (int step = 0; step < 3'000; ++step) {
+        const uint64_t action = random.UniformBelow(20);
         if (action < 14) {
             TxShape shape{.outputs = 1 + static_cast<int>(random.UniformBelow(4))};
-            for (uint64_t i{random.UniformBelow(4)}; i > 0 && !unspent.empty(); --i) {
+            for (uint64_t i = random.UniformBelow(4); i > 0 && !unspent.empty(); --i) {
                 std::swap(unspent[random.UniformBelow(unspent.size())], unspent.back());
                 const COutPoint input{unspent.back()};
                 unspent.pop_back();
                 if (mempool->exists(GenTxid::Txid(input.hash))) shape.inputs.push_back(input);
             }
-            const auto tx{Make(shape)};
+            const auto tx = Make(shape);
             Add(tx, static_cast<CAmount>(random.UniformBelow(10'000)), NOW + step);
-            for (uint32_t i{0}; i < tx->vout.size(); ++i) unspent.push_back(OutputOf(tx, i));
+            for (uint32_t i = 0; i < tx->vout.size(); ++i) unspent.push_back(OutputOf(tx, i));
         } else if (const TransactionRef tx{random_entry()}) {
             if (action == 14) mempool->RemoveWithDescendants(*tx, MemPoolRemovalReason::REORG);
             if (action == 15) mine(tx);

@@ -23,10 +23,10 @@ protected:
 
 TEST_F(RelativesTest, LimitsCountTheTransactionItself)
 {
-    const auto chain{AddChain(3)};
+    const auto chain = AddChain(3);
     const std::string top{chain[0]->GetHash().ToString()};
-    const auto next{Make({.inputs = {OutputOf(chain[2])}})};
-    const int64_t size{mempool->GetEntry(chain[0]->GetHash())->GetTxSize()};
+    const auto next = Make({.inputs = {OutputOf(chain[2])}});
+    const int64_t size = mempool->GetEntry(chain[0]->GetHash())->GetTxSize();
 
     EXPECT_EQ(ErrorFor(next, Limits(4, 4)), "");
     EXPECT_EQ(ErrorFor(next, Limits(3, 4)), "too many unconfirmed ancestors [limit: 3]");
@@ -42,8 +42,8 @@ TEST_F(RelativesTest, LimitsCountTheTransactionItself)
 TEST_F(RelativesTest, ParentsAreCountedOnce)
 {
     TxShape shape;
-    for (int i{0}; i < 25; ++i) {
-        const auto parent{Make({.outputs = 2})};
+    for (int i = 0; i < 25; ++i) {
+        const auto parent = Make({.outputs = 2});
         Add(parent);
         shape.inputs.push_back(OutputOf(parent, 0));
         shape.inputs.push_back(OutputOf(parent, 1));
@@ -55,9 +55,9 @@ TEST_F(RelativesTest, ParentsAreCountedOnce)
 
 TEST_F(RelativesTest, APackageIsJudgedLikeOneTransaction)
 {
-    const auto chain{AddChain(24)};
-    const auto parent{Make({.inputs = {OutputOf(chain.back())}})};
-    const auto child{Make({.inputs = {OutputOf(parent)}})};
+    const auto chain = AddChain(24);
+    const auto parent = Make({.inputs = {OutputOf(chain.back())}});
+    const auto child = Make({.inputs = {OutputOf(parent)}});
     const auto error = [&](const Package& package, int64_t size) {
         return OutcomeErrorText(mempool->CheckPackageAncestorLimits(package, size)).untranslated;
     };
@@ -71,9 +71,9 @@ TEST_F(RelativesTest, APackageIsJudgedLikeOneTransaction)
 
 TEST_F(RelativesTest, ClustersHaveABound)
 {
-    const auto hub{Make({.outputs = 500})};
+    const auto hub = Make({.outputs = 500});
     Add(hub);
-    for (uint32_t i{0}; i < 499; ++i) Add(Make({.inputs = {OutputOf(hub, i)}}));
+    for (uint32_t i = 0; i < 499; ++i) Add(Make({.inputs = {OutputOf(hub, i)}}));
     const std::vector<uint256> ids{hub->GetHash()};
     EXPECT_EQ(mempool->CollectClusters(ids).size(), 500u);
     Add(Make({.inputs = {OutputOf(hub, 499)}}));
@@ -85,12 +85,12 @@ TEST_F(RelativesTest, ClustersHaveABound)
 // 24th and last goes, as it has 25 others before it.
 TEST_F(RelativesTest, ReturningParentsFindTheirChildren)
 {
-    const auto first{Make()};
-    const auto second{Make({.inputs = {OutputOf(first)}, .outputs = 2})};
-    const auto lone_child{Make({.inputs = {OutputOf(second, 1)}})};
+    const auto first = Make();
+    const auto second = Make({.inputs = {OutputOf(first)}, .outputs = 2});
+    const auto lone_child = Make({.inputs = {OutputOf(second, 1)}});
     TransactionRef last{second};
     Add(lone_child);
-    for (int i{0}; i < 24; ++i) {
+    for (int i = 0; i < 24; ++i) {
         last = Make({.inputs = {OutputOf(last)}});
         Add(last, 10);
     }

@@ -15,13 +15,13 @@ std::string Removal(const char* reason, const TransactionRef& tx)
 
 TEST_F(MempoolTest, BlocksTakeTransactionsAndTheirConflicts)
 {
-    const auto chain{AddChain(3)};
-    const auto conflict{Make()};
-    const auto conflict_child{Make({.inputs = {OutputOf(conflict)}})};
+    const auto chain = AddChain(3);
+    const auto conflict = Make();
+    const auto conflict_child = Make({.inputs = {OutputOf(conflict)}});
     Add(conflict, 100);
     Add(conflict_child);
     mempool->PrioritiseTransaction(conflict->GetHash(), 100);
-    const auto rival{Make({.inputs = {conflict->vin[0].prevout}, .outputs = 2})};
+    const auto rival = Make({.inputs = {conflict->vin[0].prevout}, .outputs = 2});
 
     for (const auto& tx : {chain[0], rival}) {
         coins.RemoveCoin(tx->vin[0].prevout);
@@ -41,7 +41,7 @@ TEST_F(MempoolTest, BlocksTakeTransactionsAndTheirConflicts)
 
 TEST_F(MempoolTest, OldTransactionsExpireWithTheirDescendants)
 {
-    const auto old{Make()}, young{Make()};
+    const auto old = Make(), young = Make();
     Add(old, 0, NOW - 100);
     Add(Make({.inputs = {OutputOf(old)}}), 0, NOW);
     Add(young, 0, NOW - 99);
@@ -52,7 +52,7 @@ TEST_F(MempoolTest, OldTransactionsExpireWithTheirDescendants)
 
 TEST_F(MempoolTest, AReorganisationRemovesWhatItIsTold)
 {
-    const auto chain{AddChain(3)};
+    const auto chain = AddChain(3);
     CBlockIndex elsewhere;
     mempool->RemoveForReorg(CBlockIndexChain{}, [&](const CTxMemPoolEntry& entry) {
         entry.UpdateLockPoints(
@@ -65,12 +65,12 @@ TEST_F(MempoolTest, AReorganisationRemovesWhatItIsTold)
 
 TEST_F(MempoolTest, TheCheapestFamilyIsEvicted)
 {
-    const auto cheap{Make()}, dear{Make()};
-    const auto child{Make({.inputs = {OutputOf(cheap)}})};
+    const auto cheap = Make(), dear = Make();
+    const auto child = Make({.inputs = {OutputOf(cheap)}});
     Add(cheap, 100);
     Add(child, 300);
     Add(dear, 900);
-    const int64_t usage{static_cast<int64_t>(mempool->DynamicMemoryUsage())};
+    const int64_t usage = static_cast<int64_t>(mempool->DynamicMemoryUsage());
     std::vector<COutPoint> unused;
     mempool->TrimToSize(usage, &unused);
     EXPECT_TRUE(removals.empty());
@@ -95,8 +95,8 @@ TEST_F(MempoolTest, TheMinimumFeeFallsOnceBlocksComeIn)
         mempool->RemoveForBlock({}, 9);
         SetMockTime(CurrentMockTime() + wait);
         Add(Make(), 1);
-        const auto usage{static_cast<int64_t>(mempool->DynamicMemoryUsage())};
-        const CAmount rate{mempool->GetRollingMinFee(usage * usage_share).FeePerKvB()};
+        const auto usage = static_cast<int64_t>(mempool->DynamicMemoryUsage());
+        const CAmount rate = mempool->GetRollingMinFee(usage * usage_share).FeePerKvB();
         // Falls to nothing.
         SetMockTime(CurrentMockTime() + 100h);
         EXPECT_EQ(mempool->GetRollingMinFee(1).FeePerKvB(), 0);

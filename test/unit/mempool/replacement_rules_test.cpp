@@ -19,9 +19,9 @@ protected:
 TEST_F(ReplacementRulesTest, ASignalReachesDescendants)
 {
     using enum ReplaceabilityState;
-    const auto signals{Make({.sequence = SIGNALS})};
-    const auto child{Make({.inputs = {OutputOf(signals)}, .sequence = SIGNALS + 1})};
-    const auto other{Make()}, absent{Make()};
+    const auto signals = Make({.sequence = SIGNALS});
+    const auto child = Make({.inputs = {OutputOf(signals)}, .sequence = SIGNALS + 1});
+    const auto other = Make(), absent = Make();
     for (const auto& tx : {signals, child, other}) Add(tx);
 
     EXPECT_EQ(IsRBFOptIn(*signals, *mempool), REPLACEABLE);
@@ -34,12 +34,12 @@ TEST_F(ReplacementRulesTest, ASignalReachesDescendants)
 TEST_F(ReplacementRulesTest, AtMostAHundredAreReplaced)
 {
     EntrySet direct, all;
-    for (int family{0}; family < 2; ++family) {
-        const auto hub{Make({.outputs = 50})};
+    for (int family = 0; family < 2; ++family) {
+        const auto hub = Make({.outputs = 50});
         direct.insert(&Add(hub));
-        for (uint32_t i{0}; i < 49; ++i) Add(Make({.inputs = {OutputOf(hub, i)}}));
+        for (uint32_t i = 0; i < 49; ++i) Add(Make({.inputs = {OutputOf(hub, i)}}));
     }
-    const auto replacement{Make()};
+    const auto replacement = Make();
     EXPECT_EQ(CollectReplacementConflicts(*replacement, *mempool, direct, all), std::nullopt);
     EXPECT_EQ(all.size(), 100u);
 
@@ -51,15 +51,15 @@ TEST_F(ReplacementRulesTest, AtMostAHundredAreReplaced)
 
 TEST_F(ReplacementRulesTest, AReplacementDependsOnNothingNew)
 {
-    const auto parent{Make({.outputs = 2})}, stranger{Make()};
+    const auto parent = Make({.outputs = 2}), stranger = Make();
     Add(parent);
     Add(stranger);
-    const auto replaced{Make({.inputs = {OutputOf(parent)}})};
+    const auto replaced = Make({.inputs = {OutputOf(parent)}});
     const EntrySet direct{&Add(replaced)};
 
-    const auto sound{Make({.inputs = {OutputOf(parent), OutputOf(parent, 1), NewCoin()}})};
+    const auto sound = Make({.inputs = {OutputOf(parent), OutputOf(parent, 1), NewCoin()}});
     EXPECT_EQ(CheckReplacementNewInputs(*sound, *mempool, direct), std::nullopt);
-    const auto greedy{Make({.inputs = {OutputOf(parent), OutputOf(stranger)}})};
+    const auto greedy = Make({.inputs = {OutputOf(parent), OutputOf(stranger)}});
     EXPECT_EQ(CheckReplacementNewInputs(*greedy, *mempool, direct),
               "replacement " + greedy->GetHash().ToString() + " adds unconfirmed input, idx 1");
 
@@ -85,8 +85,8 @@ TEST_F(ReplacementRulesTest, AReplacementPaysMore)
 
 TEST_F(ReplacementRulesTest, TheDiagramMustImprove)
 {
-    const auto chain{AddChain(3, 600)};
-    const auto alone{Make()};
+    const auto chain = AddChain(3, 600);
+    const auto alone = Make();
     Add(alone, 600);
     const auto problem = [&](CAmount fee, const TransactionRef& replaced) {
         CTxMemPool::PendingChanges changes{*mempool};

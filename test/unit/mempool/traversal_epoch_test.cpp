@@ -8,7 +8,7 @@ TEST(TraversalEpoch, EachWalkVisitsEveryElementOnce)
 {
     TraversalEpoch epoch;
     TraversalMark marks[2];
-    for (int walk{0}; walk < 2; ++walk) {
+    for (int walk = 0; walk < 2; ++walk) {
         const EpochGuardScope scope{epoch};
         for (TraversalMark& mark : marks) {
             EXPECT_FALSE(epoch.Visited(mark));

@@ -21,7 +21,7 @@ protected:
     }
     std::string SingleProblem(const TransactionRef& tx, int64_t size = 100)
     {
-        const auto violation{SingleTRUCChecks(*tx, AncestorsOf(tx), {}, size)};
+        const auto violation = SingleTRUCChecks(*tx, AncestorsOf(tx), {}, size);
         return violation ? violation->reason : "";
     }
     std::string PackageProblem(const TransactionRef& tx, const Package& package, int64_t size = 100)
@@ -39,7 +39,7 @@ protected:
 TEST_F(Version3RulesTest, SizesAreLimited)
 {
     Add(m_parent);
-    const auto alone{Make({.version = 3})}, child{ChildOf(m_parent)};
+    const auto alone = Make({.version = 3}), child = ChildOf(m_parent);
     EXPECT_EQ(SingleProblem(alone, 10'000), "");
     EXPECT_EQ(SingleProblem(alone, 10'001),
               "version=3 " + NameOf(alone) + " is too big: 10001 > 10000 virtual bytes");
@@ -52,8 +52,8 @@ TEST_F(Version3RulesTest, SizesAreLimited)
 
 TEST_F(Version3RulesTest, VersionsDoNotMix)
 {
-    const auto ordinary{Make()};
-    const auto ordinary_child{ChildOf(m_parent, 0, 2)}, child{ChildOf(ordinary)};
+    const auto ordinary = Make();
+    const auto ordinary_child = ChildOf(m_parent, 0, 2), child = ChildOf(ordinary);
     const std::string from_version3{"non-version=3 " + NameOf(ordinary_child) +
                                     " cannot spend from version=3 " + NameOf(m_parent)};
     const std::string from_other{"version=3 " + NameOf(child) + " cannot spend from non-version=3 " +
@@ -70,13 +70,13 @@ TEST_F(Version3RulesTest, VersionsDoNotMix)
 TEST_F(Version3RulesTest, FamiliesArePairs)
 {
     Add(m_parent);
-    const auto child{ChildOf(m_parent)}, sibling{ChildOf(m_parent, 1)};
+    const auto child = ChildOf(m_parent), sibling = ChildOf(m_parent, 1);
     Add(child);
-    const auto grandchild{ChildOf(child)};
+    const auto grandchild = ChildOf(child);
     EXPECT_EQ(SingleProblem(grandchild), NameOf(grandchild) + " would have too many ancestors");
 
     const std::string full{NameOf(m_parent) + " would exceed descendant count limit"};
-    const auto violation{SingleTRUCChecks(*sibling, AncestorsOf(sibling), {}, 100)};
+    const auto violation = SingleTRUCChecks(*sibling, AncestorsOf(sibling), {}, 100);
     EXPECT_EQ(violation->reason, full);
     EXPECT_EQ(violation->evictable_sibling, child);
     EXPECT_FALSE(SingleTRUCChecks(*sibling, AncestorsOf(sibling), {child->GetHash()}, 100));
@@ -88,7 +88,7 @@ TEST_F(Version3RulesTest, FamiliesArePairs)
 
 TEST_F(Version3RulesTest, PackagesArePairs)
 {
-    const auto child{ChildOf(m_parent)}, sibling{ChildOf(m_parent, 1)}, grandchild{ChildOf(child)};
+    const auto child = ChildOf(m_parent), sibling = ChildOf(m_parent, 1), grandchild = ChildOf(child);
     EXPECT_EQ(PackageProblem(m_parent, {m_parent, child}), "");
     EXPECT_EQ(PackageProblem(child, {m_parent, child}), "");
     EXPECT_EQ(PackageProblem(child, {m_parent, child, sibling}),

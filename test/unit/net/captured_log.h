@@ -15,7 +15,7 @@ class CapturedLog
 public:
     CapturedLog()
     {
-        LogManager& log{GlobalLog()};
+        LogManager& log = GlobalLog();
         log.ResetToBuffering();
         log.ActivateCategory(LogCategory::ALL);
         log.m_show_timestamps = false;

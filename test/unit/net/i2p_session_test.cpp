@@ -60,7 +60,7 @@ protected:
 
 TEST_F(I2PSessionTest, ThePersistentAddressComesFromTheKeyFile)
 {
-    for (int run{0}; run < 2; ++run) {
+    for (int run = 0; run < 2; ++run) {
         I2PSession session{m_key_file, m_proxy, m_interrupt};
         ASSERT_TRUE(session.Listen(m_connection));
         EXPECT_EQ(m_connection.me.ToAddrPortString(), OWN_ADDRESS);
@@ -69,7 +69,7 @@ TEST_F(I2PSessionTest, ThePersistentAddressComesFromTheKeyFile)
         ASSERT_EQ(stat(m_key_file.c_str(), &status), 0);
         EXPECT_EQ(status.st_mode & 0777, 0600U);
     }
-    const auto lines{m_bridge.WaitForLines(9)};
+    const auto lines = m_bridge.WaitForLines(9);
     EXPECT_EQ(std::count(lines.begin(), lines.end(), "DEST GENERATE SIGNATURE_TYPE=7"), 1);
     EXPECT_THAT(Log(), HasSubstr("Persistent SAM session"));
 }
@@ -98,7 +98,7 @@ TEST_F(I2PSessionTest, PrivateKeysNeverReachTheLog)
 TEST_F(I2PSessionTest, ConnectingTellsWhoIsToBlame)
 {
     I2PSession session{m_proxy, m_interrupt};
-    bool proxy_error{true};
+    bool proxy_error = true;
     EXPECT_FALSE(session.Connect(CService{m_peer, 7777}, m_connection, proxy_error));
     EXPECT_FALSE(proxy_error);
     EXPECT_TRUE(m_bridge.WaitForLines(0).empty());

@@ -26,7 +26,7 @@ public:
         in_addr loopback;
         loopback.s_addr = htonl(INADDR_LOOPBACK);
         sockaddr_storage address;
-        socklen_t length{sizeof(address)};
+        socklen_t length = sizeof(address);
         CService{loopback, 0}.GetSockAddr(reinterpret_cast<sockaddr*>(&address), &length);
         EXPECT_EQ(m_listener->Bind(reinterpret_cast<sockaddr*>(&address), length), 0);
         EXPECT_EQ(m_listener->Listen(8), 0);
@@ -55,7 +55,7 @@ private:
     void AcceptAll()
     {
         while (!m_stop.IsSet()) {
-            Sock::Event occurred{0};
+            Sock::Event occurred = 0;
             m_listener->Wait(std::chrono::milliseconds{20}, Sock::RECV, &occurred);
             if (occurred == 0) continue;
             std::shared_ptr<Sock> sock{m_listener->Accept(nullptr, nullptr)};
@@ -69,7 +69,7 @@ private:
             while (true) {
                 std::string line{sock->RecvUntilTerminator('\n', std::chrono::minutes{1}, m_stop, 1'000'000)};
                 if (line.ends_with('\r')) line.pop_back();
-                const auto answer{m_answer(line)};
+                const auto answer = m_answer(line);
                 {
                     const std::lock_guard lock{m_mutex};
                     m_lines.push_back(line);

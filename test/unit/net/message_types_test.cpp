@@ -65,7 +65,7 @@ TEST(InventoryTest, ItemsTellWhatTheyName)
 
 TEST(ServiceFlagsTest, NamesComeFromTheLowestBitOn)
 {
-    const auto names{[](uint64_t flags) { return ServiceFlagsToNames(static_cast<ServiceFlags>(flags)); }};
+    const auto names = [](uint64_t flags) { return ServiceFlagsToNames(static_cast<ServiceFlags>(flags)); };
     EXPECT_THAT(names(0x409), ElementsAre("NETWORK", "WITNESS", "NETWORK_LIMITED"));
     EXPECT_THAT(names(uint64_t{1} << 63 | 2), ElementsAre("UNKNOWN[2^1]", "UNKNOWN[2^63]"));
     EXPECT_THAT(names(0), IsEmpty());

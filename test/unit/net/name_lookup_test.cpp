@@ -48,7 +48,7 @@ TEST(NameLookupTest, NumericTextsNeedNoQuery)
              {"", ""},
              {std::string{"1.2.3.4\0:1", 10}, ""},
          }) {
-        const auto found{LookupService(text, 7777, false)};
+        const auto found = LookupService(text, 7777, false);
         EXPECT_EQ(found ? found->ToAddrPortString() : "", service) << text;
     }
     EXPECT_TRUE(LookupHostFirst("[::1]", false)->IsLocal());
@@ -61,7 +61,7 @@ TEST(NameLookupTest, ResolvedNamesAreFilteredAndCounted)
     internal.SetInternal("x");
     const std::vector<CNetAddr> answer{internal, *LookupHostFirst("1.1.1.1", false),
                                        *LookupHostFirst("2.2.2.2", false)};
-    int queries{0};
+    int queries = 0;
     const DnsLookupFunction dns{[&](const std::string& name, bool allow_lookup) {
         ++queries;
         EXPECT_EQ(name, "seed.example");

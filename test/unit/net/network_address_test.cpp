@@ -95,7 +95,7 @@ TEST(NetworkAddressTest, AddressesAreClassified)
         EXPECT_EQ(address.IsValid(), test.is_valid);
         EXPECT_EQ(address.IsRoutable(), test.is_routable);
         EXPECT_EQ(address.GetNetworkClass(), test.network_class);
-        const bool embeds_ipv4{test.network_class == NET_IPV4};
+        const bool embeds_ipv4 = test.network_class == NET_IPV4;
         EXPECT_EQ(address.HasEmbeddedIPv4(), embeds_ipv4);
         if (embeds_ipv4 && address.IsIPv6()) {
             EXPECT_EQ(address.GetEmbeddedIPv4(), 0x01020304U);
@@ -145,7 +145,7 @@ TEST(NetworkAddressTest, AddressesAreWrittenInTheirShortestForm)
 TEST(NetworkAddressTest, OverlayNamesAreChecked)
 {
     std::vector<unsigned char> key(32);
-    for (size_t i{0}; i < key.size(); ++i) key[i] = i;
+    for (size_t i = 0; i < key.size(); ++i) key[i] = i;
     std::string upper_case{ONION_NAME};
     std::transform(upper_case.begin(), upper_case.end() - 6, upper_case.begin(), toupper);
     for (const std::string& name : {ONION_NAME, upper_case}) {
@@ -224,7 +224,7 @@ TEST(NetworkAddressTest, SocketAddressesConvertBothWays)
     for (const CService& service :
          {CService{Address("1.2.3.4"), 7777}, CService{CNetAddr{link_local, 3}, 80}}) {
         sockaddr_storage storage;
-        socklen_t length{sizeof(storage)};
+        socklen_t length = sizeof(storage);
         ASSERT_TRUE(service.GetSockAddr(reinterpret_cast<sockaddr*>(&storage), &length));
         EXPECT_EQ(length, service.IsIPv4() ? 16U : 28U);
         CService copy;

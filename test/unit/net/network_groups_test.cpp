@@ -22,7 +22,7 @@ CNetAddr Address(const std::string& text) { return *LookupHostFirst(text, false)
 AsmapProgram Pack(const std::string& bits)
 {
     AsmapProgram program;
-    size_t position{0};
+    size_t position = 0;
     for (const char bit : bits) {
         if (bit == ' ') continue;
         if (position % 8 == 0) program.push_back(0);

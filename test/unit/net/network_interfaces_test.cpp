@@ -17,7 +17,7 @@ std::optional<CNetAddr> GatewayInRouteTable()
     std::string line;
     std::getline(table, line); // headings
     std::optional<CNetAddr> gateway;
-    int lowest_metric{std::numeric_limits<int>::max()};
+    int lowest_metric = std::numeric_limits<int>::max();
     while (std::getline(table, line)) {
         std::istringstream columns{line};
         std::string interface, destination, flags, references, uses, mask;

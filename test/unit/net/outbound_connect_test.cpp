@@ -38,7 +38,7 @@ ProxyExchange TalkToProxy(const std::string& answers, const std::string& destina
 
     ProxyExchange exchange{Socks5(destination, 7777, auth, client), {}};
     std::vector<unsigned char> sent(1000);
-    const ssize_t size{proxy.Recv(sent.data(), sent.size(), 0)};
+    const ssize_t size = proxy.Recv(sent.data(), sent.size(), 0);
     exchange.sent = BytesToHex(std::span{sent}.first(std::max<ssize_t>(size, 0)));
     return exchange;
 }
@@ -137,17 +137,17 @@ TEST(Socks5Test, EveryFailureIsNamed)
 TEST(ConnectTest, AProxyThatDoesNotListenIsToldFromOneThatRefuses)
 {
     // A port that was free a moment ago.
-    const auto listener{CreateSockOS(AF_INET, SOCK_STREAM, IPPROTO_TCP)};
+    const auto listener = CreateSockOS(AF_INET, SOCK_STREAM, IPPROTO_TCP);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length{sizeof(address)};
+    socklen_t length = sizeof(address);
     ASSERT_EQ(listener->Bind(reinterpret_cast<sockaddr*>(&address), length), 0);
     ASSERT_EQ(listener->GetSockName(reinterpret_cast<sockaddr*>(&address), &length), 0);
     const CService service{address};
 
     const CapturedLog log;
-    bool proxy_connection_failed{false};
+    bool proxy_connection_failed = false;
     EXPECT_EQ(ConnectThroughProxy(Proxy{service}, "1.2.3.4", 1, proxy_connection_failed), nullptr);
     EXPECT_TRUE(proxy_connection_failed);
     EXPECT_THAT(log.Text(), HasSubstr("connect() to " + service.ToAddrPortString() + " failed"));

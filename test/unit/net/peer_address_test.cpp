@@ -52,14 +52,14 @@ TEST(AddressEncodingTest, EachFormHasItsBytes)
     EXPECT_EQ(Written(ADDR_ENCODING_V1, ipv4), "00000000000000000000ffff0102030404d2");
     EXPECT_EQ(Written(ADDR_ENCODING_V2, ipv4), "01040102030404d2");
 
-    const auto internal{Read<CNetAddr>(ADDR_ENCODING_V1, INTERNAL_HEX)};
+    const auto internal = Read<CNetAddr>(ADDR_ENCODING_V1, INTERNAL_HEX);
     EXPECT_TRUE(internal.IsInternal());
     EXPECT_EQ(Written(ADDR_ENCODING_V1, internal), INTERNAL_HEX);
     EXPECT_EQ(Written(ADDR_ENCODING_V2, internal), "0210" + INTERNAL_HEX);
     EXPECT_EQ(Read<CNetAddr>(ADDR_ENCODING_V2, "0210" + INTERNAL_HEX), internal);
 
     const std::string onion_hex{"0420" + std::string(64, '7')};
-    const auto onion{Read<CNetAddr>(ADDR_ENCODING_V2, onion_hex)};
+    const auto onion = Read<CNetAddr>(ADDR_ENCODING_V2, onion_hex);
     EXPECT_TRUE(onion.IsOnion());
     EXPECT_EQ(Written(ADDR_ENCODING_V2, onion), onion_hex);
     EXPECT_EQ(Written(ADDR_ENCODING_V1, onion), ZEROS_16);
@@ -113,7 +113,7 @@ TEST(PeerAddressTest, MessagesAndFilesHaveTheirForms)
          {Case{ADDRESS_V1_NETWORK, v1}, Case{ADDRESS_V2_NETWORK, v2}, Case{ADDRESS_V1_DISK, "605b0300" + v1},
           Case{ADDRESS_V2_DISK, "605b0320" + v2}}) {
         EXPECT_EQ(Written(params, address), hex);
-        const auto read{Read<CAddress>(params, hex)};
+        const auto read = Read<CAddress>(params, hex);
         EXPECT_EQ(static_cast<const CService&>(read), address);
         EXPECT_EQ(read.nServiceFlags, address.nServiceFlags);
         EXPECT_EQ(read.nLastSeen, std::chrono::seconds{5});

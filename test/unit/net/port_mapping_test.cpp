@@ -42,7 +42,7 @@ public:
     using GatewaySocket::GatewaySocket;
     ssize_t Send(const void* data, size_t size, int) const override
     {
-        const auto* request{static_cast<const unsigned char*>(data)};
+        const auto* request = static_cast<const unsigned char*>(data);
         m_answer = ParseHexBytes("0080000100000000");
         if (size == 2)
             m_answer = ParseHexBytes("00800000"
@@ -84,7 +84,7 @@ protected:
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, descriptors), 0);
         m_gateway = std::make_unique<Sock>(descriptors[0]);
         for (const std::string& hex : answers) {
-            const auto bytes{ParseHexBytes(hex)};
+            const auto bytes = ParseHexBytes(hex);
             ASSERT_EQ(m_gateway->Send(bytes.data(), bytes.size(), 0), std::ssize(bytes));
         }
         CreateSock = [descriptor = descriptors[1]](int, int, int) {
@@ -95,13 +95,13 @@ protected:
     std::string NextRequest()
     {
         std::vector<unsigned char> request(100);
-        const ssize_t size{m_gateway->Recv(request.data(), request.size(), 0)};
+        const ssize_t size = m_gateway->Recv(request.data(), request.size(), 0);
         return BytesToHex(std::span{request}.first(std::max<ssize_t>(size, 0)));
     }
 
     static std::string Text(const std::variant<PortMappingResult, PortMappingError>& outcome)
     {
-        if (const auto* result{std::get_if<PortMappingResult>(&outcome)}) return result->ToString();
+        if (const auto* result = std::get_if<PortMappingResult>(&outcome)) return result->ToString();
         constexpr const char* NAMES[]{"network error", "protocol error", "unsupported version",
                                       "no resources"};
         return NAMES[static_cast<int>(std::get<PortMappingError>(outcome))];
@@ -213,7 +213,7 @@ TEST_F(PortMappingTest, TheMappedAddressIsAdvertised)
     const CService external{LookupNumericService("8.8.8.8")};
     EnablePortMapping(true);
     EnablePortMapping(true);
-    for (int i{0}; i < 1000 && !IsOurLocalAddress(external); ++i) std::this_thread::sleep_for(10ms);
+    for (int i = 0; i < 1000 && !IsOurLocalAddress(external); ++i) std::this_thread::sleep_for(10ms);
     EnablePortMapping(false);
     EXPECT_EQ(CopyLocalAddresses()[external].score, LOCAL_MAPPED);
     EXPECT_THAT(m_log.Text(), HasSubstr("portmap: Added mapping natpmp:192.168.0.6:"));

@@ -68,11 +68,11 @@ TEST_F(SocketTest, SendingGoesOnUntilAllIsSentOrTheTimeIsOver)
 
     std::string buffer(100'000, '\0');
     while (m_theirs->Recv(buffer.data(), buffer.size(), 0) > 0) continue; // what was sent until then
-    size_t received{0};
+    size_t received = 0;
     std::thread reader{[&] {
         while (received < large.size()) {
             m_theirs->Wait(1s, Sock::RECV);
-            const ssize_t size{m_theirs->Recv(buffer.data(), buffer.size(), 0)};
+            const ssize_t size = m_theirs->Recv(buffer.data(), buffer.size(), 0);
             if (size > 0) received += size;
         }
     }};
@@ -90,7 +90,7 @@ TEST_F(SocketTest, SendingGoesOnUntilAllIsSentOrTheTimeIsOver)
 
 TEST_F(SocketTest, WaitsTellWhatHappened)
 {
-    Sock::Event occurred{Sock::ERR};
+    Sock::Event occurred = Sock::ERR;
     EXPECT_TRUE(m_ours->Wait(0ms, Sock::RECV, &occurred));
     EXPECT_EQ(occurred, 0);
 

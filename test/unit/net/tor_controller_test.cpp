@@ -118,14 +118,14 @@ protected:
     // The client's nonce, which ends the command, and Tor's.
     static std::string Nonces(const std::string& challenge)
     {
-        const auto nonce{ParseHexBytes(challenge.substr(challenge.rfind(' ') + 1))};
+        const auto nonce = ParseHexBytes(challenge.substr(challenge.rfind(' ') + 1));
         return std::string{nonce.begin(), nonce.end()} +
                std::string{SERVER_NONCE.begin(), SERVER_NONCE.end()};
     }
 
     static bool WaitUntil(const std::function<bool()>& condition)
     {
-        for (int i{0}; i < 1000 && !condition(); ++i) {
+        for (int i = 0; i < 1000 && !condition(); ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds{10});
         }
         return condition();
@@ -173,7 +173,7 @@ TEST_F(TorControllerTest, TheOnionServiceKeepsItsKey)
 
     Stop();
     EXPECT_TRUE(CopyLocalAddresses().empty());
-    const auto written{std::filesystem::last_write_time(m_key_file)};
+    const auto written = std::filesystem::last_write_time(m_key_file);
     Start();
     ASSERT_TRUE(WaitForAdvertisedService());
     EXPECT_EQ(m_control_port.WaitForLines(8).back(), "ADD_ONION ED25519-V3:key Port=18448,127.0.0.1:18449");
@@ -214,7 +214,7 @@ TEST_F(TorControllerTest, TheCookieProvesBothSidesToEachOther)
     m_auth = "METHODS=COOKIE,SAFECOOKIE COOKIEFILE=\"" + cookie_file + '"';
     Start();
     ASSERT_TRUE(WaitForAdvertisedService());
-    const auto lines{m_control_port.WaitForLines(3)};
+    const auto lines = m_control_port.WaitForLines(3);
     EXPECT_THAT(lines[1], StartsWith("AUTHCHALLENGE SAFECOOKIE "));
     EXPECT_EQ(lines[2], "AUTHENTICATE " + Hmac("Tor safe cookie authentication controller-to-server hash",
                                                m_tors_cookie + Nonces(lines[1])));
@@ -229,7 +229,7 @@ TEST_F(TorControllerTest, TheCookieProvesBothSidesToEachOther)
 
 TEST_F(TorControllerTest, AReplyWithoutEndIsCutOff)
 {
-    for (int i{0}; i < 2000; ++i) m_auth += "\r\n250-x";
+    for (int i = 0; i < 2000; ++i) m_auth += "\r\n250-x";
     Start();
     EXPECT_TRUE(WaitForLog("tor: Disconnecting because a reply does not end"));
 }

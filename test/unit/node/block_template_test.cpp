@@ -40,7 +40,7 @@ protected:
     std::vector<uint256> Selected(const Options& options = {})
     {
         std::vector<uint256> txids;
-        const auto block_template{Build(options)};
+        const auto block_template = Build(options);
         for (const auto& tx : block_template->block.vtx) txids.push_back(tx->GetHash());
         txids.erase(txids.begin());
         return txids;
@@ -48,7 +48,7 @@ protected:
     // Puts a transaction into the mempool that acceptance would refuse.
     TransactionRef Force(const CMutableTransaction& draft, CAmount fee, int32_t adjusted_weight = 0)
     {
-        const auto tx{MakeTransactionRef(draft)};
+        const auto tx = MakeTransactionRef(draft);
         CTxMemPool::PendingChanges changes{mempool};
         changes.StageAddition({.tx = tx,
                                .fee = fee,
@@ -65,10 +65,10 @@ protected:
 
 TEST_F(BlockTemplateTest, AnEmptyMempoolGivesACoinbase)
 {
-    const auto block_template{Build()};
-    const CBlock& block{block_template->block};
+    const auto block_template = Build();
+    const CBlock& block = block_template->block;
     ASSERT_EQ(block.vtx.size(), 1u);
-    const CTransaction& coinbase{*block.vtx[0]};
+    const CTransaction& coinbase = *block.vtx[0];
     CBlockIndex next;
     next.pprev = chain.Tip();
     next.nHeight = 120;
@@ -83,16 +83,16 @@ TEST_F(BlockTemplateTest, AnEmptyMempoolGivesACoinbase)
 
 TEST_F(BlockTemplateTest, PackagesComeByTheirFeeRate)
 {
-    const auto modest{ForceSpend(*coins[0], 500)};
-    const auto parent{ForceSpend(*coins[1], 0)};
-    const auto payer{ForceSpend(*parent, 5'000)};
-    const auto follower{ForceSpend(*payer, 300)};
+    const auto modest = ForceSpend(*coins[0], 500);
+    const auto parent = ForceSpend(*coins[1], 0);
+    const auto payer = ForceSpend(*parent, 5'000);
+    const auto follower = ForceSpend(*payer, 300);
 
-    const auto block_template{Build()};
-    const auto& vtx{block_template->block.vtx};
+    const auto block_template = Build();
+    const auto& vtx = block_template->block.vtx;
     EXPECT_EQ((std::vector(vtx.begin() + 1, vtx.end())), (std::vector{parent, payer, modest, follower}));
     EXPECT_EQ(block_template->transaction_fees, (std::vector<CAmount>{-5'800, 0, 5'000, 500, 300}));
-    const int32_t size{mempool.GetEntry(parent->GetHash())->GetTxSize()};
+    const int32_t size = mempool.GetEntry(parent->GetHash())->GetTxSize();
     EXPECT_EQ(block_template->package_feerates,
               (std::vector<FeeAndSize>{{5'000, 2 * size}, {500, size}, {300, size}}));
     EXPECT_TRUE(Selected({{.use_mempool = false}}).empty());
@@ -103,12 +103,12 @@ TEST_F(BlockTemplateTest, PackagesComeByTheirFeeRate)
 TEST_F(BlockTemplateTest, OneCheapLeftoverStopsNobody)
 {
     // Pays less than the minimum, but more for each raw byte than the P2QR spend.
-    const auto leftover{ForceSpend(*coins[0], 50)};
+    const auto leftover = ForceSpend(*coins[0], 50);
     const P2QRTestKey key{7};
     const TransactionRef funding{FundScript(*coins[1], GetScriptForP2QR(key.Program()))};
     CMutableTransaction spend{SpendWithKey(*funding, key, {COIN - 10, AnyoneCanSpendScript()})};
-    const int64_t raw_size{TransactionWeight(CTransaction{spend}) / 4};
-    const CAmount minimum{raw_size - 7'225 + 68};
+    const int64_t raw_size = TransactionWeight(CTransaction{spend}) / 4;
+    const CAmount minimum = raw_size - 7'225 + 68;
     spend = SpendWithKey(*funding, key, {COIN - minimum, AnyoneCanSpendScript()});
     ASSERT_EQ(Verdict(spend), "accepted");
     EXPECT_EQ(Selected(), std::vector{spend.GetHash()});
@@ -141,7 +141,7 @@ TEST_F(BlockTemplateTest, WhatNoBlockMayHoldIsPassedOver)
     late.nLockTime = chain.Tip()->nHeight + 1;
     Force(late, 70'000);
 
-    const auto fine{ForceSpend(*coins[2], 1'000)};
+    const auto fine = ForceSpend(*coins[2], 1'000);
     EXPECT_EQ(Selected(), std::vector{fine->GetHash()});
     chain.Mine({fine});
     EXPECT_EQ(Selected(), std::vector{late.GetHash()});
@@ -149,8 +149,8 @@ TEST_F(BlockTemplateTest, WhatNoBlockMayHoldIsPassedOver)
 
 TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
 {
-    const auto tx{ForceSpend(*coins[0], 1'000)};
-    const uint64_t weight{static_cast<uint64_t>(mempool.GetEntry(tx->GetHash())->GetTxWeight() + 3) / 4 * 4};
+    const auto tx = ForceSpend(*coins[0], 1'000);
+    const uint64_t weight = static_cast<uint64_t>(mempool.GetEntry(tx->GetHash())->GetTxWeight() + 3) / 4 * 4;
     EXPECT_EQ(Selected(WithMaxWeight(8'000 + weight + 1)).size(), 1u);
     EXPECT_EQ(Selected(WithMaxWeight(8'000 + weight)).size(), 0u);
     EXPECT_EQ(Selected(WithMaxWeight(1)).size(), 0u);
@@ -159,12 +159,12 @@ TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
 
     // Heavy, with a discount that makes it light.
     for (const int64_t excess : {0, 1}) {
-        constexpr CAmount FEE{5 * COIN}; // goes first
+        constexpr CAmount FEE = 5 * COIN; // goes first
         CMutableTransaction draft{RegtestChain::Spend(*coins[1], FEE)};
         draft.vin[0].scriptSig.resize(30'000'000);
-        const int64_t missing{31'999'999 - 1'000 + excess - TransactionWeight(CTransaction{draft}) / 4};
+        const int64_t missing = 31'999'999 - 1'000 + excess - TransactionWeight(CTransaction{draft}) / 4;
         draft.vin[0].scriptSig.resize(30'000'000 + missing);
-        const auto heavy{Force(draft, FEE, 1'000)};
+        const auto heavy = Force(draft, FEE, 1'000);
         EXPECT_EQ(Selected(Unchecked()), std::vector{excess == 0 ? heavy->GetHash() : tx->GetHash()});
         mempool.RemoveWithDescendants(*heavy, MemPoolRemovalReason::REORG);
     }
@@ -175,10 +175,10 @@ TEST_F(BlockTemplateTest, SelectionIsGreedy)
 {
     FastRandomGenerator random{/*deterministic=*/true};
     std::vector<TransactionRef> transactions;
-    for (int i{0}; i < 300; ++i) {
+    for (int i = 0; i < 300; ++i) {
         CMutableTransaction tx;
-        const uint64_t parents{random.UniformBelow(3)};
-        for (uint64_t p{0}; p < parents && !transactions.empty(); ++p) {
+        const uint64_t parents = random.UniformBelow(3);
+        for (uint64_t p = 0; p < parents && !transactions.empty(); ++p) {
             tx.vin.emplace_back(transactions[random.UniformBelow(transactions.size())]->GetHash(), i);
         }
         if (tx.vin.empty()) tx.vin.emplace_back(uint256{}, i);
@@ -188,7 +188,7 @@ TEST_F(BlockTemplateTest, SelectionIsGreedy)
     }
 
     const UniqueLock lock{mempool.cs_mempool};
-    const auto block_template{Build(Unchecked())};
+    const auto block_template = Build(Unchecked());
     std::set<uint256> in_block;
     const auto package_of = [&](const CTxMemPoolEntry& entry) {
         FeeAndSize package{entry.GetModifiedFee(), entry.GetTxSize()};
@@ -199,15 +199,15 @@ TEST_F(BlockTemplateTest, SelectionIsGreedy)
         }
         return package;
     };
-    size_t position{1};
+    size_t position = 1;
     for (const FeeAndSize& chosen : block_template->package_feerates) {
         for (const CTxMemPoolEntry& entry : mempool.Entries()) {
             if (in_block.contains(entry.GetTxid())) continue;
             const FeeAndSize own{entry.GetModifiedFee(), entry.GetTxSize()};
             EXPECT_FALSE(HasHigherFeerate(std::min(own, package_of(entry)), chosen));
         }
-        for (int32_t size{0}; size < chosen.size; ++position) {
-            const uint256& txid{block_template->block.vtx[position]->GetHash()};
+        for (int32_t size = 0; size < chosen.size; ++position) {
+            const uint256& txid = block_template->block.vtx[position]->GetHash();
             in_block.insert(txid);
             size += mempool.GetEntry(txid)->GetTxSize();
         }

@@ -21,12 +21,12 @@ protected:
 TEST_F(ChainForClientsTest, BlocksAreDescribedAsFarAsAsked)
 {
     uint256 hash;
-    int height{0};
-    int64_t time{0}, max_time{0}, mtp_time{0};
-    bool active{false};
+    int height = 0;
+    int64_t time = 0, max_time = 0, mtp_time = 0;
+    bool active = false;
     CBlockLocator locator;
     CBlock block;
-    int next_height{0};
+    int next_height = 0;
     const FoundBlock next{FoundBlock().height(next_height)};
     ASSERT_TRUE(view->findBlock(HashAt(1), FoundBlock()
                                                .hash(hash)
@@ -58,15 +58,15 @@ TEST_F(ChainForClientsTest, BlocksAreDescribedAsFarAsAsked)
 
 TEST_F(ChainForClientsTest, BlocksAreFoundByTheirRelatives)
 {
-    const auto branch{chain.MakeBlock(*chain.Tip()->GetAncestor(HEIGHT - 3))};
+    const auto branch = chain.MakeBlock(*chain.Tip()->GetAncestor(HEIGHT - 3));
     ASSERT_TRUE(chain.Process(branch));
     const uint256 stranger;
-    int fork{0}, height1{0}, height2{0};
-    const auto find_fork{[&](const uint256& a, const uint256& b) {
+    int fork = 0, height1 = 0, height2 = 0;
+    const auto find_fork = [&](const uint256& a, const uint256& b) {
         fork = height1 = height2 = 0;
         return view->findForkPoint(a, b, FoundBlock().height(fork), FoundBlock().height(height1),
                                    FoundBlock().height(height2));
-    }};
+    };
     EXPECT_TRUE(find_fork(HashAt(HEIGHT), branch->GetHash()));
     EXPECT_THAT((std::array{fork, height1, height2}), ElementsAre(HEIGHT - 3, HEIGHT, HEIGHT - 2));
     EXPECT_FALSE(find_fork(stranger, branch->GetHash()));
@@ -78,7 +78,7 @@ TEST_F(ChainForClientsTest, BlocksAreFoundByTheirRelatives)
     EXPECT_FALSE(view->findAncestorByHeight(HashAt(5), 6));
     EXPECT_FALSE(view->findAncestorByHeight(HashAt(5), -1));
 
-    int64_t time{0};
+    int64_t time = 0;
     ASSERT_TRUE(view->findBlock(HashAt(7), FoundBlock().time(time)));
     EXPECT_TRUE(view->findFirstBlockAtOrAfter(time, 0, FoundBlock().height(height1)));
     EXPECT_EQ(height1, 7);
@@ -117,8 +117,8 @@ TEST_F(ChainForClientsTest, WalletsHearOfBlocksAndTransactions)
         std::string heard;
     };
     chain.signals.SyncWithValidationInterfaceQueue();
-    const auto listener{std::make_shared<Listener>()};
-    const auto handler{view->attachNotifications(listener)};
+    const auto listener = std::make_shared<Listener>();
+    const auto handler = view->attachNotifications(listener);
     const CMutableTransaction payment{RegtestChain::Spend(*coins[0], 10'000)};
     NewMempoolTransactionInfo entered{};
     entered.tx = MakeTransactionRef(payment);
@@ -147,7 +147,7 @@ TEST_F(ChainForClientsTest, ANodeWithoutMempoolAnswersWithTheUsualValues)
 {
     node.mempool.release();
     const COutPoint outpoint{coins[0]->GetHash(), 0};
-    unsigned ancestors{0}, descendants{0};
+    unsigned ancestors = 0, descendants = 0;
     view->getPoolChainLimits(ancestors, descendants);
     EXPECT_EQ(ancestors, 25u);
     EXPECT_EQ(descendants, 25u);
@@ -162,13 +162,13 @@ TEST_F(ChainForClientsTest, ANodeWithoutMempoolAnswersWithTheUsualValues)
 
 TEST_F(ChainForClientsTest, ClientsMayShareTheNameOfACommand)
 {
-    const auto refuse_with{[](int code) {
+    const auto refuse_with = [](int code) {
         return [code](const JSONRPCRequest&, UniValue&, bool) -> bool { throw JSONRPCErrorObject(code, ""); };
-    }};
-    const auto answer{[](const JSONRPCRequest&, UniValue& result, bool) {
+    };
+    const auto answer = [](const JSONRPCRequest&, UniValue& result, bool) {
         result = "second";
         return true;
-    }};
+    };
     const CRPCCommand absent{"test", "shared", refuse_with(RPC_WALLET_NOT_FOUND), {}, 1};
     const CRPCCommand broken{"test", "shared", refuse_with(RPC_WALLET_ERROR), {}, 1};
     const CRPCCommand second{"test", "shared", answer, {}, 2};
@@ -176,20 +176,20 @@ TEST_F(ChainForClientsTest, ClientsMayShareTheNameOfACommand)
     JSONRPCRequest request;
     request.method = "shared";
     request.params = UniValue::Array();
-    const auto run{[&] {
+    const auto run = [&] {
         const UniValue reply{ExecuteJSONRPC(request, /*catch_errors=*/true)};
         return reply["error"].IsNull() ? reply["result"].get_str() : reply["error"]["code"].Write();
-    }};
+    };
 
-    auto first_handler{view->registerRpcCommand(absent)};
+    auto first_handler = view->registerRpcCommand(absent);
     EXPECT_EQ(run(), "-18");
-    const auto second_handler{view->registerRpcCommand(second)};
+    const auto second_handler = view->registerRpcCommand(second);
     EXPECT_EQ(run(), "second");
     first_handler->disconnect();
     EXPECT_EQ(run(), "second");
     second_handler->disconnect();
     first_handler = view->registerRpcCommand(broken);
-    const auto last_handler{view->registerRpcCommand(second)};
+    const auto last_handler = view->registerRpcCommand(second);
     EXPECT_EQ(run(), "-4");
 }
 
@@ -201,13 +201,13 @@ TEST_F(ChainForClientsTest, SettingsAreChangedInPlace)
     args.AddArg("-settings", "", ArgsManager::ANY_VALUE, OptionCategory::General);
     args.ForceOption("-settings", file.string());
     using interfaces::SettingsAction;
-    const auto add{[&](const char* name, SettingsAction action) {
+    const auto add = [&](const char* name, SettingsAction action) {
         return view->updateRwSetting("wallet", [&](UniValue& value) {
             if (value.IsNull()) value = UniValue::Array();
             value.Append(name);
             return std::optional{action};
         });
-    }};
+    };
     EXPECT_TRUE(add("a", SettingsAction::SKIP_WRITE));
     EXPECT_FALSE(std::filesystem::exists(file));
     EXPECT_TRUE(add("b", SettingsAction::WRITE));

@@ -45,7 +45,7 @@ TEST_F(MiningForClientsTest, ASolvedTemplateBecomesTheTip)
 {
     const CMutableTransaction payment{RegtestChain::Spend(*coins[0], 10'000)};
     ASSERT_EQ(Verdict(payment), "accepted");
-    const auto block_template{mining->createNewBlock()};
+    const auto block_template = mining->createNewBlock();
     EXPECT_EQ(block_template->txFees().back(), 10'000);
     EXPECT_EQ(block_template->witnessCommitmentIndex(), -1);
     EXPECT_EQ(block_template->coinbaseMerklePath(), std::vector{payment.GetHash()});

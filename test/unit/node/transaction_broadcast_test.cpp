@@ -60,16 +60,16 @@ TEST_F(TransactionBroadcastTest, RefusalsSayWhy)
 TEST_F(TransactionBroadcastTest, TransactionsAreFoundInMempoolAndBlock)
 {
     uint256 block_hash;
-    const auto find{[&](const CBlockIndex* block, const CTxMemPool* pool) {
+    const auto find = [&](const CBlockIndex* block, const CTxMemPool* pool) {
         return node::FindTransaction(block, pool, payment.GetHash(), block_hash, chain.chainman->m_blockman);
-    }};
+    };
     ASSERT_EQ(Broadcast(payment), TxSubmitError::OK);
     EXPECT_TRUE(find(nullptr, &mempool));
     EXPECT_TRUE(block_hash.IsNull());
     EXPECT_FALSE(find(nullptr, nullptr));
     EXPECT_FALSE(find(chain.Tip(), &mempool));
 
-    const auto block{chain.Mine({MakeTransactionRef(payment)})};
+    const auto block = chain.Mine({MakeTransactionRef(payment)});
     EXPECT_TRUE(find(chain.Tip(), nullptr));
     EXPECT_EQ(block_hash, block->GetHash());
 }

@@ -32,7 +32,7 @@ protected:
     // A transaction of 1,000 virtual bytes that enters at the height.
     static NewMempoolTransactionInfo Enter(CBlockPolicyEstimator& estimator, CAmount feerate, uint32_t height)
     {
-        static uint32_t count{0};
+        static uint32_t count = 0;
         CMutableTransaction tx;
         tx.nLockTime = ++count;
         NewMempoolTransactionInfo info{.tx = MakeTransactionRef(tx),
@@ -56,7 +56,7 @@ protected:
     {
         std::vector<NewMempoolTransactionInfo> cheap;
         estimator.processBlock({}, first_height);
-        for (uint32_t height{first_height}; height < last_height; ++height) {
+        for (uint32_t height = first_height; height < last_height; ++height) {
             std::vector block{Removed(Enter(estimator, 20'000, height))};
             cheap.push_back(Enter(estimator, 2'000, height));
             if (cheap.size() >= 5) block.push_back(Removed(cheap[cheap.size() - 5]));
@@ -77,7 +77,7 @@ protected:
 
 TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
 {
-    const auto estimator{Load()};
+    const auto estimator = Load();
     FeeEstimateReport report;
     EXPECT_EQ(estimator->EstimateSmartFeeRate(6, &report, false), CFeeRatePerKvB{});
     EXPECT_EQ(report.returnedTarget, 0);
@@ -103,7 +103,7 @@ TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
 
 TEST_F(FeeEstimatorTest, DetailsTellWhichRatesPassAndFail)
 {
-    const auto estimator{Load()};
+    const auto estimator = Load();
     Learn(*estimator, 100, 300);
     FeeEstimateDetail detail;
     estimator->EstimateRawFeeRate(2, 0.95, FeeHorizon::SHORT, &detail);
@@ -118,9 +118,9 @@ TEST_F(FeeEstimatorTest, DetailsTellWhichRatesPassAndFail)
 
 TEST_F(FeeEstimatorTest, OnlyTellingTransactionsAreTracked)
 {
-    const auto estimator{Load()};
+    const auto estimator = Load();
     estimator->processBlock({}, 10);
-    auto info{Enter(*estimator, 1'000, 10)};
+    auto info = Enter(*estimator, 1'000, 10);
     EXPECT_TRUE(estimator->ForgetTransaction(info.tx->GetHash()));
     EXPECT_FALSE(estimator->ForgetTransaction(info.tx->GetHash()));
     EXPECT_FALSE(estimator->ForgetTransaction(Enter(*estimator, 1'000, 9).tx->GetHash()));
@@ -137,11 +137,11 @@ TEST_F(FeeEstimatorTest, OnlyTellingTransactionsAreTracked)
 
 TEST_F(FeeEstimatorTest, TransactionsThatLeaveUnminedCountAsFailed)
 {
-    const auto estimator{Load()};
+    const auto estimator = Load();
     Learn(*estimator, 100, 130);
     // The five cheap ones that still wait, and another ten that never make it.
-    for (int i{0}; i < 10; ++i) Enter(*estimator, 2'000, 130);
-    for (uint32_t height{131}; height <= 160; ++height) estimator->processBlock({}, height);
+    for (int i = 0; i < 10; ++i) Enter(*estimator, 2'000, 130);
+    for (uint32_t height = 131; height <= 160; ++height) estimator->processBlock({}, height);
     estimator->FlushUnconfirmed();
     FeeEstimateDetail detail;
     estimator->EstimateRawFeeRate(1, 1.0, FeeHorizon::LONG, &detail);
@@ -151,7 +151,7 @@ TEST_F(FeeEstimatorTest, TransactionsThatLeaveUnminedCountAsFailed)
 
 TEST_F(FeeEstimatorTest, TheFileRestoresWhatWasLearned)
 {
-    auto estimator{Load()};
+    auto estimator = Load();
     estimator->FlushFeeEstimates();
     const std::string fresh{ReadWholeFile(m_path).second};
     EXPECT_EQ(fresh.size(), 247'985u);
@@ -169,7 +169,7 @@ TEST_F(FeeEstimatorTest, TheFileRestoresWhatWasLearned)
 
 TEST_F(FeeEstimatorTest, AFailedWriteLeavesTheOldFile)
 {
-    auto estimator{Load()};
+    auto estimator = Load();
     Learn(*estimator, 100, 300);
     estimator->FlushFeeEstimates();
     const CFeeRatePerKvB rate{estimator->EstimateFeeRate(6)};
@@ -178,7 +178,7 @@ TEST_F(FeeEstimatorTest, AFailedWriteLeavesTheOldFile)
     rlimit limit{};
     getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit small{100'000, limit.rlim_max};
-    const auto old_handler{std::signal(SIGXFSZ, SIG_IGN)};
+    const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     estimator->FlushFeeEstimates();
     setrlimit(RLIMIT_FSIZE, &limit);
@@ -190,7 +190,7 @@ TEST_F(FeeEstimatorTest, AFailedWriteLeavesTheOldFile)
 
 TEST_F(FeeEstimatorTest, OldFilesAreNotTrusted)
 {
-    const auto estimator{Load()};
+    const auto estimator = Load();
     Learn(*estimator, 100, 300);
     estimator->FlushFeeEstimates();
     const auto rate_after = [&](std::chrono::minutes age, bool accept_stale) {
@@ -217,13 +217,13 @@ TEST_F(FeeEstimatorTest, SenselessFilesAreRefused)
         {
             file << version << int32_t{0} << best_seen << first << best;
             WriteDoubles(file, boundaries);
-            for (int horizon{0}; horizon < 3; ++horizon) {
+            for (int horizon = 0; horizon < 3; ++horizon) {
                 const std::vector<double> row(row_size);
                 file << PackDouble(decay) << scale;
-                for (int i{0}; i < 2; ++i) WriteDoubles(file, row);
+                for (int i = 0; i < 2; ++i) WriteDoubles(file, row);
                 for (const uint32_t count : {rows, failure_rows}) {
                     WriteCompactSize(file, count);
-                    for (uint32_t i{0}; i < count; ++i) WriteDoubles(file, row);
+                    for (uint32_t i = 0; i < count; ++i) WriteDoubles(file, row);
                 }
             }
         }
@@ -255,11 +255,11 @@ TEST_F(FeeEstimatorTest, SenselessFilesAreRefused)
 
     // A rate above the last boundary belongs to the last bucket.
     WriteFile([](AutoFile& file) { Content{}.Write(file); });
-    const auto estimator{Load()};
+    const auto estimator = Load();
     EXPECT_EQ(estimator->MaxTrackedTarget(FeeHorizon::LONG), 12u);
     estimator->processBlock({}, 101);
-    for (uint32_t height{101}; height < 150; ++height) {
-        const auto tx{Enter(*estimator, 5'000, height)};
+    for (uint32_t height = 101; height < 150; ++height) {
+        const auto tx = Enter(*estimator, 5'000, height);
         estimator->processBlock({Removed(tx)}, height + 1);
     }
     FeeEstimateDetail detail;
@@ -274,7 +274,7 @@ TEST(FeeFilterQuantizer, RatesFallIntoFewClasses)
     FeeFilterQuantizer quantizer{1'000, random};
     const auto results = [&](CAmount feerate) {
         std::set<CAmount> seen;
-        for (int i{0}; i < 100; ++i) seen.insert(quantizer.Round(feerate));
+        for (int i = 0; i < 100; ++i) seen.insert(quantizer.Round(feerate));
         return seen;
     };
     EXPECT_EQ(results(0), std::set<CAmount>{0});

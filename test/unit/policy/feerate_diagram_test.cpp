@@ -21,10 +21,10 @@ std::string TextOf(const Chunks& chunks)
 
 TEST(FeerateDiagram, TheHigherLineWins)
 {
-    constexpr auto LESS{std::partial_ordering::less};
-    constexpr auto EQUIVALENT{std::partial_ordering::equivalent};
-    constexpr auto GREATER{std::partial_ordering::greater};
-    constexpr auto UNORDERED{std::partial_ordering::unordered};
+    constexpr auto LESS = std::partial_ordering::less;
+    constexpr auto EQUIVALENT = std::partial_ordering::equivalent;
+    constexpr auto GREATER = std::partial_ordering::greater;
+    constexpr auto UNORDERED = std::partial_ordering::unordered;
     const struct {
         Chunks first;
         Chunks second;

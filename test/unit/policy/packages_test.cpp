@@ -9,7 +9,7 @@ namespace {
 // Each call gives another transaction.
 TransactionRef Spend(const std::vector<COutPoint>& inputs, size_t script_size = 1)
 {
-    static uint32_t count{0};
+    static uint32_t count = 0;
     CMutableTransaction tx;
     tx.nLockTime = ++count;
     for (const COutPoint& input : inputs) tx.vin.emplace_back(input);
@@ -20,7 +20,7 @@ TransactionRef Spend(const std::vector<COutPoint>& inputs, size_t script_size = 
 
 TransactionRef SpendCoin(size_t script_size = 1)
 {
-    static uint32_t count{0};
+    static uint32_t count = 0;
     return Spend({{uint256{}, ++count}}, script_size);
 }
 
@@ -29,7 +29,7 @@ COutPoint OutputOf(const TransactionRef& tx) { return {tx->GetHash(), 0}; }
 std::string ProblemOf(const Package& package, bool require_sorted = true)
 {
     PackageValidationState state;
-    const bool well_formed{CheckPackageWellFormed(package, state, require_sorted)};
+    const bool well_formed = CheckPackageWellFormed(package, state, require_sorted);
     EXPECT_EQ(well_formed, state.IsValid());
     EXPECT_EQ(well_formed, state.GetResult() != PackageValidationResult::PKG_POLICY);
     return state.GetRejectReason();
@@ -39,9 +39,9 @@ std::string ProblemOf(const Package& package, bool require_sorted = true)
 
 TEST(Packages, ShapesAreChecked)
 {
-    const auto parent{SpendCoin()}, child{Spend({OutputOf(parent)})}, rival{Spend({OutputOf(parent)})};
+    const auto parent = SpendCoin(), child = Spend({OutputOf(parent)}), rival = Spend({OutputOf(parent)});
     Package many;
-    for (int i{0}; i < 25; ++i) many.push_back(SpendCoin());
+    for (int i = 0; i < 25; ++i) many.push_back(SpendCoin());
     EXPECT_EQ(ProblemOf(many), "");
     many.push_back(SpendCoin());
     EXPECT_EQ(ProblemOf(many), "package-too-many-transactions");
@@ -61,9 +61,9 @@ TEST(Packages, ShapesAreChecked)
 
 TEST(Packages, ChildrenAndParentsAreTold)
 {
-    const auto a{SpendCoin()}, b{Spend({OutputOf(a)})}, stranger{SpendCoin()};
-    const auto child{Spend({OutputOf(a), OutputOf(b), OutputOf(stranger)})};
-    const auto other{Spend({OutputOf(a), {uint256{}, 0}})};
+    const auto a = SpendCoin(), b = Spend({OutputOf(a)}), stranger = SpendCoin();
+    const auto child = Spend({OutputOf(a), OutputOf(b), OutputOf(stranger)});
+    const auto other = Spend({OutputOf(a), {uint256{}, 0}});
     EXPECT_FALSE(IsChildWithParentsPackage({a}));
     EXPECT_TRUE(IsChildWithParentsPackage({a, b, child}));
     EXPECT_FALSE(IsChildWithParentsTreePackage({a, b, child}));
@@ -74,7 +74,7 @@ TEST(Packages, ChildrenAndParentsAreTold)
 
 TEST(Packages, TheHashIgnoresTheOrder)
 {
-    const auto a{SpendCoin()}, b{SpendCoin()};
+    const auto a = SpendCoin(), b = SpendCoin();
     EXPECT_EQ(ComputePackageHash(std::vector{a, b}), ComputePackageHash(std::vector{b, a}));
     EXPECT_NE(ComputePackageHash(std::vector{a, b}), ComputePackageHash(std::vector{a}));
     // SHA-256 of nothing.

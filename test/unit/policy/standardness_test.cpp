@@ -26,7 +26,7 @@ CScript WitnessProgram(Opcode version, size_t size) { return ScriptFromParts(ver
 CScript Multisig(int required, int keys)
 {
     CScript script{CScript{}.AppendNumber(required)};
-    for (int i{0}; i < keys; ++i) {
+    for (int i = 0; i < keys; ++i) {
         Bytes key(33, static_cast<unsigned char>(i));
         key[0] = 2;
         script.AppendPushData(key);
@@ -60,10 +60,10 @@ Verdict Judge(const CMutableTransaction& draft, std::optional<uint32_t> datacarr
 {
     const CTransaction tx{draft};
     Verdict verdict;
-    const bool standard{IsStandardTransaction(tx, datacarrier, multisig, DUST_FEERATE, verdict.reason)};
+    const bool standard = IsStandardTransaction(tx, datacarrier, multisig, DUST_FEERATE, verdict.reason);
     EXPECT_EQ(standard, verdict.reason.empty());
-    const bool apart_from_size{
-        IsStandardApartFromSize(tx, datacarrier, multisig, DUST_FEERATE, verdict.reason_but_sizes)};
+    const bool apart_from_size =
+        IsStandardApartFromSize(tx, datacarrier, multisig, DUST_FEERATE, verdict.reason_but_sizes);
     EXPECT_EQ(apart_from_size, verdict.reason_but_sizes.empty());
     return verdict;
 }
@@ -159,7 +159,7 @@ TEST(Standardness, VersionsAndSizesAreLimited)
 
     CMutableTransaction large{Payment()};
     large.vout.resize(2'300, large.vout[0]);
-    Bytes& filling{large.vin[0].scriptWitness.stack.emplace_back(4'000)};
+    Bytes& filling = large.vin[0].scriptWitness.stack.emplace_back(4'000);
     filling.resize(filling.size() + 400'000 - TransactionWeight(CTransaction{large}));
     ASSERT_EQ(TransactionWeight(CTransaction{large}), 400'000);
     EXPECT_EQ(Judge(large).reason, "");
@@ -171,7 +171,7 @@ TEST(Standardness, InputsSpendKnownForms)
 {
     const CScript p2qr{GetScriptForP2QR(PROGRAM)}, one{CScript{} << OP_1};
     CScript many_sigops;
-    for (int i{0}; i < 16; ++i) many_sigops << OP_CHECKSIG;
+    for (int i = 0; i < 16; ++i) many_sigops << OP_CHECKSIG;
     const struct {
         const char* what;
         Spend spend;

@@ -61,9 +61,9 @@ void Check(const Case& test)
 {
     SCOPED_TRACE(test.what);
     const CScriptWitness witness{test.witness};
-    ScriptError_t error{SCRIPT_ERROR_COUNT};
-    const bool valid{VerifyInputScript(Script(test.script_sig), Script(test.script_pub_key), &witness,
-                                       test.flags, TrustingChecker{}, &error)};
+    ScriptError_t error = SCRIPT_ERROR_COUNT;
+    const bool valid = VerifyInputScript(Script(test.script_sig), Script(test.script_pub_key), &witness,
+                                         test.flags, TrustingChecker{}, &error);
     EXPECT_EQ(ScriptErrorText(error), ScriptErrorText(test.expected));
     EXPECT_EQ(valid, test.expected == SCRIPT_ERROR_NONE);
 }
@@ -81,7 +81,7 @@ Case LeafCase(const char* what, const std::string& leaf, std::vector<Bytes> item
 {
     const Bytes script{ParseHexBytes(leaf)};
     const uint256 root{ComputeTapLeafHash(leaf_version, script)};
-    const auto [output_key, parity]{*XOnlyKey{INTERNAL_KEY}.TaprootTweak(&root)};
+    const auto [output_key, parity] = *XOnlyKey{INTERNAL_KEY}.TaprootTweak(&root);
     Bytes control{static_cast<unsigned char>(leaf_version | parity)};
     control.insert(control.end(), INTERNAL_KEY.begin(), INTERNAL_KEY.end());
     items.push_back(script);

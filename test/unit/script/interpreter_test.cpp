@@ -22,7 +22,7 @@ ScriptStack StackOf(const Numbers& numbers)
 
 CScript Script(const std::string& hex)
 {
-    const auto bytes{ParseHexBytes(hex)};
+    const auto bytes = ParseHexBytes(hex);
     return CScript(bytes.begin(), bytes.end());
 }
 

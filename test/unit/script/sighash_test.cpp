@@ -12,19 +12,20 @@ namespace {
 
 CScript Script(const std::string& hex)
 {
-    const auto bytes{ParseHexBytes(hex)};
+    const auto bytes = ParseHexBytes(hex);
     return CScript(bytes.begin(), bytes.end());
 }
 
 // The unsigned transaction of BIP143's first example: two inputs, two outputs.
 CMutableTransaction ExampleTransaction()
 {
-    const auto bytes{ParseHexBytes("0100000002fff7f7881a8099afa6940d42d1e7f6362bec38171ea3edf433541db4e4ad969"
-                                   "f0000000000eeffffffef51e1b804cc89d1"
-                                   "82d279655c3aa89e815b1b309fe287d9b2b55d57b90ec68a0100000000ffffffff02202cb"
-                                   "206000000001976a9148280b37df378db99"
-                                   "f66f85c95a783a76ac7a6d5988ac9093510d000000001976a9143bde42dbee7e4dbe6a21b"
-                                   "2d50ce2f0167faa815988ac11000000")};
+    const auto bytes =
+        ParseHexBytes("0100000002fff7f7881a8099afa6940d42d1e7f6362bec38171ea3edf433541db4e4ad969"
+                      "f0000000000eeffffffef51e1b804cc89d1"
+                      "82d279655c3aa89e815b1b309fe287d9b2b55d57b90ec68a0100000000ffffffff02202cb"
+                      "206000000001976a9148280b37df378db99"
+                      "f66f85c95a783a76ac7a6d5988ac9093510d000000001976a9143bde42dbee7e4dbe6a21b"
+                      "2d50ce2f0167faa815988ac11000000");
     CMutableTransaction tx;
     SpanReader{bytes} >> WithParams(WITH_WITNESS, tx);
     return tx;
@@ -125,8 +126,8 @@ TEST(SignatureHash, TaprootDigestsMatchTheirDefinition)
         ScriptExecData execution;
         execution.m_annex_init = true;
         uint256 digest;
-        const bool defined{ComputeTaprootSighash(digest, execution, tx, 1, test.hash_type,
-                                                 SigVersion::TAPROOT, data, MissingDataBehavior::FAIL)};
+        const bool defined = ComputeTaprootSighash(digest, execution, tx, 1, test.hash_type,
+                                                   SigVersion::TAPROOT, data, MissingDataBehavior::FAIL);
         EXPECT_EQ(defined, test.digest != nullptr) << int{test.hash_type};
         if (defined && test.digest) {
             EXPECT_EQ(BytesToHex(digest), test.digest) << int{test.hash_type};

@@ -125,7 +125,7 @@ TEST_F(SignatureCheckerTest, SchnorrSignaturesHaveOneForm)
     Bytes signature(64);
     ASSERT_TRUE(key.SignSchnorrTaproot(digest, signature, nullptr, uint256{}));
     const auto check = [&](const Bytes& given) {
-        ScriptError_t error{SCRIPT_ERROR_NONE};
+        ScriptError_t error = SCRIPT_ERROR_NONE;
         checker.CheckSchnorrSignature(given, public_key, SigVersion::TAPROOT, execution, &error);
         return error;
     };

@@ -71,7 +71,7 @@ TEST(SignatureEncoding, FlagsChooseWhatIsChecked)
         {low_s + "80", SCRIPT_VERIFY_STRICT_ENCODING, SCRIPT_ERROR_BAD_HASHTYPE},
     };
     for (const auto& test : cases) {
-        ScriptError_t error{SCRIPT_ERROR_NONE};
+        ScriptError_t error = SCRIPT_ERROR_NONE;
         CheckSigEncoding(ParseHexBytes(test.signature), test.flags, &error);
         EXPECT_EQ(error, test.expected) << test.signature << ' ' << test.flags;
     }
@@ -79,8 +79,8 @@ TEST(SignatureEncoding, FlagsChooseWhatIsChecked)
 
 TEST(SignatureEncoding, KeysHaveTheirFirstByteAndLength)
 {
-    constexpr uint32_t strict{SCRIPT_VERIFY_STRICT_ENCODING};
-    constexpr uint32_t compressed{SCRIPT_VERIFY_COMPRESSED_WITNESS_KEYS};
+    constexpr uint32_t strict = SCRIPT_VERIFY_STRICT_ENCODING;
+    constexpr uint32_t compressed = SCRIPT_VERIFY_COMPRESSED_WITNESS_KEYS;
     struct {
         std::string key;
         uint32_t flags;
@@ -99,7 +99,7 @@ TEST(SignatureEncoding, KeysHaveTheirFirstByteAndLength)
         {"", SCRIPT_VERIFY_NONE, SigVersion::BASE, SCRIPT_ERROR_NONE},
     };
     for (const auto& test : cases) {
-        ScriptError_t error{SCRIPT_ERROR_NONE};
+        ScriptError_t error = SCRIPT_ERROR_NONE;
         CheckKeyEncoding(ParseHexBytes(test.key), test.flags, test.version, &error);
         EXPECT_EQ(error, test.expected) << test.key << ' ' << test.flags;
     }

@@ -34,7 +34,7 @@ protected:
     // What another process finds when it tries to lock the folder.
     DirectoryLockResult LockFromAnotherProcess()
     {
-        const pid_t child{fork()};
+        const pid_t child = fork();
         if (child == 0) {
             // Only the inherited record of held locks goes, not the lock itself.
             ExclusiveFileLock lock{m_folder / ".lock"};
@@ -73,7 +73,7 @@ TEST_F(Files, OpenFilesGrowAndAreCommitted)
     EXPECT_TRUE(TruncateOpenFile(file.get(), 5));
     EXPECT_EQ(fs::file_size(path), 5u);
     EXPECT_TRUE(FileCommit(file.get()));
-    std::FILE* full{OpenFileAtPath("/dev/full", "w")};
+    std::FILE* full = OpenFileAtPath("/dev/full", "w");
     std::fputs("x", full);
     const CapturedLog log;
     EXPECT_FALSE(FileCommit(full));

@@ -66,7 +66,7 @@ TEST(Process, MemoryThatThreadsLeftFreeIsReturned)
 
 TEST(Process, TheStartTimeIsNeverMocked)
 {
-    const int64_t start{ProcessStartTime()};
+    const int64_t start = ProcessStartTime();
     SetMockTime(5);
     EXPECT_EQ(ProcessStartTime(), start);
     SetMockTime(0);

@@ -57,11 +57,11 @@ TEST(FastRandom, ADeterministicGeneratorIsTheKeystreamOfTheZeroKey)
     FastRandomGenerator bits{true};
     // The low bits come first, and none is lost between draws.
     EXPECT_EQ(bits.RandBits(60), 0x03df1a0ade0b876u);
-    const uint64_t across{bits.RandBits(8)};
+    const uint64_t across = bits.RandBits(8);
     EXPECT_EQ(across & 0xf, 0x9u);
     FastRandomGenerator words{true};
     words.Rand64();
-    const uint64_t second{words.Rand64()};
+    const uint64_t second = words.Rand64();
     EXPECT_EQ(across >> 4, second & 0xf);
     EXPECT_EQ(bits.RandBits(0), 0u);
     EXPECT_EQ(bits.RandBits(60), second >> 4);
@@ -72,7 +72,7 @@ TEST(FastRandom, DrawsBelowABoundAreUniform)
 {
     FastRandomGenerator random{true};
     std::array<int, 5> counts{};
-    for (int i{0}; i < 50'000; ++i) ++counts.at(random.UniformBelow(counts.size()));
+    for (int i = 0; i < 50'000; ++i) ++counts.at(random.UniformBelow(counts.size()));
     for (const int count : counts) EXPECT_NEAR(count, 10'000, 500);
     FastRandomGenerator untouched{true};
     EXPECT_EQ(untouched.UniformBelow(1), 0u);
@@ -84,7 +84,7 @@ TEST(FastRandom, EveryOrderIsEquallyLikely)
 {
     FastRandomGenerator random{true};
     std::map<std::string, int> counts;
-    for (int i{0}; i < 24'000; ++i) {
+    for (int i = 0; i < 24'000; ++i) {
         std::string letters{"abcd"};
         Shuffle(letters.begin(), letters.end(), random);
         ++counts[letters];
@@ -101,7 +101,7 @@ TEST(FastRandom, WaitingTimesHaveTheirMean)
     FastRandomGenerator random{true};
     EXPECT_EQ(random.RandExponentialDuration(0s), 0s);
     std::chrono::microseconds total{0};
-    for (int i{0}; i < 20'000; ++i)
+    for (int i = 0; i < 20'000; ++i)
         total += random.RandExponentialDuration(std::chrono::microseconds{1'000'000});
     EXPECT_NEAR(total.count() / 20'000.0, 1'000'000, 40'000);
 }

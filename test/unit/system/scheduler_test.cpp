@@ -17,7 +17,7 @@ TEST(Scheduler, TasksRunByDueTimeThenByOrderOfQueuing)
     CScheduler scheduler;
     std::vector<int> order;
     std::promise<void> done;
-    const auto now{SteadyClock::now()};
+    const auto now = SteadyClock::now();
     scheduler.scheduleAt([&] { done.set_value(); }, now + 2ms);
     scheduler.scheduleAt([&] { order.push_back(2); }, now);
     scheduler.scheduleAt([&] { order.push_back(3); }, now);
@@ -36,7 +36,7 @@ TEST(Scheduler, IntervalsCountFromTheEndOfARun)
     CScheduler scheduler;
     SteadyClock::time_point end_of_first_run;
     std::promise<SteadyClock::time_point> second_start;
-    int runs{0};
+    int runs = 0;
     scheduler.scheduleEvery(
         [&] {
             if (++runs == 1) {
@@ -56,7 +56,7 @@ TEST(Scheduler, IntervalsCountFromTheEndOfARun)
 TEST(Scheduler, ShiftingMakesTasksDueEarlier)
 {
     CScheduler scheduler;
-    const auto now{SteadyClock::now()};
+    const auto now = SteadyClock::now();
     scheduler.scheduleAt([] {}, now + 2h);
     scheduler.scheduleAt([] {}, now + 30min);
     scheduler.shiftTasksEarlier(1h);
@@ -79,20 +79,20 @@ TEST(Scheduler, AnExceptionOfATaskLeavesTheLoop)
 
 TEST(SerialTaskRunner, CallbacksRunOneAtATimeAndInOrder)
 {
-    constexpr int QUEUERS{4};
-    constexpr int CALLBACKS{10'000};
+    constexpr int QUEUERS = 4;
+    constexpr int CALLBACKS = 10'000;
     CScheduler scheduler;
     SerialTaskRunner runner{scheduler};
     std::vector<std::thread> servants;
-    for (int i{0}; i < 2; ++i) servants.emplace_back([&] { scheduler.runTaskLoop(); });
+    for (int i = 0; i < 2; ++i) servants.emplace_back([&] { scheduler.runTaskLoop(); });
 
     std::atomic<int> running{0};
     std::atomic<int> faults{0};
     std::vector<int> next(QUEUERS);
     std::vector<std::thread> queuers;
-    for (int queuer{0}; queuer < QUEUERS; ++queuer) {
+    for (int queuer = 0; queuer < QUEUERS; ++queuer) {
         queuers.emplace_back([&, queuer] {
-            for (int number{0}; number < CALLBACKS; ++number) {
+            for (int number = 0; number < CALLBACKS; ++number) {
                 runner.Enqueue([&, queuer, number] {
                     if (++running != 1 || next[queuer]++ != number) ++faults;
                     --running;
@@ -113,7 +113,7 @@ TEST(SerialTaskRunner, AFailingCallbackDoesNotStopTheNext)
 {
     CScheduler scheduler;
     SerialTaskRunner runner{scheduler};
-    bool ran{false};
+    bool ran = false;
     runner.Enqueue([&] {
         runner.Enqueue([&] { ran = true; });
         EXPECT_FALSE(ran);

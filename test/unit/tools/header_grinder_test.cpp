@@ -9,7 +9,7 @@ TEST(HeaderGrinder, FindsTheNonceOfAHeader)
 {
     CPureHeader header{MakeSigNetParams({})->genesis};
     header.nBits = 0x1f00ffff; // some 65,000 tries
-    const auto smallest{GrindHeader(header, 1)};
+    const auto smallest = GrindHeader(header, 1);
     ASSERT_TRUE(smallest);
     arith_uint256 target;
     target.DecodeCompact(header.nBits);

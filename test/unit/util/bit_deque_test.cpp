@@ -8,10 +8,10 @@ TEST(BitDequeTest, GivesBitsBackInOrderAcrossBlocks)
 {
     BitDeque bits;
     std::deque<bool> expected;
-    uint32_t noise{1};
-    for (int i{0}; i < 200'000; ++i) {
+    uint32_t noise = 1;
+    for (int i = 0; i < 200'000; ++i) {
         noise = noise * 1'664'525 + 1'013'904'223;
-        const bool bit{(noise >> 31) != 0};
+        const bool bit = (noise >> 31) != 0;
         bits.push_back(bit);
         expected.push_back(bit);
         // Two in three come out again at once, so that blocks are freed on the way.

@@ -24,7 +24,7 @@ TEST(Checks, APassedCheckGivesTheVeryObjectBack)
 
 TEST(Checks, AFailedCheckAsksForAReport)
 {
-    const int* missing{nullptr};
+    const int* missing = nullptr;
     try {
         NONFATAL_CHECK(missing);
         FAIL();

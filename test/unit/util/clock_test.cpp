@@ -18,7 +18,7 @@ protected:
 
 TEST_F(Clock, TheTwoMockTimesAreIndependent)
 {
-    const auto real{std::chrono::steady_clock::now()};
+    const auto real = std::chrono::steady_clock::now();
     SetMockTime(MAX_MOCK_TIME);
     EXPECT_EQ(GetMockableTime().time_since_epoch(), 9'223'372'036'000'000'000ns);
     EXPECT_EQ(GetMockableTimeSeconds(), 9'223'372'036);

@@ -26,7 +26,7 @@ TEST(CuckooCache, KeepsWhatFitsAndPrefersRecentEntries)
 {
     std::mt19937 random{1};
     CuckooCache cache;
-    constexpr int slots{20'000};
+    constexpr int slots = 20'000;
     cache.Setup(slots);
     std::vector<uint256> elements(3 * slots);
     for (uint256& element : elements) {
@@ -35,11 +35,11 @@ TEST(CuckooCache, KeepsWhatFitsAndPrefersRecentEntries)
     }
     // The newest ones, up to an epoch, are all there; the oldest have made room.
     const auto count_found = [&](int from, int to) {
-        int found{0};
+        int found = 0;
         for (int i = from; i < to; ++i) found += cache.Lookup(elements[i], false);
         return found;
     };
-    constexpr int epoch{slots * 45 / 100};
+    constexpr int epoch = slots * 45 / 100;
     EXPECT_GE(count_found(3 * slots - epoch, 3 * slots), epoch * 999 / 1000);
     EXPECT_LT(count_found(0, slots), slots / 10);
 }

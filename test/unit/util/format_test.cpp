@@ -112,7 +112,7 @@ TEST(Format, TheStreamKeepsItsSettings)
 {
     std::ostringstream out;
     out << std::hex << std::setfill('*') << std::setprecision(3);
-    const int value{5};
+    const int value = 5;
     const tinyformat::ErasedArg arg{tinyformat::ErasedArg::Of(value)};
     tinyformat::formatArgList(out, "%08.2f", &arg, 1);
     out << std::setw(4) << 255;

@@ -33,12 +33,12 @@ TEST(Arena, TheBestChunkIsTakenFromItsHighEnd)
 {
     alignas(16) static char memory[1024];
     Arena arena{memory, sizeof(memory), 16};
-    void* last{arena.allocate(1)};
+    void* last = arena.allocate(1);
     EXPECT_EQ(last, memory + 1008);
-    void* medium{arena.allocate(64)};
-    void* wall{arena.allocate(16)};
-    void* small{arena.allocate(32)};
-    void* front{arena.allocate(16)};
+    void* medium = arena.allocate(64);
+    void* wall = arena.allocate(16);
+    void* small = arena.allocate(32);
+    void* front = arena.allocate(16);
     arena.release(medium);
     arena.release(small);
     EXPECT_EQ(arena.Statistics().chunks_free, 3u);
@@ -63,7 +63,7 @@ TEST(LockedPool, OnlyTheFirstArenaKeepsWithinTheLimit)
     EXPECT_EQ(pool.Statistics().total, 0u);
     EXPECT_EQ(pool.allocate(ARENA_SIZE), nullptr);
     EXPECT_EQ(pool.Statistics().locked, 8192u);
-    void* block{pool.allocate(ARENA_SIZE)};
+    void* block = pool.allocate(ARENA_SIZE);
     EXPECT_NE(block, nullptr);
     EXPECT_EQ(pool.Statistics().total, 8192 + ARENA_SIZE);
     pool.release(block);
@@ -84,7 +84,7 @@ TEST(LockedPool, PagesThatCannotBeLockedAreUsedUnlessRefused)
 TEST(SecureAllocator, SecretsAreWipedWhenTheyGo)
 {
     SecureBytes secret(64, 0xaa);
-    const unsigned char* memory{secret.data()};
+    const unsigned char* memory = secret.data();
     SecureBytes{}.swap(secret);
     EXPECT_EQ(std::count(memory, memory + 64, 0), 64);
     EXPECT_THROW(SecureBytes(ARENA_SIZE + 1), std::bad_alloc);

@@ -22,7 +22,7 @@ TEST(NumberParsing, StrictIntegersAreDigitsWithinRange)
 
 TEST(NumberParsing, DecimalsTakeOnePlus)
 {
-    uint32_t value{9};
+    uint32_t value = 9;
     for (const char* text : {"+-7", "++7", "+", "-7", "4294967296"}) {
         EXPECT_FALSE(ParseDecimalU32(text, &value)) << text;
         EXPECT_EQ(value, 9u);
@@ -65,13 +65,13 @@ TEST(NumberParsing, ScaledDecimalsAreExact)
               {"0.10", 10'000'000},
               {"9999999999.99999999", 999'999'999'999'999'999}};
     for (const auto& [text, expected] : cases) {
-        int64_t value{-9};
+        int64_t value = -9;
         EXPECT_TRUE(ParseScaledDecimal(text, 8, &value)) << text;
         EXPECT_EQ(value, expected) << text;
     }
     for (const char* text : {"", "-", "0.000000001", "01", "1.", ".5", "+1", "1e", "1e+", " 1", "1 ", "1e10",
                              "10000000000", "10000000000.00000001", "1e9999999999999999999999"}) {
-        int64_t value{-9};
+        int64_t value = -9;
         EXPECT_FALSE(ParseScaledDecimal(text, 8, &value)) << text;
         EXPECT_EQ(value, -9);
     }

@@ -18,7 +18,7 @@ TEST(Paths, TextsAndJoining)
 
 TEST(Paths, OpenedFilesStayWithTheProcess)
 {
-    std::FILE* file{OpenFileAtPath("/dev/null", "r")};
+    std::FILE* file = OpenFileAtPath("/dev/null", "r");
     ASSERT_NE(file, nullptr);
     EXPECT_EQ(fcntl(fileno(file), F_GETFD), FD_CLOEXEC);
     std::fclose(file);

@@ -15,13 +15,13 @@ TEST(InterruptFlag, OneTriggerWakesAllSleepers)
     InterruptFlag flag;
     std::atomic<int> interrupted{0};
     std::vector<std::thread> sleepers;
-    for (int i{0}; i < 3; ++i) sleepers.emplace_back([&] { interrupted += !flag.SleepFor(1h); });
+    for (int i = 0; i < 3; ++i) sleepers.emplace_back([&] { interrupted += !flag.SleepFor(1h); });
     flag.Trigger();
     for (std::thread& sleeper : sleepers) sleeper.join();
     EXPECT_EQ(interrupted, 3);
     EXPECT_FALSE(flag.SleepFor(0s));
     flag.Reset();
-    const auto start{std::chrono::steady_clock::now()};
+    const auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(flag.SleepFor(2ms));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 2ms);
 }
@@ -55,11 +55,11 @@ TEST(Locks, ARecursiveMutexKnowsItsHolder)
 TEST(Locks, AReverseGuardLetsOthersIn)
 {
     Mutex mutex;
-    const auto others_get_in{[&] {
-        bool taken{};
+    const auto others_get_in = [&] {
+        bool taken = false;
         std::thread{[&] { taken = UniqueLock{mutex, true}.owns_lock(); }}.join();
         return taken;
-    }};
+    };
     UniqueLock lock{mutex};
     EXPECT_FALSE(others_get_in());
     {

@@ -84,7 +84,7 @@ TEST(Text, HostAndPortPart)
               {"example:+80", "example", 80, true},
               {"", "", 7, true}};
     for (const auto& [text, host, port, valid] : cases) {
-        uint16_t found_port{7};
+        uint16_t found_port = 7;
         std::string found_host{"before"};
         EXPECT_EQ(SplitHostAndPort(text, found_port, found_host), valid) << text;
         EXPECT_EQ(found_host, host) << text;
@@ -113,9 +113,9 @@ TEST(ThreadNames, BelongToTheirThreadAndAreCut)
 
 TEST(Vectors, ValuesMoveInAndMemoryGoesBack)
 {
-    auto first{std::make_unique<int>(1)};
-    auto second{std::make_unique<int>(2)};
-    const auto pointers{MakeVector(std::move(first), std::move(second))};
+    auto first = std::make_unique<int>(1);
+    auto second = std::make_unique<int>(2);
+    const auto pointers = MakeVector(std::move(first), std::move(second));
     EXPECT_EQ(*pointers[0] + *pointers[1], 3);
     EXPECT_FALSE(first);
     EXPECT_EQ(ConcatVectors(std::vector{1, 2}, {3}), (std::vector{1, 2, 3}));

@@ -9,14 +9,14 @@
 
 TEST(SnapshotPoints, RegtestTrustsTheChainThatTestsBuild)
 {
-    const auto params{MakeRegTestParams({})};
-    const auto chain{MakeRegtestChain(params->assumeutxoEntries.back().height)};
+    const auto params = MakeRegTestParams({});
+    const auto chain = MakeRegtestChain(params->assumeutxoEntries.back().height);
     // No coin is spent on this chain; the coinbase of the genesis block is none.
     std::map<uint256, UnspentCoin> coins;
     for (size_t height = 1; height < chain.size(); ++height) {
-        const CTransaction& coinbase{*chain[height].vtx[0]};
+        const CTransaction& coinbase = *chain[height].vtx[0];
         coins.emplace(coinbase.GetHash(), UnspentCoin{coinbase.vout[0], static_cast<uint32_t>(height), true});
-        const AssumeutxoEntry* entry{params->SnapshotAtHeight(static_cast<int32_t>(height))};
+        const AssumeutxoEntry* entry = params->SnapshotAtHeight(static_cast<int32_t>(height));
         if (!entry) continue;
 
         DataStream stream;

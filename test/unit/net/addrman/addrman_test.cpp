@@ -49,7 +49,7 @@ protected:
     static std::pair<CAddress, CAddress> Collide(AddrMan& addrman)
     {
         std::vector<CAddress> tried;
-        for (int i{0};; ++i) {
+        for (int i = 0;; ++i) {
             const CAddress address{Address(tinyformat::formatString("24.%d.%d.1:7", i / 250, i % 250))};
             if (!addrman.Add({address}, Source("80.5.1.1"))) continue;
             if (addrman.Good(address)) {
@@ -80,18 +80,18 @@ TEST_F(AddrManTest, AnAddressHasItsPlaces)
 TEST_F(AddrManTest, OneGroupReachesFewBuckets)
 {
     AddrMan addrman{m_groups, /*deterministic=*/true, /*check_ratio=*/0};
-    const auto count_buckets{[&](bool tried) {
+    const auto count_buckets = [&](bool tried) {
         std::set<int> buckets;
         for (const auto& [info, position] : addrman.GetEntries(tried)) buckets.insert(position.nBucket);
         return buckets.size();
-    }};
-    for (int i{0}; i < 4000; ++i) {
+    };
+    for (int i = 0; i < 4000; ++i) {
         addrman.Add({Address(tinyformat::formatString("%d.%d.1.1:7", 20 + i % 50, i / 50))},
                     Source("80.5.1.1"));
     }
     // Of 64, some may be the same.
     EXPECT_THAT(count_buckets(false), testing::AllOf(testing::Gt(55u), testing::Le(64u)));
-    for (int i{0}; i < 200; ++i) {
+    for (int i = 0; i < 200; ++i) {
         const CAddress address{Address(tinyformat::formatString("90.1.1.%d:7", i))};
         addrman.Add({address}, Source(tinyformat::formatString("100.%d.1.1", i).c_str()));
         addrman.Good(address);
@@ -122,8 +122,8 @@ TEST_F(AddrManTest, WhatIsHeardAgainIsUpdated)
 
 TEST_F(AddrManTest, AnAddressHasEightPlacesAtMost)
 {
-    int most{0};
-    for (int i{0}; i < 3000; ++i) {
+    int most = 0;
+    for (int i = 0; i < 3000; ++i) {
         m_addrman.Add({Address("24.1.2.3:7", NOW - 20 * 24h + seconds{i * 60})},
                       Source(tinyformat::formatString("%d.%d.1.1", 60 + i % 50, i / 50 % 200).c_str()), 1h);
         most = std::max(most, m_addrman.FindEntry(Address("24.1.2.3:7"))->nMultiplicity);
@@ -197,7 +197,7 @@ TEST_F(AddrManTest, ATriedAddressIsTestedBeforeItGivesWay)
     for (const auto& test : cases) {
         SetMockTime(NOW);
         AddrMan addrman{m_groups, true, 1};
-        const auto [present, waiting]{Collide(addrman)};
+        const auto [present, waiting] = Collide(addrman);
         EXPECT_FALSE(addrman.FindEntry(waiting)->fTried);
 
         SetMockTime(NOW + 10h);
@@ -219,7 +219,7 @@ TEST_F(AddrManTest, AddressesAreChosenByTableAndNetwork)
     const CAddress ipv6{Address("[2a00::1]:7")};
     m_addrman.Add({ipv4, ipv6}, Source("80.5.1.1"));
     m_addrman.Good(ipv6);
-    for (int i{0}; i < 20; ++i) {
+    for (int i = 0; i < 20; ++i) {
         EXPECT_EQ(m_addrman.Select(/*new_only=*/true).first, ipv4);
         EXPECT_EQ(m_addrman.Select(false, {NET_IPV6, NET_ONION}).first, ipv6);
     }
@@ -232,18 +232,18 @@ TEST_F(AddrManTest, AddressesAreChosenByTableAndNetwork)
 
 TEST_F(AddrManTest, OthersAreToldAShareOfTheGoodOnes)
 {
-    for (int i{0}; i < 100; ++i) {
+    for (int i = 0; i < 100; ++i) {
         m_addrman.Add(
             {Address(tinyformat::formatString("%d.1.1.1:7", 20 + i), i % 2 == 0 ? NOW - 1h : NOW - 31 * 24h)},
             Source(tinyformat::formatString("80.%d.1.1", i).c_str()));
     }
-    const size_t size{m_addrman.Size()};
+    const size_t size = m_addrman.Size();
     EXPECT_GT(size, 95u);
     EXPECT_EQ(m_addrman.GetAddr(0, 23, {}).size(), size * 23 / 100);
     EXPECT_EQ(m_addrman.GetAddr(5, 23, {}).size(), 5u);
     EXPECT_EQ(m_addrman.GetAddr(0, 250, {}, /*filtered=*/false).size(), size);
     EXPECT_TRUE(m_addrman.GetAddr(0, 0, NET_IPV6).empty());
-    const auto good{m_addrman.GetAddr(0, 0, NET_IPV4)};
+    const auto good = m_addrman.GetAddr(0, 0, NET_IPV4);
     EXPECT_LE(good.size(), 50u);
     EXPECT_GT(good.size(), 45u);
     EXPECT_TRUE(std::ranges::all_of(good, [](const CAddress& a) { return a.nLastSeen == NOW - 1h; }));
@@ -256,7 +256,7 @@ class StoredTablesTest : public AddrManTest
 protected:
     StoredTablesTest()
     {
-        for (int i{0}; i < 300; ++i) {
+        for (int i = 0; i < 300; ++i) {
             const CAddress address{Address(tinyformat::formatString("%d.%d.1.1:7", 20 + i % 50, i))};
             m_addrman.Add({address}, Source(tinyformat::formatString("80.%d.1.1", i % 7).c_str()));
             if (i % 3 == 0) m_addrman.Good(address);
@@ -288,10 +288,10 @@ TEST_F(StoredTablesTest, TablesComeBackAsTheyWere)
     copy >> read;
     EXPECT_TRUE(copy.empty());
     for (const bool tried : {false, true}) {
-        const auto before{m_addrman.GetEntries(tried)};
-        const auto after{read.GetEntries(tried)};
+        const auto before = m_addrman.GetEntries(tried);
+        const auto after = read.GetEntries(tried);
         ASSERT_EQ(before.size(), after.size());
-        for (size_t i{0}; i < before.size(); ++i) {
+        for (size_t i = 0; i < before.size(); ++i) {
             EXPECT_EQ(before[i].second, after[i].second);
             EXPECT_EQ(static_cast<const CAddress&>(before[i].first), after[i].first);
             EXPECT_EQ(before[i].first.addrSource, after[i].first.addrSource);

@@ -59,7 +59,7 @@ TEST_F(PeersFileTest, AMissingFileIsMade)
 
 TEST_F(PeersFileTest, AddressesComeBack)
 {
-    auto addrman{std::move(LoadAddrman(m_groups, m_args).value())};
+    auto addrman = std::move(LoadAddrman(m_groups, m_args).value());
     const CAddress address{LookupNumericService("24.1.2.3:7"), NODE_NETWORK, 1'600'000'000s};
     addrman->Add({address}, LookupNumericService("80.5.1.1", 1));
     EXPECT_TRUE(DumpPeerAddresses(m_args, *addrman));
@@ -71,11 +71,11 @@ TEST_F(PeersFileTest, ADamagedFileStopsTheStartAndStays)
 {
     ASSERT_TRUE(LoadAddrman(m_groups, m_args));
     const std::string good{Bytes(m_path)};
-    const auto with_byte{[&](size_t position, char byte) {
+    const auto with_byte = [&](size_t position, char byte) {
         std::string changed{good};
         changed[position] = byte;
         return changed;
-    }};
+    };
     const struct {
         std::string bytes, reason;
     } cases[]{
@@ -124,7 +124,7 @@ TEST_F(PeersFileTest, AnchorsAreReadOnce)
 
 TEST_F(PeersFileTest, WhatCannotBeWrittenIsToldInTheLog)
 {
-    auto addrman{std::move(LoadAddrman(m_groups, m_args).value())};
+    auto addrman = std::move(LoadAddrman(m_groups, m_args).value());
     std::filesystem::remove_all(m_path.parent_path());
     const CapturedLog log;
     EXPECT_FALSE(DumpPeerAddresses(m_args, *addrman));

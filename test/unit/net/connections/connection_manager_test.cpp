@@ -32,7 +32,7 @@ public:
     bool ProcessMessages(CNode& node, std::atomic<bool>&) override
     {
         node.m_successfully_connected = true;
-        while (const auto received{node.TakeReceivedMessage()}) {
+        while (const auto received = node.TakeReceivedMessage()) {
             if (received->first.m_type == "ping") m_connman->PushMessage(node, Message("pong", 8));
         }
         return false;
@@ -97,7 +97,7 @@ protected:
     static void ExpectPong(RemotePeer& peer)
     {
         peer.Send(Message("ping", 8));
-        const auto pong{peer.Await()};
+        const auto pong = peer.Await();
         ASSERT_TRUE(pong);
         EXPECT_EQ(pong->m_type, "pong");
     }
@@ -162,7 +162,7 @@ TEST_F(ConnectionManagerTest, AMessageThatCannotBeSentHoldsUpNoOther)
     }));
     ExpectPong(peer);
     const std::string text{log.Text()};
-    const size_t first{text.find("refusing oversized message type=big payload=40000001")};
+    const size_t first = text.find("refusing oversized message type=big payload=40000001");
     ASSERT_NE(first, std::string::npos);
     EXPECT_EQ(text.find("refusing oversized", first + 1), std::string::npos);
 }
@@ -175,7 +175,7 @@ TEST_F(ConnectionManagerTest, APeerThatHangsUpOnTheEncryptedHandshakeIsAskedInPl
     const CAddress address{listener.Service(), NODE_NETWORK};
     m_connman.OpenNetworkConnection(address, false, {}, nullptr, ConnectionType::OUTBOUND_FULL_RELAY, true);
     {
-        const auto sock{listener.Accept()};
+        const auto sock = listener.Accept();
         ASSERT_TRUE(sock);
         sock->Wait(20s, Sock::RECV);
         std::array<unsigned char, 5000> handshake;
@@ -278,12 +278,12 @@ TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
 {
     SetMockTime(1'700'000'000s);
     std::vector<CAddress> addresses;
-    for (int i{1}; i <= 200; ++i) {
+    for (int i = 1; i <= 200; ++i) {
         addresses.emplace_back(LookupNumericService(tinyformat::formatString("%d.%d.1.1:1", 20 + i % 50, i)),
                                NODE_NETWORK, 1'699'999'000s);
     }
     m_addrman.Add(addresses, *LookupHostFirst("250.1.2.3", false));
-    const auto ask{[&](const char* bind) {
+    const auto ask = [&](const char* bind) {
         CNode node{0,
                    nullptr,
                    CAddress{LookupNumericService("8.8.8.8:1"), NODE_NONE},
@@ -294,8 +294,8 @@ TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
                    ConnectionType::INBOUND,
                    false};
         return m_connman.GetAddressesForPeer(node, 1000, 23);
-    }};
-    const auto answer{ask("1.2.3.4:5")};
+    };
+    const auto answer = ask("1.2.3.4:5");
     EXPECT_EQ(answer.size(), m_addrman.Size() * 23 / 100);
     EXPECT_EQ(ask("1.2.3.4:5"), answer);
     EXPECT_NE(ask("1.2.3.4:6"), answer);
@@ -308,7 +308,7 @@ TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
 TEST_F(ConnectionManagerTest, AddedNodesAreKnownByTextAndAddress)
 {
     EXPECT_TRUE(m_connman.AddNode({"1.2.3.4", false}));
-    const uint16_t port{GetChainParams().defaultPort};
+    const uint16_t port = GetChainParams().defaultPort;
     EXPECT_FALSE(m_connman.AddNode({"1.2.3.4", true}));
     EXPECT_FALSE(m_connman.AddNode({"1.2.3.4:" + std::to_string(port), false}));
     EXPECT_TRUE(m_connman.AddNode({"1.2.3.4:1", false}));

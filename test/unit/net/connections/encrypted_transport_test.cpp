@@ -46,7 +46,7 @@ TEST_F(V2TransportTest, BothSidesFindOneSessionAndReadEachOther)
         EXPECT_EQ(initiator.GetTransportInfo().m_session_id, responder.GetTransportInfo().m_session_id);
 
         // A type with a short id, one without, and so many that the keys change.
-        for (int round{0}; round < 300; ++round) {
+        for (int round = 0; round < 300; ++round) {
             m_at_responder = {};
             for (const auto& [type, wire_size] :
                  {std::pair{"inv", 1 + 100 + 20}, {"version", 13 + 100 + 20}}) {
@@ -54,7 +54,7 @@ TEST_F(V2TransportTest, BothSidesFindOneSessionAndReadEachOther)
                 ASSERT_TRUE(initiator.SetMessageToSend(message));
                 EXPECT_EQ(Flow(initiator, responder, m_at_responder, step), static_cast<size_t>(wire_size));
                 ASSERT_FALSE(m_at_responder.messages.empty());
-                const CNetMessage& received{m_at_responder.messages.back()};
+                const CNetMessage& received = m_at_responder.messages.back();
                 EXPECT_EQ(received.m_type, type);
                 EXPECT_EQ(received.m_wire_size, static_cast<uint32_t>(wire_size));
                 EXPECT_EQ(Bytes(received.m_payload.begin(), received.m_payload.end()), Bytes(100, 0x5a));
@@ -131,7 +131,7 @@ protected:
     {
         const std::span<const unsigned char> our_key{m_cipher.GetOurPublicKey()};
         Receive(m_transport, our_key, m_received);
-        const auto handshake{m_transport.PeekBytesToSend(false).bytes};
+        const auto handshake = m_transport.PeekBytesToSend(false).bytes;
         m_cipher.InitializeSession(EllSwiftKey{handshake.first(EllSwiftKey::SIZE)}, true);
         Receive(m_transport, m_cipher.GetSendGarbageTerminator(), m_received);
         SendPacket({}); // its contents mean nothing yet
@@ -149,7 +149,7 @@ protected:
     {
         FragmentHeader fragment{SplitIntoFragments("tx", 1, 1).front()};
         if (change) change(fragment);
-        const auto type{EncodeLongContents(FRAGMENT_MESSAGE_TYPE)};
+        const auto type = EncodeLongContents(FRAGMENT_MESSAGE_TYPE);
         Bytes contents{type.begin(), type.end()};
         ByteVectorWriter{contents, contents.size()} << fragment;
         contents.push_back(0x77);
@@ -163,12 +163,12 @@ protected:
 
 TEST_F(PacketsTest, MessageTypesAreDecodedOrTheirMessageDropped)
 {
-    const auto long_type{[](std::string type) {
+    const auto long_type = [](std::string type) {
         type.resize(12);
         Bytes contents{0};
         contents.insert(contents.end(), type.begin(), type.end());
         return contents;
-    }};
+    };
     const struct {
         Bytes contents;
         std::optional<std::string> type;
@@ -296,7 +296,7 @@ TEST_F(LargeMessagesTest, WhatExceedsAPacketTravelsInFragments)
         EXPECT_EQ(Flow(m_initiator, m_responder, m_at_responder), test.sent);
         EXPECT_LT(m_initiator.SendMemoryUsage(), 1'000u);
         ASSERT_EQ(m_at_responder.messages.size(), 1u);
-        const CNetMessage& received{m_at_responder.messages[0]};
+        const CNetMessage& received = m_at_responder.messages[0];
         EXPECT_EQ(received.m_type, "big");
         EXPECT_EQ(received.m_wire_size, test.received);
         EXPECT_TRUE(std::ranges::equal(received.m_payload, payload));

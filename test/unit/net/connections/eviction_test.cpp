@@ -15,7 +15,7 @@ using Candidates = std::vector<NodeEvictionCandidate>;
 Candidates MakeCandidates(int count, const std::function<void(NodeEvictionCandidate&)>& change = {})
 {
     Candidates candidates;
-    for (int id{0}; id < count; ++id) {
+    for (int id = 0; id < count; ++id) {
         candidates.push_back({.m_node_id = id,
                               .m_connected_time = std::chrono::seconds{1000 + id},
                               .m_min_ping = std::chrono::microseconds{1000},
@@ -69,11 +69,11 @@ TEST(EvictionTest, WhatHelpsTheNodeProtectsAPeer)
     };
     for (const auto& merit : merits) {
         // All of one group but for the peers with merit: these would be the first to go by their number.
-        const auto evicted{SelectNodeToEvict(MakeCandidates(100, [&](auto& peer) {
-            const bool has_merit{peer.m_node_id >= 96};
+        const auto evicted = SelectNodeToEvict(MakeCandidates(100, [&](auto& peer) {
+            const bool has_merit = peer.m_node_id >= 96;
             peer.m_keyed_net_group = has_merit ? 1 : 1000 + peer.m_node_id;
             if (has_merit) merit(peer);
-        }))};
+        }));
         ASSERT_TRUE(evicted);
         EXPECT_LT(*evicted, 96);
     }
@@ -82,13 +82,13 @@ TEST(EvictionTest, WhatHelpsTheNodeProtectsAPeer)
 TEST(EvictionTest, TheYoungestOfTheLargestGroupGoes)
 {
     // Three groups beside single peers; two are of the largest size.
-    const auto group_of{[](NodeId id) -> uint64_t {
+    const auto group_of = [](NodeId id) -> uint64_t {
         if (id >= 80 && id < 86) return 1;
         if (id >= 90 && id < 96) return 2;
         if (id >= 96) return 3;
         return 1000 + id;
-    }};
-    const auto peers{[&](NodeId preferred) {
+    };
+    const auto peers = [&](NodeId preferred) {
         return MakeCandidates(100, [&, preferred](auto& peer) {
             peer.m_keyed_net_group = group_of(peer.m_node_id);
             peer.m_prefer_evict = peer.m_node_id == preferred;
@@ -98,7 +98,7 @@ TEST(EvictionTest, TheYoungestOfTheLargestGroupGoes)
                 peer.m_last_tx_time = peer.m_last_block_time = 5s;
             }
         });
-    }};
+    };
     EXPECT_EQ(SelectNodeToEvict(peers(-1)), 95);
     EXPECT_EQ(SelectNodeToEvict(peers(99)), 99);
 }

@@ -29,7 +29,7 @@ inline void Receive(Transport& transport, std::span<const unsigned char> bytes, 
                 return;
             }
             if (!transport.HasCompleteMessage()) continue;
-            bool reject{false};
+            bool reject = false;
             CNetMessage message{transport.GetReceivedMessage(std::chrono::microseconds{1}, reject)};
             if (reject) {
                 ++received.rejected;
@@ -43,7 +43,7 @@ inline void Receive(Transport& transport, std::span<const unsigned char> bytes, 
 // Moves everything that one side has to send; tells how much it was.
 inline size_t Flow(Transport& from, Transport& to, Received& received, size_t step = 65'536)
 {
-    size_t moved{0};
+    size_t moved = 0;
     while (true) {
         const Transport::Outgoing outgoing{from.PeekBytesToSend(false)};
         if (outgoing.bytes.empty()) return moved;

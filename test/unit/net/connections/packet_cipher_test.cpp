@@ -59,7 +59,7 @@ TEST_F(PacketCipherTest, PacketsAreThoseOfThePublishedVectors)
         EXPECT_EQ(BytesToHex(cipher.GetSessionID()), test.session_id);
 
         Bytes empty_packet(BIP324Cipher::EXPANSION);
-        for (int i{0}; i < test.packets_before; ++i) cipher.EncryptPacket({}, {}, {}, false, empty_packet);
+        for (int i = 0; i < test.packets_before; ++i) cipher.EncryptPacket({}, {}, {}, false, empty_packet);
         const Bytes contents{ParseHexBytes(test.contents)};
         Bytes packet(contents.size() + BIP324Cipher::EXPANSION);
         cipher.EncryptPacket(std::span{contents}.first(1), std::span{contents}.subspan(1), {}, false, packet);
@@ -84,7 +84,7 @@ TEST_F(PacketCipherTest, OnlyAnAuthenticPacketIsRead)
     for (const bool ignore : {true, false}) {
         sender.EncryptPacket({}, contents, aad, ignore, packet);
         ASSERT_EQ(reader.DecryptPacketLength(std::span{packet}.first(BIP324Cipher::LENGTH_LEN)), 5u);
-        bool is_ignored{!ignore};
+        bool is_ignored = !ignore;
         // In place, as the transport does.
         const std::span<unsigned char> decrypted{body.subspan(BIP324Cipher::HEADER_LEN, contents.size())};
         ASSERT_TRUE(reader.DecryptPacket(body, aad, is_ignored, decrypted));

@@ -23,8 +23,8 @@ public:
     explicit LocalListener(uint32_t host = INADDR_LOOPBACK)
     {
         sockaddr_storage storage{};
-        socklen_t length{sizeof(storage)};
-        auto* const name{reinterpret_cast<sockaddr*>(&storage)};
+        socklen_t length = sizeof(storage);
+        auto* const name = reinterpret_cast<sockaddr*>(&storage);
         CService{in_addr{htonl(host)}, 0}.GetSockAddr(name, &length);
         m_sock->Bind(name, length);
         m_sock->Listen(8);
@@ -55,10 +55,10 @@ public:
     }
     static std::unique_ptr<Sock> ConnectTo(uint16_t port)
     {
-        auto sock{CreateSockOS(AF_INET, SOCK_STREAM, IPPROTO_TCP)};
+        auto sock = CreateSockOS(AF_INET, SOCK_STREAM, IPPROTO_TCP);
         sockaddr_storage storage{};
-        socklen_t length{sizeof(storage)};
-        auto* const name{reinterpret_cast<sockaddr*>(&storage)};
+        socklen_t length = sizeof(storage);
+        auto* const name = reinterpret_cast<sockaddr*>(&storage);
         LoopbackService(port).GetSockAddr(name, &length);
         sock->Connect(name, length);
         sock->Wait(std::chrono::seconds{20}, Sock::SEND);
@@ -91,17 +91,17 @@ private:
     // Waits until it can write, if there is something to write, or read, and does so.
     bool Work()
     {
-        const auto bytes{m_transport->PeekBytesToSend(false).bytes};
-        Sock::Event occurred{0};
+        const auto bytes = m_transport->PeekBytesToSend(false).bytes;
+        Sock::Event occurred = 0;
         m_sock->Wait(std::chrono::seconds{20}, bytes.empty() ? Sock::RECV : Sock::RECV | Sock::SEND,
                      &occurred);
         if (occurred & Sock::SEND) {
-            const ssize_t sent{m_sock->Send(bytes.data(), bytes.size(), 0)};
+            const ssize_t sent = m_sock->Send(bytes.data(), bytes.size(), 0);
             if (sent > 0) m_transport->MarkBytesSent(sent);
         }
         if (!(occurred & (Sock::RECV | Sock::ERR))) return occurred != 0;
         std::array<unsigned char, 65'536> buffer;
-        const ssize_t count{m_sock->Recv(buffer.data(), buffer.size(), 0)};
+        const ssize_t count = m_sock->Recv(buffer.data(), buffer.size(), 0);
         if (count > 0) Receive(*m_transport, std::span{buffer}.first(count), m_received);
         m_is_closed = count == 0 || (count < 0 && !IsTemporarySocketError(errno));
         return !m_is_closed && !m_received.is_broken;

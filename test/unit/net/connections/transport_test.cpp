@@ -46,7 +46,7 @@ TEST_F(V1TransportTest, MessagesArriveHoweverTheBytesAreCut)
             EXPECT_LT(m_sender.SendMemoryUsage(), 1'000u);
 
             ASSERT_FALSE(m_received.messages.empty());
-            const CNetMessage& received{m_received.messages.back()};
+            const CNetMessage& received = m_received.messages.back();
             EXPECT_EQ(received.m_type, "block");
             EXPECT_EQ(received.m_payload_size, size);
             EXPECT_EQ(received.m_wire_size, size + 24);

@@ -27,8 +27,8 @@ TEST_F(ClockOffsetsTest, MedianNeedsFiveSamplesAndTakesTheUpperMiddle)
 
 TEST_F(ClockOffsetsTest, OldSamplesAreDisplaced)
 {
-    for (int i{0}; i < 26; ++i) Add({-1});
-    for (int i{0}; i < 24; ++i) Add({1});
+    for (int i = 0; i < 26; ++i) Add({-1});
+    for (int i = 0; i < 24; ++i) Add({1});
     EXPECT_EQ(offsets.Median(), seconds{-1});
     Add({1});
     EXPECT_EQ(offsets.Median(), seconds{1});

@@ -33,7 +33,7 @@ std::string ReadError(const std::string& hex)
 std::string Repeat(const std::string& text, int count)
 {
     std::string result;
-    for (int i{0}; i < count; ++i) result += text;
+    for (int i = 0; i < count; ++i) result += text;
     return result;
 }
 
@@ -74,7 +74,7 @@ TEST(CompactBlockEncodingTest, TheProofOfAMergedMinedBlockSaltsTheShortIds)
     block.vtx = {MakeTx({.inputs = {{}}})};
     block.nVersion = CPureHeader::VERSION_AUXPOW;
     CAuxPow::AttachTestAuxPow(block);
-    const uint64_t short_id{CBlockHeaderAndShortTxIDs{block, 1}.ShortIdOf({})};
+    const uint64_t short_id = CBlockHeaderAndShortTxIDs{block, 1}.ShortIdOf({});
     EXPECT_NE(short_id, (CBlockHeaderAndShortTxIDs{block, 2}.ShortIdOf({})));
 
     ++block.auxpow->parentBlock.nNonce;
@@ -96,7 +96,7 @@ protected:
     CompactBlocksTest()
     {
         SelectChainParams(ChainType::REGTEST);
-        for (int i{0}; i < 4; ++i) txs.push_back(MakePayment());
+        for (int i = 0; i < 4; ++i) txs.push_back(MakePayment());
         block = MakeRegtestBlock(GetChainParams().genesis, 1, txs);
     }
 
@@ -124,7 +124,7 @@ TEST_F(CompactBlocksTest, ABlockIsRebuiltFromMempoolExtrasAndThePeer)
     ASSERT_EQ(partial.InitData(compact, std::vector<TransactionRef>{nullptr, txs[1], txs[2]}),
               ReadStatus::OK);
     std::vector<bool> present;
-    for (size_t i{0}; i < partial.TransactionCount(); ++i) present.push_back(partial.HasTx(i));
+    for (size_t i = 0; i < partial.TransactionCount(); ++i) present.push_back(partial.HasTx(i));
     EXPECT_EQ(present, (std::vector<bool>{true, true, true, true, false}));
     EXPECT_EQ(partial.InitData(compact, {}), ReadStatus::INVALID);
 
@@ -173,9 +173,9 @@ TEST_F(CompactBlocksTest, PrefilledTransactionsStandWhereTheirGapsSay)
         compact.prefilled_txs = std::move(prefilled);
         compact.short_ids.resize(short_ids);
         PartiallyDownloadedBlock partial{*mempool};
-        const ReadStatus status{partial.InitData(compact, {})};
+        const ReadStatus status = partial.InitData(compact, {});
         std::string slots;
-        for (size_t i{0}; i < partial.TransactionCount(); ++i) slots += partial.HasTx(i) ? 'x' : '-';
+        for (size_t i = 0; i < partial.TransactionCount(); ++i) slots += partial.HasTx(i) ? 'x' : '-';
         return status == ReadStatus::OK ? slots : "invalid";
     };
     const TransactionRef nothing{MakeTransactionRef(CMutableTransaction{})};

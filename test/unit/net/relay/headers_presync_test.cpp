@@ -26,7 +26,7 @@ protected:
     {
         std::vector<CBlockHeader> chain;
         uint256 previous{start_hash};
-        for (int i{0}; i < length; ++i) {
+        for (int i = 0; i < length; ++i) {
             CBlockHeader header{};
             header.nVersion = 1;
             header.hashPrevBlock = previous;
@@ -62,7 +62,7 @@ TEST_F(HeadersPresyncTest, ReleasesHeadersOnceTheyCameTwice)
     HeadersSyncState sync{Sync(1'500)};
 
     const std::span<const CBlockHeader> headers{chain};
-    auto result{sync.ProcessNextHeaders(headers.first(1'000), true)};
+    auto result = sync.ProcessNextHeaders(headers.first(1'000), true);
     EXPECT_TRUE(result.success && result.request_more && result.pow_validated_headers.empty());
     EXPECT_EQ(sync.GetPresyncHeight(), 1'000);
     EXPECT_EQ(sync.GetPresyncTime(), chain[999].nTime);
@@ -93,7 +93,7 @@ TEST_F(HeadersPresyncTest, KeepsBackWhatTooFewCommitmentsConfirm)
 
     const std::span<const CBlockHeader> headers{chain};
     EXPECT_TRUE(sync.ProcessNextHeaders(headers.first(14'827), true).pow_validated_headers.empty());
-    auto result{sync.ProcessNextHeaders(headers.subspan(14'827, 1), true)};
+    auto result = sync.ProcessNextHeaders(headers.subspan(14'827, 1), true);
     ASSERT_EQ(result.pow_validated_headers.size(), 1);
     EXPECT_EQ(result.pow_validated_headers[0].GetHash(), chain[0].GetHash());
 
@@ -107,7 +107,7 @@ TEST_F(HeadersPresyncTest, KeepsBackWhatTooFewCommitmentsConfirm)
 TEST_F(HeadersPresyncTest, AnotherChainTheSecondTimeIsNoticed)
 {
     // 32 commitments: one chain in four thousand million has the same bits by chance.
-    const int length{624 * 32};
+    const int length = 624 * 32;
     HeadersSyncState sync{Sync(length + 1)};
     ASSERT_TRUE(sync.ProcessNextHeaders(MakeChain(length + 1), true).request_more);
     EXPECT_FALSE(sync.ProcessNextHeaders(MakeChain(length, /*nonce=*/1), true).success);
@@ -124,7 +124,7 @@ TEST_F(HeadersPresyncTest, BadMessagesEndTheFirstPhase)
     EXPECT_EQ(unconnected.GetState(), State::FINAL);
 
     HeadersSyncState too_short{Sync(100)};
-    const auto result{too_short.ProcessNextHeaders(headers, false)};
+    const auto result = too_short.ProcessNextHeaders(headers, false);
     EXPECT_TRUE(result.success && !result.request_more);
     EXPECT_EQ(too_short.GetState(), State::FINAL);
 

@@ -14,7 +14,7 @@ TransactionRef MakeTx(const std::vector<COutPoint>& inputs, int outputs = 1, uns
     CMutableTransaction tx;
     for (const COutPoint& input : inputs) tx.vin.emplace_back(input);
     if (witness != 0) tx.vin[0].scriptWitness.stack = {{witness}};
-    for (int i{0}; i < outputs; ++i) tx.vout.emplace_back(i, CScript{});
+    for (int i = 0; i < outputs; ++i) tx.vout.emplace_back(i, CScript{});
     return MakeTransactionRef(tx);
 }
 
@@ -62,7 +62,7 @@ TEST_F(OrphansTest, HeavyTransactionsAreLeftOut)
     tx.vout.emplace_back(0, CScript{});
     tx.vout[0].scriptPubKey.resize(99'900);
     // Each byte of the script weighs four.
-    const int64_t missing{(400'000 - TransactionWeight(CTransaction{tx})) / 4};
+    const int64_t missing = (400'000 - TransactionWeight(CTransaction{tx})) / 4;
     tx.vout[0].scriptPubKey.resize(99'900 + missing);
     ASSERT_EQ(TransactionWeight(CTransaction{tx}), 400'000);
     EXPECT_TRUE(orphanage.AddTx(MakeTransactionRef(tx), 1));
@@ -72,7 +72,7 @@ TEST_F(OrphansTest, HeavyTransactionsAreLeftOut)
 
 TEST_F(OrphansTest, OrphansExpireAndOverflow)
 {
-    for (uint32_t i{0}; i < 10; ++i) orphanage.AddTx(MakeTx({Coin(i)}), 1);
+    for (uint32_t i = 0; i < 10; ++i) orphanage.AddTx(MakeTx({Coin(i)}), 1);
     orphanage.LimitOrphans(10, random);
     EXPECT_EQ(orphanage.Size(), 10);
     orphanage.LimitOrphans(7, random);
@@ -93,7 +93,7 @@ TEST_F(OrphansTest, OrphansExpireAndOverflow)
 TEST_F(OrphansTest, ChildrenOfAParentAreFound)
 {
     const TransactionRef parent{MakeTx({Coin(1)}, 3)};
-    const uint256& txid{parent->GetHash()};
+    const uint256& txid = parent->GetHash();
     const TransactionRef first{MakeTx({{txid, 0}, {txid, 1}})};
     const TransactionRef second{MakeTx({{txid, 2}})};
     const TransactionRef foreign{MakeTx({{txid, 2}}, 2)};

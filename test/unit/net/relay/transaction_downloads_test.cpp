@@ -62,11 +62,11 @@ TEST_F(TransactionDownloadsTest, SomePeersAndIdsHaveToWait)
               {{false, false, false}, true, 0, seconds{4}},
               {{false, false, true}, true, 100, seconds{6}}};
     Connect(1'000); // goes by witness ids
-    NodeId peer{0};
-    uint32_t count{0};
+    NodeId peer = 0;
+    uint32_t count = 0;
     for (const auto& test : cases) {
         Connect(++peer, test.info);
-        for (int i{0}; i < test.in_flight; ++i) {
+        for (int i = 0; i < test.in_flight; ++i) {
             downloads.AddTxAnnouncement(peer, GenTxid::Wtxid(Hash(++count)), START);
         }
         const microseconds now{START + seconds{2}};
@@ -86,7 +86,7 @@ TEST_F(TransactionDownloadsTest, AnnouncementsAreLimitedWithoutPermission)
 {
     Connect(1);
     Connect(2, {true, /*m_relay_permissions=*/true, true});
-    for (uint32_t i{0}; i <= 5'000; ++i) {
+    for (uint32_t i = 0; i <= 5'000; ++i) {
         EXPECT_FALSE(downloads.AddTxAnnouncement(1, GenTxid::Wtxid(Hash(i)), START));
         downloads.AddTxAnnouncement(2, GenTxid::Wtxid(Hash(10'000 + i)), START);
     }
@@ -157,7 +157,7 @@ TEST_F(TransactionDownloadsTest, OrphansWaitWhileTheirParentsAreFetchedFromAllAn
     EXPECT_THAT(downloads.ListOrphans()[0].announcers, ElementsAre(1, 2, 3));
 
     const GenTxid parent_id{GenTxid::Txid(parent->GetHash())};
-    int asked{0};
+    int asked = 0;
     for (const NodeId peer : {1, 2, 3}) {
         EXPECT_THAT(downloads.GetRequestsToSend(peer, START + seconds{1}), IsEmpty());
     }
@@ -202,7 +202,7 @@ TEST_F(TransactionDownloadsTest, AChildMayPayForOneParentOnly)
                 ElementsAre(parent->GetHash()));
     // Only the peer that announced the child is trusted with the pair.
     EXPECT_FALSE(downloads.ReceivedTx(2, parent).second.has_value());
-    const auto [should_validate, package]{downloads.ReceivedTx(1, parent)};
+    const auto [should_validate, package] = downloads.ReceivedTx(1, parent);
     EXPECT_FALSE(should_validate);
     ASSERT_TRUE(package.has_value());
     EXPECT_THAT(package->m_txns, ElementsAre(parent, child));

@@ -131,11 +131,11 @@ TEST_F(TransactionRequestsTest, ADisconnectedPeerHandsItsRequestsOn)
 TEST_F(TransactionRequestsTest, StaysConsistentWhateverHappens)
 {
     FastRandomGenerator random{/*deterministic=*/true};
-    int now{1'000};
-    for (int step{0}; step < 20'000; ++step) {
-        const NodeId peer{static_cast<NodeId>(random.UniformBelow(6))};
+    int now = 1'000;
+    for (int step = 0; step < 20'000; ++step) {
+        const NodeId peer = static_cast<NodeId>(random.UniformBelow(6));
         const GenTxid tx{Tx(random.UniformBelow(8))};
-        const int later{now + static_cast<int>(random.UniformBelow(20))};
+        const int later = now + static_cast<int>(random.UniformBelow(20));
         switch (random.UniformBelow(16)) {
         case 0: tracker.ForgetHash(tx.GetHash()); break;
         case 1: tracker.DisconnectedPeer(peer); break;
@@ -149,7 +149,7 @@ TEST_F(TransactionRequestsTest, StaysConsistentWhateverHappens)
         case 9: {
             now = later;
             std::map<uint256, int> asked;
-            for (NodeId any{0}; any < 6; ++any) {
+            for (NodeId any = 0; any < 6; ++any) {
                 for (const GenTxid& selected : Select(any, now)) ++asked[selected.GetHash()];
             }
             for (const auto& [hash, count] : asked) ASSERT_EQ(count, 1);

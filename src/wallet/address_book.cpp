@@ -1,0 +1,276 @@
+#include "wallet/address_book.h"
+
+#include "address/address_text.h"
+#include "util/build_info.h"
+#include "util/checks.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace wallet {
+namespace {
+
+constexpr std::array<std::string_view, 3> PURPOSE_TEXTS{"receive", "send", "refund"};
+
+} // namespace
+
+std::string AddressPurposeText(AddressPurpose purpose)
+{
+    return std::string{PURPOSE_TEXTS.at(static_cast<size_t>(purpose))};
+}
+
+std::optional<AddressPurpose> ParseAddressPurpose(std::string_view text)
+{
+    for (size_t index = 0; index < PURPOSE_TEXTS.size(); ++index) {
+        if (PURPOSE_TEXTS[index] == text) return static_cast<AddressPurpose>(index);
+    }
+    return std::nullopt;
+}
+
+// ---- Entries ----
+
+bool CWallet::StoreAddressBookEntry(const TxDestination& destination, const std::string& label,
+                                    const std::optional<AddressPurpose>& purpose)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    WalletBatch batch{Database()};
+    return StoreAddressBookEntryInBatch(batch, destination, label, purpose);
+}
+
+bool CWallet::StoreAddressBookEntryInBatch(WalletBatch& batch, const TxDestination& destination,
+                                           const std::string& label,
+                                           const std::optional<AddressPurpose>& purpose)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    AddressBookEntry& entry = m_address_book[destination];
+    const ChangeType change = entry.IsChange() ? ChangeType::NEW : ChangeType::UPDATED;
+    entry.label = label;
+    if (purpose) entry.purpose = purpose;
+    const bool is_mine = IsMineDestination(destination) != ISMINE_NO;
+
+    const std::string address = DestinationToAddress(destination);
+    if (purpose && !batch.WritePurposeRecord(address, AddressPurposeText(*purpose))) {
+        WalletLogPrintf("Error: fail to write address book 'purpose' entry\n");
+        return false;
+    }
+    if (!batch.WriteNameRecord(address, label)) {
+        WalletLogPrintf("Error: fail to write address book 'name' entry\n");
+        return false;
+    }
+    const AddressPurpose announced =
+        entry.purpose.value_or(is_mine ? AddressPurpose::RECEIVE : AddressPurpose::SEND);
+    batch.WhenStored([this, destination, label, is_mine, announced, change] {
+        NotifyAddressBookEdited(destination, label, is_mine, announced, change);
+    });
+    return true;
+}
+
+bool CWallet::DelAddressBook(const TxDestination& destination)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    // An address of our own must be known as used for ever.
+    if (IsMineDestination(destination) != ISMINE_NO) {
+        WalletLogPrintf("%s called with IsMine address, NOT SUPPORTED. Please report this bug! %s\n",
+                        __func__, QUORVANE_ISSUE_ADDRESS);
+        return false;
+    }
+    const std::string address = DestinationToAddress(destination);
+    return RunWithinTxn(Database(), "address book entry removal", [&](WalletBatch& batch) {
+        const auto erased = [&](bool success, const char* what) {
+            if (!success) WalletLogPrintf("Error: cannot erase address book entry %s\n", what);
+            return success;
+        };
+        if (!erased(batch.EraseAddressDataRecords(destination), "data")) return false;
+        if (!erased(batch.ErasePurposeRecord(address), "purpose")) return false;
+        if (!erased(batch.EraseNameRecord(address), "name")) return false;
+        batch.WhenStored([this, destination] {
+            m_address_book.erase(destination);
+            NotifyAddressBookEdited(destination, "", /*is_mine=*/false, AddressPurpose::SEND,
+                                    ChangeType::DELETED);
+        });
+        return true;
+    });
+}
+
+const AddressBookEntry* CWallet::LookupAddressBookEntry(const TxDestination& destination,
+                                                        bool allow_change) const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    const auto entry = m_address_book.find(destination);
+    if (entry == m_address_book.end() || (entry->second.IsChange() && !allow_change)) return nullptr;
+    return &entry->second;
+}
+
+void CWallet::ForEachAddressBookEntry(
+    const std::function<void(const TxDestination& destination, const std::string& label, bool is_change,
+                             const std::optional<AddressPurpose>& purpose)>& function) const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    for (const auto& [destination, entry] : m_address_book) {
+        function(destination, entry.label.value_or(""), entry.IsChange(), entry.purpose);
+    }
+}
+
+std::set<std::string> CWallet::ListAddrBookLabels(const std::optional<AddressPurpose>& purpose) const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    std::set<std::string> labels;
+    for (const auto& [destination, entry] : m_address_book) {
+        if (entry.label && (!purpose || entry.purpose == purpose)) labels.insert(*entry.label);
+    }
+    return labels;
+}
+
+std::vector<TxDestination> CWallet::ListAddrBookAddresses(const std::optional<AddrBookFilter>& filter) const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    const AddrBookFilter wanted = filter.value_or(AddrBookFilter{});
+    std::vector<TxDestination> destinations;
+    for (const auto& [destination, entry] : m_address_book) {
+        if (wanted.ignore_change && entry.IsChange()) continue;
+        if (wanted.label && wanted.label != entry.label.value_or("")) continue;
+        destinations.push_back(destination);
+    }
+    return destinations;
+}
+
+// ---- Used addresses ----
+
+bool CWallet::IsDestinationUsed(const TxDestination& destination) const
+{
+    const AddressBookEntry* entry = LookupAddressBookEntry(destination, /*allow_change=*/true);
+    return entry && entry->used;
+}
+
+bool CWallet::IsUsedDestinationScript(const CScript& script) const
+{
+    TxDestination destination;
+    if (!DestinationFromScript(script, destination)) return false;
+    if (IsDestinationUsed(destination)) return true;
+    const LegacyDataSPKM* legacy = LegacyDataKeyManager();
+    if (!legacy) return false;
+    // Other addresses of the same key tell as much.
+    for (const CKeyID& key : KeyIdsInScript(script, *legacy)) {
+        const WitnessV0KeyHash witness{key};
+        if (IsDestinationUsed(witness) || IsDestinationUsed(ScriptHash{ScriptForDestination(witness)}) ||
+            IsDestinationUsed(PKHash{key})) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void CWallet::LoadAddressUsedMark(const TxDestination& destination)
+{
+    m_address_book[destination].used = true;
+}
+
+// ---- Receive requests ----
+
+std::vector<std::string> CWallet::ListReceiveRequests() const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    std::vector<std::string> requests;
+    for (const auto& [destination, entry] : m_address_book) {
+        for (const auto& [id, request] : entry.receive_requests) requests.push_back(request);
+    }
+    return requests;
+}
+
+bool CWallet::StoreReceiveRequest(WalletBatch& batch, const TxDestination& destination, const std::string& id,
+                                  const std::string& request)
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    if (!batch.WriteReceiveRequestRecord(destination, id, request)) return false;
+    LoadReceiveRequest(destination, id, request);
+    return true;
+}
+
+bool CWallet::EraseReceiveRequest(WalletBatch& batch, const TxDestination& destination, const std::string& id)
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    if (!batch.EraseReceiveRequestRecord(destination, id)) return false;
+    if (const auto entry = m_address_book.find(destination); entry != m_address_book.end()) {
+        entry->second.receive_requests.erase(id);
+    }
+    return true;
+}
+
+void CWallet::LoadReceiveRequest(const TxDestination& destination, const std::string& id,
+                                 const std::string& request)
+{
+    m_address_book[destination].receive_requests[id] = request;
+}
+
+// ---- Locked coins ----
+
+bool CWallet::LockOutput(const COutPoint& outpoint, WalletBatch* batch)
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    m_locked_outputs.insert(outpoint);
+    return !batch || batch->WriteLockedOutputRecord(outpoint);
+}
+
+bool CWallet::UnlockOutput(const COutPoint& outpoint, WalletBatch* batch)
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    const bool was_locked = m_locked_outputs.erase(outpoint) > 0;
+    return !batch || !was_locked || batch->EraseLockedOutputRecord(outpoint);
+}
+
+bool CWallet::UnlockAllOutputs()
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    const LockedOutputs unlocked = std::exchange(m_locked_outputs, {});
+    return RunWithinTxn(Database(), "unlock coins", [&](WalletBatch& batch) {
+        return std::ranges::all_of(
+            unlocked, [&](const COutPoint& outpoint) { return batch.EraseLockedOutputRecord(outpoint); });
+    });
+}
+
+// ---- Imports of legacy wallets ----
+
+bool CWallet::ImportPrivateKeys(const std::map<CKeyID, CKey>& keys, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    return legacy && legacy->ImportPrivateKeys(keys, timestamp);
+}
+
+bool CWallet::ImportRedeemScripts(const std::set<CScript>& scripts, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    return legacy && legacy->ImportRedeemScripts(scripts, timestamp);
+}
+
+bool CWallet::ImportPublicKeys(const std::vector<std::pair<CKeyID, bool>>& ordered_keys,
+                               const std::map<CKeyID, CPubKey>& pubkeys,
+                               const std::map<CKeyID, std::pair<CPubKey, KeyOrigin>>& origins,
+                               bool add_keypool, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    return legacy && legacy->ImportPublicKeys(ordered_keys, pubkeys, origins, add_keypool, timestamp);
+}
+
+bool CWallet::ImportScriptsWithLabel(const std::string& label, const std::set<CScript>& scripts,
+                                     bool have_solving_data, bool apply_label, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    if (!legacy || !legacy->ImportOutputScripts(scripts, have_solving_data, timestamp)) return false;
+    if (!apply_label) return true;
+    WalletBatch batch{Database()};
+    for (const CScript& script : scripts) {
+        TxDestination destination;
+        DestinationFromScript(script, destination);
+        if (!DestinationHasAddress(destination)) continue;
+        StoreAddressBookEntryInBatch(batch, destination, label, AddressPurpose::RECEIVE);
+    }
+    return true;
+}
+
+} // namespace wallet

@@ -1,0 +1,212 @@
+#include "interfaces/chain_interface.h"
+#include "kernel/block_info.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <exception>
+
+namespace wallet {
+namespace {
+
+// Clocks of miners and of the one who made the key may differ by this much.
+constexpr int64_t BIRTH_TIME_TOLERANCE = 4 * 60 * 60;
+
+class MempoolReader final : public interfaces::Chain::Notifications
+{
+public:
+    void transactionAddedToMempool(const TransactionRef& tx) override { transactions.push_back(tx); }
+
+    std::vector<TransactionRef> transactions;
+};
+
+} // namespace
+
+void CWallet::RecordEvent(const std::function<void(WalletBatch& batch)>& record)
+{
+    try {
+        WalletBatch batch{Database(), /*flush_on_close=*/false};
+        const bool begun = batch.TxnBegin();
+        record(batch);
+        if (begun && batch.TxnCommit()) return;
+        WalletLogPrintf("An event of the chain could not be written\n");
+    } catch (const std::exception& error) {
+        WalletLogPrintf("An event of the chain could not be written: %s\n", error.what());
+    }
+    m_missed_writes = true;
+}
+
+// ---- Mempool ----
+
+void CWallet::transactionAddedToMempool(const TransactionRef& tx)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    if (!Concerns(*tx)) return;
+    RecordEvent([&](WalletBatch& batch) { SyncWalletTransaction(batch, tx, TxInMempool{}); });
+    if (const auto found = mapWallet.find(tx->GetHash()); found != mapWallet.end()) {
+        RefreshMempoolState(found->second);
+    }
+    NoteMempoolConflicts(*tx);
+}
+
+void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    if (!Concerns(*tx)) return;
+    if (const auto found = mapWallet.find(tx->GetHash()); found != mapWallet.end()) {
+        RefreshMempoolState(found->second);
+    }
+    // The user's command shall hear of a payment that a block has made impossible.
+    if (reason == MemPoolRemovalReason::CONFLICT) {
+        RecordEvent([&](WalletBatch& batch) { SyncWalletTransaction(batch, tx, TxInactive{}); });
+    }
+    ForgetMempoolConflicts(*tx);
+}
+
+void CWallet::NoteMempoolConflicts(const CTransaction& tx)
+{
+    for (const CTxIn& input : tx.vin) {
+        for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
+            if (spender == tx.GetHash()) continue;
+            UpdateTxStateRecursively(nullptr, spender, [&](CWalletTx& wtx) {
+                return wtx.mempool_conflicts.insert(tx.GetHash()).second ? TxStateUpdate::Changed
+                                                                         : TxStateUpdate::Unchanged;
+            });
+        }
+    }
+}
+
+void CWallet::ForgetMempoolConflicts(const CTransaction& tx)
+{
+    for (const CTxIn& input : tx.vin) {
+        for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
+            UpdateTxStateRecursively(nullptr, spender, [&](CWalletTx& wtx) {
+                return wtx.mempool_conflicts.erase(tx.GetHash()) > 0 ? TxStateUpdate::Changed
+                                                                     : TxStateUpdate::Unchanged;
+            });
+        }
+    }
+}
+
+void CWallet::SyncWithMempool()
+{
+    // The wallet writes to the disk, which must not wait under the node's locks.
+    MempoolReader mempool;
+    chain().replayMempoolTransactions(mempool);
+    const UniqueLock lock{m_wallet_mutex};
+    for (const TransactionRef& tx : mempool.transactions) transactionAddedToMempool(tx);
+}
+
+// ---- Blocks ----
+
+void CWallet::blockAttached(ChainstateRole role, const interfaces::BlockInfo& block)
+{
+    if (role == ChainstateRole::BACKGROUND) return;
+    FATAL_CHECK(block.data);
+    const UniqueLock lock{m_wallet_mutex};
+    SetLastBlockProcessed(block.height, block.hash);
+    if (block.max_time < m_birth_time - BIRTH_TIME_TOLERANCE) return;
+    SyncBlock(*block.data, block.hash, block.height);
+}
+
+void CWallet::SyncBlock(const CBlock& block, const uint256& hash, int height, bool update,
+                        bool rescanning_old_block)
+{
+    // Most blocks hold nothing for this wallet, and need no database.
+    const auto first = std::ranges::find_if(block.vtx, [&](const auto& tx) { return Concerns(*tx); });
+    if (first == block.vtx.end()) return;
+    RecordEvent([&](WalletBatch& batch) {
+        for (auto tx = first; tx != block.vtx.end(); ++tx) {
+            const auto position = static_cast<int32_t>(tx - block.vtx.begin());
+            SyncWalletTransaction(batch, *tx, TxConfirmed{hash, height, position}, update,
+                                  rescanning_old_block);
+            ForgetMempoolConflicts(**tx);
+        }
+    });
+}
+
+void CWallet::blockDisconnected(const interfaces::BlockInfo& block)
+{
+    FATAL_CHECK(block.data && block.prev_hash);
+    const UniqueLock lock{m_wallet_mutex};
+    SetLastBlockProcessed(block.height - 1, *block.prev_hash);
+    if (std::ranges::none_of(block.data->vtx, [&](const auto& tx) { return Concerns(*tx); })) return;
+    RecordEvent([&](WalletBatch& batch) {
+        for (const TransactionRef& tx : block.data->vtx) {
+            SyncWalletTransaction(batch, tx, TxInactive{});
+            ReviveConflicts(batch, *tx, block.height);
+        }
+    });
+}
+
+// Payments that the block had made impossible may still go through.
+void CWallet::ReviveConflicts(WalletBatch& batch, const CTransaction& tx, int disconnected_height)
+{
+    for (const CTxIn& input : tx.vin) {
+        for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
+            UpdateTxStateRecursively(&batch, spender, [&](CWalletTx& wtx) {
+                const auto* conflicted = std::get_if<TxBlockConflicted>(&wtx.m_state);
+                if (!conflicted || conflicted->conflicting_block_height < disconnected_height) {
+                    return TxStateUpdate::Unchanged;
+                }
+                wtx.m_state = TxInactive{};
+                return TxStateUpdate::Changed;
+            });
+        }
+    }
+}
+
+void CWallet::tipUpdated() { m_best_block_time = GetMockableTimeSeconds(); }
+
+// Holds no lock: a thread that holds the wallet's may wait for this write.
+void CWallet::stateFlushed(ChainstateRole role, const CBlockLocator& locator)
+{
+    if (m_attaching_chain || m_missed_writes || role == ChainstateRole::BACKGROUND) return;
+    try {
+        WalletBatch{Database()}.WriteBestBlockRecord(locator);
+    } catch (const std::exception& error) {
+        WalletLogPrintf("The best block could not be written: %s\n", error.what());
+    }
+}
+
+// ---- Where the wallet stands ----
+
+void CWallet::SetLastBlockProcessed(int height, const uint256& hash)
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    m_last_block_processed_height = height;
+    m_last_block_processed = hash;
+    m_known_balances.clear();
+}
+
+int CWallet::GetLastBlockHeight() const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld() && HasLastBlock());
+    return m_last_block_processed_height;
+}
+
+uint256 CWallet::GetLastBlockHash() const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld() && HasLastBlock());
+    return m_last_block_processed;
+}
+
+void CWallet::WaitUntilChainSynced() const
+{
+    FATAL_CHECK(!m_wallet_mutex.IsHeld());
+    uint256 last_block;
+    {
+        const UniqueLock lock{m_wallet_mutex};
+        last_block = m_last_block_processed;
+    }
+    chain().syncNotificationsIfTipChanged(last_block);
+}
+
+void CWallet::CompleteStartup()
+{
+    ResubmitWalletTransactions(/*relay=*/false, /*force=*/true);
+    SyncWithMempool();
+}
+
+} // namespace wallet
