@@ -1,0 +1,316 @@
+#include "wallet/rescan.h"
+
+#include "common/args.h"
+#include "filters/block_filter.h"
+#include "interfaces/chain_interface.h"
+#include "util/checks.h"
+#include "util/stopwatch.h"
+#include "wallet/block_walk.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+
+namespace wallet {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto REPORT_INTERVAL = 60s;
+// The times of blocks may lie this much before those of their transactions.
+constexpr int64_t TIME_WINDOW = 7'200;
+
+// What users see of a scan, from its first block to its end.
+class ScanProgress
+{
+public:
+    ScanProgress(CWallet& wallet, const uint256& start_block, std::optional<int> stop_height)
+        : m_wallet{wallet}, m_title{wallet.DisplayName() + " " + Tr("Rescanning…").Translated()},
+          m_begin{wallet.chain().guessProgress(start_block)}
+    {
+        uint256 last = wallet.chain().getLocatorOfTip().vHave.at(0);
+        if (stop_height) wallet.chain().findAncestorByHeight(last, *stop_height, FoundBlock().hash(last));
+        m_end = wallet.chain().guessProgress(last);
+        m_wallet.NotifyRescanProgress(m_title, 0);
+    }
+    ~ScanProgress() { m_wallet.NotifyRescanProgress(m_title, 100); }
+    ScanProgress(const ScanProgress&) = delete;
+    ScanProgress& operator=(const ScanProgress&) = delete;
+
+    void Reach(const WalkedBlock& block)
+    {
+        m_now = m_wallet.chain().guessProgress(block.hash);
+        if (m_end <= m_begin) return;
+        const double fraction = std::clamp((m_now - m_begin) / (m_end - m_begin), 0.0, 1.0);
+        m_wallet.Scan().progress = fraction;
+        if (block.height % 100 != 0) return;
+        m_wallet.NotifyRescanProgress(m_title, std::clamp(static_cast<int>(fraction * 100), 1, 99));
+    }
+    double Now() const { return m_now; }
+
+private:
+    CWallet& m_wallet;
+    const std::string m_title;
+    const double m_begin;
+    double m_end;
+    double m_now{0};
+};
+
+// With block filters, a wallet needs to read few blocks. P2QR outputs with a time lock cannot be looked for
+// in them: nobody knows the lock beforehand.
+std::unique_ptr<BlockWalk> ChooseWalk(CWallet& wallet, const uint256& start_block, int start_height,
+                                      std::optional<int> stop_height)
+{
+    bool fast = false;
+    {
+        const UniqueLock lock{wallet.m_wallet_mutex};
+        fast = !wallet.IsLegacy() && !wallet.P2QRKeyManager() &&
+               wallet.chain().hasFilterIndex(BlockFilterType::BASIC);
+    }
+    wallet.WalletLogPrintf("Rescan started from block %s... (%s)\n", start_block.ToString(),
+                           fast ? "fast variant using block filters" : "slow variant inspecting all blocks");
+    return fast ? WalkMatchingBlocks(wallet, start_block, start_height, stop_height)
+                : WalkAllBlocks(wallet.chain(), start_block, start_height, stop_height);
+}
+
+// False when the block has left the active chain: the wallet hears by events what came in its place.
+bool SyncActiveBlock(CWallet& wallet, const WalkedBlock& block, bool update)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    bool active = false;
+    wallet.chain().findBlock(block.hash, FoundBlock().onActiveChain(active));
+    if (active && block.block) {
+        wallet.SyncBlock(*block.block, block.hash, block.height, update, /*rescanning_old_block=*/true);
+    }
+    return active;
+}
+
+} // namespace
+
+RescanReserver::~RescanReserver()
+{
+    if (!m_reserved) return;
+    m_wallet.Scan().with_passphrase = false;
+    m_wallet.Scan().scanning = false;
+}
+
+bool RescanReserver::tryReserve(bool with_passphrase)
+{
+    FATAL_CHECK(!m_reserved);
+    ScanState& scan = m_wallet.Scan();
+    if (scan.scanning.exchange(true)) return false;
+    scan.abort_requested = false;
+    scan.with_passphrase = with_passphrase;
+    scan.start = std::chrono::steady_clock::now();
+    scan.progress = 0;
+    m_reserved = true;
+    return true;
+}
+
+ScanOutcome ScanForWalletTransactions(CWallet& wallet, const uint256& start_block, int start_height,
+                                      std::optional<int> stop_height, const RescanReserver& reserver,
+                                      bool update, bool save_progress)
+{
+    FATAL_CHECK(reserver.isReserved());
+    const Stopwatch stopwatch;
+    ScanOutcome outcome;
+    const std::unique_ptr<BlockWalk> walk = ChooseWalk(wallet, start_block, start_height, stop_height);
+    ScanProgress progress{wallet, start_block, stop_height};
+    auto next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
+    while (const std::optional<WalkedBlock> block = walk->Next()) {
+        const bool shutdown = wallet.chain().isShutdownRequested();
+        if (shutdown || wallet.Scan().abort_requested) {
+            wallet.WalletLogPrintf("Rescan %s at block %d. Progress=%f\n",
+                                   shutdown ? "interrupted by shutdown request" : "aborted", block->height,
+                                   progress.Now());
+            outcome.status = ScanOutcome::USER_ABORT;
+            return outcome;
+        }
+        progress.Reach(*block);
+        if (block->block && block->block->vtx.empty()) {
+            outcome.last_failed_block = block->hash;
+            outcome.status = ScanOutcome::FAILURE;
+        } else if (SyncActiveBlock(wallet, *block, update)) {
+            outcome.last_scanned_block = block->hash;
+            outcome.last_scanned_height = block->height;
+        } else {
+            break;
+        }
+        if (std::chrono::steady_clock::now() < next_report) continue;
+        next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
+        wallet.WalletLogPrintf("Still rescanning. At block %d. Progress=%f\n", block->height, progress.Now());
+        if (!save_progress || outcome.status != ScanOutcome::SUCCESS) continue;
+        wallet.WalletLogPrintf("Saving scan progress %d.\n", block->height);
+        wallet.StoreBestBlock(block->hash);
+    }
+    if (!stop_height) {
+        wallet.WalletLogPrintf("Scanning current mempool transactions.\n");
+        wallet.SyncWithMempool();
+    }
+    wallet.WalletLogPrintf("Rescan completed in %15dms\n", stopwatch.Milliseconds());
+    return outcome;
+}
+
+int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserver, bool update)
+{
+    uint256 start_block;
+    int start_height = 0;
+    const bool found = chain().findFirstBlockAtOrAfter(start_time - TIME_WINDOW, 0,
+                                                       FoundBlock().hash(start_block).height(start_height));
+    {
+        const UniqueLock lock{m_wallet_mutex};
+        WalletLogPrintf("%s: Rescanning last %i blocks\n", __func__,
+                        found ? GetLastBlockHeight() - start_height + 1 : 0);
+    }
+    if (!found) return start_time;
+    const ScanOutcome outcome =
+        ScanForWalletTransactions(*this, start_block, start_height, {}, reserver, update,
+                                  /*save_progress=*/false);
+    if (outcome.status != ScanOutcome::FAILURE) return start_time;
+    int64_t failed_until = 0;
+    FATAL_CHECK(chain().findBlock(outcome.last_failed_block, FoundBlock().maxTime(failed_until)));
+    return failed_until + TIME_WINDOW + 1;
+}
+
+// ---- Attaching ----
+
+bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bilingual_str& error,
+                            std::vector<bilingual_str>& /*warnings*/)
+{
+    FATAL_CHECK(!m_chain || m_chain == &chain);
+    m_chain = &chain;
+    CBlockLocator stored;
+    WalletBatch{Database()}.ReadBestBlockRecord(stored);
+    if (!BelongsToChain(stored)) {
+        error = TranslatedLiteralToBilingual(
+            Tr("Wallet files should not be reused across chains. Restart quorvaned with -walletcrosschain to "
+               "override."));
+        return false;
+    }
+
+    // Until the scan has ended, the best block of the events says too much.
+    m_attaching_chain = true;
+    m_chain_notifications = chain.attachNotifications(shared_from_this());
+    if (chain.getTipHeight()) {
+        int tip_height = 0;
+        const uint256 tip = chain.getLocatorOfTip().vHave.at(0);
+        FATAL_CHECK(chain.findBlock(tip, FoundBlock().height(tip_height)));
+        {
+            const UniqueLock lock{m_wallet_mutex};
+            SetLastBlockProcessed(tip_height, tip);
+        }
+        int start = rescan_required ? 0 : chain.findLocatorForkHeight(stored).value_or(0);
+        if (HasBirthTime()) {
+            int first_with_coins = tip_height;
+            chain.findFirstBlockAtOrAfter(m_birth_time - TIME_WINDOW, start,
+                                          FoundBlock().height(first_with_coins));
+            start = first_with_coins;
+        }
+        if (start < tip_height && !CatchUp(tip, tip_height, start, error)) return false;
+    }
+    m_attaching_chain = false;
+    const UniqueLock lock{m_wallet_mutex};
+    if (HasLastBlock()) StoreBestBlock(GetLastBlockHash());
+    Database().CountUpdate();
+    return true;
+}
+
+// A wallet may come from a branch that is no longer active, but all branches begin with one block.
+bool CWallet::BelongsToChain(const CBlockLocator& locator) const
+{
+    if (locator.IsNull() || !chain().getTipHeight()) return true;
+    return locator.vHave.back() == chain().getBlockHash(0) ||
+           SettingAsBool(chain().getEffectiveSetting("-walletcrosschain"), false);
+}
+
+bool CWallet::CatchUp(const uint256& tip, int tip_height, int start_height, bilingual_str& error)
+{
+    if (!chain().hasBlockDataDownTo(tip, start_height)) {
+        error = MissingBlocksError(tip_height);
+        return false;
+    }
+    chain().showInitMessage(Tr("Rescanning…").Translated());
+    WalletLogPrintf("Rescanning last %i blocks (from block %i)...\n", tip_height - start_height,
+                    start_height);
+    uint256 start_block;
+    RescanReserver reserver{*this};
+    if (chain().findAncestorByHeight(tip, start_height, FoundBlock().hash(start_block)) &&
+        reserver.tryReserve() &&
+        ScanForWalletTransactions(*this, start_block, start_height, {}, reserver, /*update=*/true,
+                                  /*save_progress=*/true)
+                .status == ScanOutcome::SUCCESS) {
+        return true;
+    }
+    error = TranslatedLiteralToBilingual(Tr("Failed to rescan the wallet during initialization"));
+    return false;
+}
+
+bilingual_str CWallet::MissingBlocksError(int tip_height) const
+{
+    if (chain().hasPrunedBlocks()) {
+        return TranslatedLiteralToBilingual(Tr(
+            "Prune: last wallet synchronisation goes beyond pruned data. You need to -reindex (download the "
+            "whole blockchain again in case of pruned node)"));
+    }
+    int missing = tip_height;
+    while (missing > 0 && chain().hasBlockDataAtHeight(missing)) --missing;
+    return tinyformat::formatBilingual(
+        Tr("Error loading wallet. Wallet requires blocks to be downloaded, and software does not currently "
+           "support loading wallets while blocks are being downloaded out of order when using assumeutxo "
+           "snapshots. Wallet should be able to load successfully after node sync reaches height %s"),
+        missing);
+}
+
+void CWallet::StoreBestBlock(const uint256& hash)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    if (!m_missed_writes) WalletBatch{Database()}.WriteBestBlockRecord(chain().getLocatorOfBlock(hash));
+}
+
+// ---- Birth times ----
+
+void CWallet::NoteBirthTime(int64_t time)
+{
+    int64_t known = m_birth_time;
+    while (time < known && !m_birth_time.compare_exchange_weak(known, time)) {
+    }
+}
+
+std::map<CKeyID, int64_t> CWallet::GetKeyBirthTimes() const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    // A reorganisation is hardly longer.
+    constexpr int SAFE_DEPTH = 144;
+    const LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    FATAL_CHECK(legacy);
+    const UniqueLock lock{legacy->StoreMutex()};
+
+    std::map<CKeyID, int64_t> times;
+    for (const auto& [key, metadata] : legacy->KeyMetadataMap()) {
+        if (metadata.create_time != 0) times[key] = metadata.create_time;
+    }
+    std::map<CKeyID, int> first_heights;
+    for (const CKeyID& key : legacy->ListKeyIds()) {
+        if (!times.contains(key)) first_heights[key] = std::max(0, GetLastBlockHeight() - SAFE_DEPTH);
+    }
+    if (first_heights.empty()) return times;
+
+    for (const auto& [txid, wtx] : mapWallet) {
+        const auto* confirmed = std::get_if<TxConfirmed>(&wtx.m_state);
+        if (!confirmed) continue;
+        for (const CTxOut& output : wtx.tx->vout) {
+            for (const CKeyID& key : KeyIdsInScript(output.scriptPubKey, *legacy)) {
+                const auto undated = first_heights.find(key);
+                if (undated == first_heights.end()) continue;
+                undated->second = std::min(undated->second, confirmed->confirmed_block_height);
+            }
+        }
+    }
+    for (const auto& [key, height] : first_heights) {
+        int64_t block_time = 0;
+        FATAL_CHECK(chain().findAncestorByHeight(GetLastBlockHash(), height, FoundBlock().time(block_time)));
+        times[key] = block_time - TIME_WINDOW;
+    }
+    return times;
+}
+
+} // namespace wallet
