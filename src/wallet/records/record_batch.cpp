@@ -47,14 +47,6 @@ constexpr std::string_view USED_MARK{"used"};
 
 std::string ReceiveRequestName(const std::string& id) { return "rr" + id; }
 
-uint256 HashKeyPair(const CPubKey& pubkey, std::span<const unsigned char> private_key)
-{
-    HashingWriter hasher;
-    hasher.write({pubkey.data(), pubkey.size()});
-    hasher.write(private_key);
-    return hasher.DoubleSha256();
-}
-
 std::array<unsigned char, ExtPubKey::ENCODED_SIZE> Encode(const ExtPubKey& xpub)
 {
     std::array<unsigned char, ExtPubKey::ENCODED_SIZE> encoded;

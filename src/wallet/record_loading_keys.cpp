@@ -1,0 +1,384 @@
+#include "wallet/record_loading.h"
+
+#include "keys/private_key.h"
+#include "serialize/hash.h"
+#include "util/format.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <exception>
+#include <map>
+#include <optional>
+
+namespace wallet {
+
+namespace {
+
+using tinyformat::formatString;
+
+constexpr std::string_view DAMAGE{"Error reading wallet database: "};
+
+WalletLoadStatus Fail(std::string& error, WalletLoadStatus status, std::string_view what)
+{
+    error = std::string{DAMAGE}.append(what);
+    return status;
+}
+
+LegacyDataSPKM& LegacyKeys(CWallet& wallet) { return *wallet.GetOrCreateLegacyDataKeyManager(); }
+
+// ---- P2QR keys and vaults ----
+
+WalletLoadStatus LoadP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
+{
+    uint256 program;
+    P2QRKeyRecord record;
+    key >> program;
+    value >> record;
+    if (wallet.LoadQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRKey failed");
+}
+
+WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value,
+                                          std::string& error)
+{
+    uint256 program;
+    P2QRCryptedKeyRecord record;
+    key >> program;
+    value >> record;
+    if (!value.empty()) {
+        uint256 checksum;
+        value >> checksum;
+        if (checksum != DoubleSha256(record.crypted_seed))
+            return Fail(error, WalletLoadStatus::CORRUPTED, "encrypted ZEMT P2QR key corrupt");
+    }
+    if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadCryptedQuorvaneP2QRKey failed");
+}
+
+WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataStream& value,
+                                        std::string& error)
+{
+    uint256 program;
+    P2QRSignerPolicy policy;
+    key >> program;
+    value >> policy;
+    if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRMultisig failed");
+}
+
+// Somebody may have added them so that the wallet takes foreign keys for its own.
+WalletLoadStatus CheckForLegacyRecords(const CWallet& wallet, DatabaseBatch& batch)
+{
+    for (const std::string_view type : LEGACY_RECORD_TYPES) {
+        DataStream prefix;
+        prefix << type;
+        const auto cursor = batch.GetNewCursorForPrefix(prefix);
+        if (!cursor) {
+            wallet.WalletLogPrintf("Error getting database cursor for '%s' records\n", type);
+            return WalletLoadStatus::CORRUPTED;
+        }
+        DataStream key;
+        DataStream value;
+        if (cursor->Next(key, value) != CursorStatus::Finished) {
+            wallet.WalletLogPrintf("Error: Unexpected legacy entry found in descriptor wallet %s. The wallet "
+                                   "might have been tampered with or created with malicious intent.\n",
+                                   wallet.GetName());
+            return WalletLoadStatus::LEGACY_IN_DESCRIPTOR_WALLET;
+        }
+    }
+    return WalletLoadStatus::OK;
+}
+
+// ---- Legacy keys ----
+
+// These give what is wrong with the record, or nothing.
+
+std::string LoadPlainKey(CWallet& wallet, DataStream& key, DataStream& value)
+{
+    CPubKey pubkey;
+    key >> pubkey;
+    if (!pubkey.IsValid()) return "CPubKey corrupt";
+    SecureBytes private_key;
+    value >> private_key;
+    // Old records end here.
+    uint256 hash;
+    if (value.size() >= hash.size()) value >> hash;
+    const bool hash_known = !hash.IsNull();
+    if (hash_known && hash != HashKeyPair(pubkey, private_key)) return "CPubKey/CPrivKey corrupt";
+    // The hash tells that the two belong together, which takes long to compute.
+    CKey secret;
+    if (!secret.LoadDer(private_key, pubkey, /*skip_check=*/hash_known)) return "CPrivKey corrupt";
+    return LegacyKeys(wallet).LoadKey(secret, pubkey) ? "" : "LegacyDataSPKM::LoadKey failed";
+}
+
+std::string LoadCryptedKey(CWallet& wallet, DataStream& key, DataStream& value)
+{
+    CPubKey pubkey;
+    key >> pubkey;
+    if (!pubkey.IsValid()) return "CPubKey corrupt";
+    std::vector<unsigned char> crypted_key;
+    value >> crypted_key;
+    const bool has_checksum = !value.empty();
+    if (has_checksum) {
+        uint256 checksum;
+        value >> checksum;
+        if (checksum != DoubleSha256(crypted_key)) return "Encrypted key corrupt";
+    }
+    return LegacyKeys(wallet).LoadCryptedKey(pubkey, crypted_key, has_checksum)
+               ? ""
+               : "LegacyDataSPKM::LoadCryptedKey failed";
+}
+
+WalletLoadStatus LoadUnderLock(std::string (*load)(CWallet&, DataStream&, DataStream&), CWallet& wallet,
+                               DataStream& key, DataStream& value, std::string& error)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    try {
+        const std::string what = load(wallet, key, value);
+        return what.empty() ? WalletLoadStatus::OK : Fail(error, WalletLoadStatus::CORRUPTED, what);
+    } catch (const std::exception& failure) {
+        error = failure.what();
+        return WalletLoadStatus::CORRUPTED;
+    }
+}
+
+// ---- Other legacy records ----
+
+WalletLoadStatus LoadRedeemScriptRecord(CWallet& wallet, DataStream&, DataStream& value, std::string& error)
+{
+    CScript script;
+    value >> script;
+    if (LegacyKeys(wallet).LoadCScript(script)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "LegacyDataSPKM::LoadCScript failed");
+}
+
+WalletLoadStatus LoadWatchedScriptRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string&)
+{
+    CScript script;
+    key >> script;
+    if (ReadInteger<uint8_t>(value) == '1') LegacyKeys(wallet).AcceptWatchScript(script);
+    return WalletLoadStatus::OK;
+}
+
+WalletLoadStatus LoadWatchMetadataRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string&)
+{
+    CScript script;
+    KeyMetadata metadata;
+    key >> script;
+    value >> metadata;
+    LegacyKeys(wallet).AcceptScriptMetadata(ScriptId{script}, metadata);
+    return WalletLoadStatus::OK;
+}
+
+WalletLoadStatus LoadPoolRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string&)
+{
+    int64_t index;
+    KeyPoolEntry entry;
+    key >> index;
+    value >> entry;
+    LegacyKeys(wallet).AcceptKeyPoolEntry(index, entry);
+    return WalletLoadStatus::OK;
+}
+
+// It is of no use any more, but a damaged one tells of a damaged file.
+WalletLoadStatus CheckDefaultKeyRecord(CWallet&, DataStream&, DataStream& value, std::string& error)
+{
+    try {
+        CPubKey pubkey;
+        value >> pubkey;
+        if (pubkey.IsValid()) return WalletLoadStatus::OK;
+        return Fail(error, WalletLoadStatus::CORRUPTED, "Default Key corrupt");
+    } catch (const std::exception& failure) {
+        error = failure.what();
+        return WalletLoadStatus::CORRUPTED;
+    }
+}
+
+WalletLoadStatus RefuseOldKeyRecord(CWallet&, DataStream&, DataStream&, std::string& error)
+{
+    error = "Found unsupported 'wkey' record";
+    return WalletLoadStatus::FAILED;
+}
+
+// ---- Chains of keys that a wallet has left ----
+
+// They have no records: the metadata of their keys tells how far they went.
+class ChainCollector
+{
+public:
+    WalletLoadStatus LoadKeyMetadata(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
+    {
+        CPubKey pubkey;
+        KeyMetadata metadata;
+        key >> pubkey;
+        value >> metadata;
+        LegacyKeys(wallet).AcceptKeyMetadata(pubkey.ComputeKeyId(), metadata);
+        if (metadata.version < KeyMetadata::WITH_HD_DATA || metadata.origin_seed_id.IsNull() ||
+            metadata.hdKeypath.empty()) {
+            return WalletLoadStatus::OK;
+        }
+        const std::optional<Position> position = FindPosition(metadata, error);
+        if (!position) return WalletLoadStatus::PARTIAL_READ;
+        Note(metadata.origin_seed_id, *position);
+        return WalletLoadStatus::OK;
+    }
+
+    WalletLoadStatus AddInactiveChains(const CWallet& wallet) const
+    {
+        if (m_chains.empty()) return WalletLoadStatus::OK;
+        LegacyDataSPKM* manager = wallet.LegacyDataKeyManager();
+        if (!manager) {
+            wallet.WalletLogPrintf("Inactive HD Chains found but no Legacy ScriptPubKeyMan\n");
+            return WalletLoadStatus::CORRUPTED;
+        }
+        for (const auto& [seed_id, chain] : m_chains) {
+            if (seed_id != manager->ActiveChain().seed_id) manager->AddInactiveChain(chain);
+        }
+        return WalletLoadStatus::OK;
+    }
+
+private:
+    struct Position {
+        bool internal{false};
+        uint32_t index{0};
+    };
+
+    // From m/0'/0'/n' or, for change, m/0'/1'/n'.
+    static std::optional<Position> FindPosition(const KeyMetadata& metadata, std::string& error)
+    {
+        if (metadata.hdKeypath == "s" || metadata.hdKeypath == "m") return Position{};
+
+        std::vector<uint32_t> path;
+        if (metadata.has_key_origin) {
+            path = metadata.origin.path;
+        } else if (!ParseKeyPathString(metadata.hdKeypath, path)) {
+            Fail(error, WalletLoadStatus::PARTIAL_READ, "keymeta with invalid HD keypath");
+            return std::nullopt;
+        }
+        if (path.size() != 3) {
+            Fail(error, WalletLoadStatus::PARTIAL_READ, "keymeta found with unexpected path");
+            return std::nullopt;
+        }
+        if (path[0] != HARDENED_STEP) {
+            error = formatString("Unexpected path index of 0x%08x (expected 0x80000000) for the element at "
+                                 "index 0",
+                                 path[0]);
+            return std::nullopt;
+        }
+        if (path[1] != HARDENED_STEP && path[1] != (HARDENED_STEP | 1)) {
+            error =
+                formatString("Unexpected path index of 0x%08x (expected 0x80000000 or 0x80000001) for the "
+                             "element at index 1",
+                             path[1]);
+            return std::nullopt;
+        }
+        if ((path[2] & HARDENED_STEP) == 0) {
+            error = formatString("Unexpected path index of 0x%08x (expected to be greater than or equal to "
+                                 "0x80000000)",
+                                 path[2]);
+            return std::nullopt;
+        }
+        return Position{.internal = path[1] != HARDENED_STEP, .index = path[2] & ~HARDENED_STEP};
+    }
+
+    void Note(const CKeyID& seed_id, const Position& position)
+    {
+        HDChain& chain = m_chains.try_emplace(seed_id, NewChain(seed_id)).first->second;
+        if (position.internal) chain.version = HDChain::SPLIT;
+        uint32_t& counter = position.internal ? chain.internal_counter : chain.external_counter;
+        counter = std::max(counter, position.index + 1);
+    }
+
+    static HDChain NewChain(const CKeyID& seed_id)
+    {
+        HDChain chain;
+        chain.version = HDChain::SINGLE;
+        chain.seed_id = seed_id;
+        return chain;
+    }
+
+    std::map<CKeyID, HDChain> m_chains;
+};
+
+// In a wallet without descriptors.
+WalletLoadStatus LoadLegacyKeys(CWallet& wallet, DatabaseBatch& batch, int last_client)
+{
+    WalletLoadStatus status{WalletLoadStatus::OK};
+    const auto load = [&](std::string_view type, const RecordLoadFn& load_record) {
+        const RecordGroupResult result = LoadRecordsOfType(wallet, batch, type, load_record);
+        status = std::max(status, result.status);
+        return result.records;
+    };
+
+    load(record_type::HD_CHAIN, LoadHDChainRecord);
+    const uint32_t plain_keys = load(record_type::KEY, LoadKeyRecord);
+    const uint32_t crypted_keys = load(record_type::CRYPTED_KEY, LoadCryptedKeyRecord);
+    load(record_type::REDEEM_SCRIPT, LoadRedeemScriptRecord);
+    // These versions left plain keys behind in the file.
+    if (crypted_keys > 0 && (last_client == 40'000 || last_client == 50'000))
+        status = std::max(status, WalletLoadStatus::REWRITE_NEEDED);
+
+    ChainCollector chains;
+    const uint32_t key_metadata = load(record_type::KEY_METADATA, [&](auto&&... record) {
+        return chains.LoadKeyMetadata(std::forward<decltype(record)>(record)...);
+    });
+    status = std::max(status, chains.AddInactiveChains(wallet));
+
+    const uint32_t watched_scripts = load(record_type::WATCHED_SCRIPT, LoadWatchedScriptRecord);
+    const uint32_t watch_metadata = load(record_type::WATCH_METADATA, LoadWatchMetadataRecord);
+    load(record_type::POOL, LoadPoolRecord);
+    load(record_type::DEFAULT_KEY, CheckDefaultKeyRecord);
+    load(record_type::OLD_KEY, RefuseOldKeyRecord);
+    if (status > WalletLoadStatus::PARTIAL_READ) return status;
+
+    wallet.WalletLogPrintf("Legacy Wallet Keys: %u plaintext, %u encrypted, %u w/ metadata, %u total.\n",
+                           plain_keys, crypted_keys, key_metadata, plain_keys + crypted_keys);
+    LegacyScriptPubKeyMan* manager = wallet.LegacyKeyManager();
+    if (manager && plain_keys + crypted_keys + watched_scripts != key_metadata + watch_metadata) {
+        // Some key may be of any age.
+        const UniqueLock lock{manager->StoreMutex()};
+        manager->NoteKeyBirth(1);
+    }
+    return status;
+}
+
+} // namespace
+
+WalletLoadStatus LoadHDChainRecord(CWallet& wallet, DataStream&, DataStream& value, std::string& error)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    try {
+        HDChain chain;
+        value >> chain;
+        LegacyKeys(wallet).AcceptActiveHDChain(chain);
+        return WalletLoadStatus::OK;
+    } catch (const std::exception& failure) {
+        error = failure.what();
+        return WalletLoadStatus::CORRUPTED;
+    }
+}
+
+WalletLoadStatus LoadKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
+{
+    return LoadUnderLock(LoadPlainKey, wallet, key, value, error);
+}
+
+WalletLoadStatus LoadCryptedKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
+{
+    return LoadUnderLock(LoadCryptedKey, wallet, key, value, error);
+}
+
+WalletLoadStatus LoadLegacyWalletRecords(CWallet& wallet, DatabaseBatch& batch, int last_client)
+{
+    const WalletLoadStatus p2qr_status = std::max({
+        LoadRecordsOfType(wallet, batch, record_type::P2QR_KEY, LoadP2QRKeyRecord).status,
+        LoadRecordsOfType(wallet, batch, record_type::CRYPTED_P2QR_KEY, LoadCryptedP2QRKeyRecord).status,
+        LoadRecordsOfType(wallet, batch, record_type::P2QR_MULTISIG, LoadP2QRMultisigRecord).status,
+    });
+    if (wallet.IsLegacy()) return std::max(p2qr_status, LoadLegacyKeys(wallet, batch, last_client));
+
+    const WalletLoadStatus legacy_check = CheckForLegacyRecords(wallet, batch);
+    return legacy_check == WalletLoadStatus::OK ? p2qr_status : legacy_check;
+}
+
+} // namespace wallet
