@@ -131,7 +131,7 @@ bool CWallet::SignP2QRInputs(CMutableTransaction& tx, const SpentCoins& coins, i
 
     const SignedInputChecker checker{tx, spent_outputs};
     for (size_t i = 0; i < tx.vin.size(); ++i) {
-        const std::string fault{checker.FindFault(i)};
+        const std::string fault = checker.FindFault(i);
         if (fault.empty()) continue;
         const auto reported = signing_errors.find(i);
         errors[i] = reported == signing_errors.end() ? UntranslatedString(fault) : reported->second;
@@ -166,7 +166,7 @@ std::optional<PsbtErrorCode> CWallet::FillPsbt(Psbt& psbt, bool& complete, int h
         if (previous) input.non_witness_utxo = previous->tx;
     }
 
-    const PrecomputedTxData txdata{PsbtPrecomputeTxData(psbt)};
+    const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
     for (const ScriptPubKeyMan* manager : AllKeyManagers()) {
         int signed_here = 0;
         const auto error =
@@ -188,7 +188,7 @@ bool CWallet::SignersGrindLowR() const { return !IsWalletFlagSet(WALLET_FLAG_EXT
 MessageSigningResult CWallet::SignMessageText(const std::string& message, const PKHash& key_hash,
                                               std::string& signature) const
 {
-    const CScript script{ScriptForDestination(key_hash)};
+    const CScript script = ScriptForDestination(key_hash);
     UniqueLock lock{m_wallet_mutex};
     for (const auto& [id, manager] : m_spk_managers) {
         InputSigningData data;
@@ -276,7 +276,7 @@ util::Outcome<uint256> CWallet::AddP2QRMultisig(unsigned int required, std::vect
         return UntranslatedString("Invalid QUORVANE_P2QR multisig policy: " + reason);
     }
     const P2QRSignerPolicy policy{static_cast<uint16_t>(required), std::move(signer_programs)};
-    const uint256 program{ComputeP2QRSignerPolicyProgram(policy.required, policy.signer_programs)};
+    const uint256 program = ComputeP2QRSignerPolicyProgram(policy.required, policy.signer_programs);
 
     UniqueLock lock{m_wallet_mutex};
     if (!m_p2qr_key_manager) return UntranslatedString("QUORVANE_P2QR ScriptPubKeyMan not available");

@@ -47,7 +47,7 @@ P2QRKeyRecord RecordOf(const P2QRKeyPair& pair)
 
 uint256 QuorvaneP2QRScriptPubKeyMan::ManagerId() const
 {
-    static constexpr std::string_view NAME{"quor_vane-p2qr-spkm"};
+    static constexpr std::string_view NAME = "quor_vane-p2qr-spkm";
     return DoubleSha256({reinterpret_cast<const unsigned char*>(NAME.data()), NAME.size()});
 }
 
@@ -91,7 +91,7 @@ util::Outcome<uint256> QuorvaneP2QRScriptPubKeyMan::MakeKey(WalletBatch& batch)
 {
     P2QRKeyPair pair;
     if (!pair.MakeNew()) return TranslatedLiteralToBilingual(Tr("Error: Failed to generate ZEMT P2QR key."));
-    const uint256 program{pair.Program()};
+    const uint256 program = pair.Program();
     if (!StoreKey(batch, program, RecordOf(pair))) {
         return TranslatedLiteralToBilingual(Tr("Error: Failed to write ZEMT P2QR key to wallet database."));
     }
@@ -284,7 +284,7 @@ void QuorvaneP2QRScriptPubKeyMan::UseEncrypted(SeedsByProgram crypted_seeds)
 
 bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& master_key)
 {
-    const std::vector<uint256> shadowed{ShadowedPlainRecords()};
+    const std::vector<uint256> shadowed = ShadowedPlainRecords();
     if (shadowed.empty() && !HasPlainSeeds()) return true;
 
     SeedsByProgram crypted_seeds;

@@ -50,7 +50,7 @@ bool P2QRKeyPair::DeriveFromSeed()
 
 bool P2QRKeyPair::SelfTest() const
 {
-    static constexpr std::string_view MESSAGE{"ZEMT-P2QR-MLDSA87-seed-self-test"};
+    static constexpr std::string_view MESSAGE = "ZEMT-P2QR-MLDSA87-seed-self-test";
     const uint256 digest{
         DoubleSha256({reinterpret_cast<const unsigned char*>(MESSAGE.data()), MESSAGE.size()})};
     std::vector<unsigned char> signature;

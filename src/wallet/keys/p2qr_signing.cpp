@@ -64,7 +64,7 @@ private:
                 "QUORVANE_P2QR multisig private keys not found: have %u, need %u", count, policy.required));
         }
 
-        CScript script{ScriptFromParts(std::move(signatures), indexes, pubkeys)};
+        CScript script = ScriptFromParts(std::move(signatures), indexes, pubkeys);
         for (const uint256& signer : policy.signer_programs) script.AppendPushData(signer);
         script.AppendPushData(EncodeMinimalUInt16(policy.required));
         script.AppendPushData(EncodeMinimalUInt16(policy.signer_programs.size()));
@@ -85,7 +85,7 @@ private:
 
 bool VerifyP2QRInputs(const CTransaction& tx, const std::vector<CTxOut>& spent_outputs, InputErrors& errors)
 {
-    const P2QRSighashMidstate midstate{BuildSighashMidstate(tx, spent_outputs)};
+    const P2QRSighashMidstate midstate = BuildSighashMidstate(tx, spent_outputs);
     for (size_t i = 0; i < tx.vin.size(); ++i) {
         const auto fault = FindP2QRInputFault(tx, i, spent_outputs, midstate);
         if (!fault || fault->empty()) continue;
@@ -112,7 +112,7 @@ bool QuorvaneP2QRScriptPubKeyMan::SignTx(CMutableTransaction& tx, const SpentCoi
     }
 
     const CTransaction unsigned_tx{tx};
-    const P2QRSighashMidstate midstate{BuildSighashMidstate(unsigned_tx, spent_outputs)};
+    const P2QRSighashMidstate midstate = BuildSighashMidstate(unsigned_tx, spent_outputs);
     InputSigner signer{*this};
     bool signed_any = false;
     for (size_t i = 0; i < tx.vin.size(); ++i) {
