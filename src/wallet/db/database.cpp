@@ -5,6 +5,8 @@
 #include "logging/logger.h"
 #include "util/byte_order.h"
 #include "util/paths.h"
+#include "wallet/db/bdb.h"
+#include "wallet/db/bdb_file_reader.h"
 #include "wallet/db/open_files.h"
 #include "wallet/db/sqlite.h"
 
@@ -52,11 +54,14 @@ std::unique_ptr<WalletDatabase> OpenInFormat(WalletFileFormat format, const fs::
                                              const WalletDatabaseOptions& options,
                                              WalletDatabaseStatus& status, bilingual_str& error)
 {
-    if (format == WalletFileFormat::Sqlite) return OpenSQLiteDatabase(wallet_path, options, status, error);
-    status = WalletDatabaseStatus::BadFormat;
-    error = UntranslatedString(tinyformat::formatString(
-        "Failed to load database path '%s'. Data is not in required format.", PathToUtf8String(wallet_path)));
-    return nullptr;
+    switch (format) {
+    case WalletFileFormat::Sqlite: return OpenSQLiteDatabase(wallet_path, options, status, error);
+    case WalletFileFormat::BerkeleyReadOnly:
+        return OpenBerkeleyRODatabase(wallet_path, options, status, error);
+    case WalletFileFormat::Berkeley:
+    case WalletFileFormat::BerkeleySwapped: break;
+    }
+    return OpenBerkeleyDatabase(wallet_path, options, status, error);
 }
 
 // Which of the formats that a stored Berkeley DB file can be opened in was asked for.

@@ -194,11 +194,9 @@ TEST_P(WalletFormatTest, TransactionIsStoredWholeOrNotAtAll)
     EXPECT_EQ(Records(m_database->NewBatch()->GetNewCursor()), "committed=1 ");
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, WalletFormatTest, testing::Values(WalletFileFormat::Sqlite),
-                         [](const auto& info) {
-                             return std::string{info.param == WalletFileFormat::Sqlite ? "Sqlite"
-                                                                                       : "Berkeley"};
-                         });
+INSTANTIATE_TEST_SUITE_P(Formats, WalletFormatTest,
+                         testing::Values(WalletFileFormat::Sqlite, WalletFileFormat::Berkeley,
+                                         WalletFileFormat::BerkeleySwapped));
 
 } // namespace
 } // namespace wallet

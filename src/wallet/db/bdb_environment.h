@@ -1,0 +1,83 @@
+// What the Berkeley DB wallets of one directory share: cache, locks, transactions and log.
+#pragma once
+
+#include "util/locks.h"
+#include "util/translation.h"
+
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+
+class DbEnv;
+class DbTxn;
+
+namespace wallet {
+
+class BerkeleyDatabase;
+
+// Guards all environments, what they know of their databases, and the handles and use counts of those.
+extern RecursiveMutex g_bdb_mutex;
+
+using BerkeleyFileId = std::array<uint8_t, 20>;
+
+class BerkeleyEnvironment
+{
+public:
+    BerkeleyEnvironment(const std::filesystem::path& directory, bool shared_memory);
+    ~BerkeleyEnvironment();
+
+    // Locks the directory against other processes, and repeats what the log holds after a crash. False with
+    // an error.
+    bool Open(bilingual_str& error);
+    // No database is in use by then. It can be opened again.
+    void Close();
+    // Makes the files of all unused databases complete without the log. At shutdown, once that is so for
+    // every database, closes the environment and removes its log.
+    void Flush(bool shutdown);
+    // Waits until no database is in use, and closes and opens everything. The caller does not hold
+    // g_bdb_mutex.
+    void ReloadEnvironment();
+
+    // By name of the data file.
+    void CloseDatabase(const std::filesystem::path& file_name);
+    // Makes a closed file complete without the log. A false result leaves it depending on the log.
+    bool CheckpointAndResetLsn(const std::filesystem::path& file_name);
+    // Null when the library refuses.
+    DbTxn* BeginTxn(uint32_t flags);
+
+    std::filesystem::path Directory() const;
+    DbEnv& Handle() { return *m_dbenv; }
+
+    std::map<std::filesystem::path, std::reference_wrapper<BerkeleyDatabase>> m_databases;
+    std::map<std::string, BerkeleyFileId> m_fileid_by_name;
+    // Notified when a batch goes away. Waits on g_bdb_mutex.
+    std::condition_variable_any m_db_idle;
+
+private:
+    void ResetHandle();
+    void Configure(const std::filesystem::path& log_directory, const std::filesystem::path& error_file);
+    // Gives the library's result, and leaves a fresh handle.
+    int CloseHandle();
+    void RemoveLog();
+
+    const std::string m_env_directory;
+    const bool m_shared_memory;
+    bool m_initialized{false};
+    std::unique_ptr<DbEnv> m_dbenv;
+};
+
+// The environment of the directory, made when there is none. Whoever lets go of it holds g_bdb_mutex.
+std::shared_ptr<BerkeleyEnvironment> AcquireBerkeleyEnvironment(const std::filesystem::path& directory,
+                                                                bool shared_memory);
+
+// Whether the library is of the version that the program was built for, or a later minor one.
+bool BerkeleyDatabaseSanityCheck();
+bool BerkeleyVersionFits(int major, int minor);
+std::string BerkeleyLibraryVersion();
+
+} // namespace wallet

@@ -1,0 +1,359 @@
+#include "wallet/db/bdb_file_reader.h"
+
+#include "serialize/file_streams.h"
+#include "util/byte_order.h"
+#include "util/paths.h"
+#include "wallet/db/file_backup.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <optional>
+#include <stdexcept>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace wallet {
+namespace {
+
+constexpr uint32_t BTREE_MAGIC = 0x00053162;
+constexpr uint32_t BTREE_MAGIC_SWAPPED = 0x62310500;
+constexpr uint32_t BTREE_VERSION = 9;
+constexpr uint32_t HAS_SUBDATABASES = 0x20;
+constexpr size_t META_PAGE_SIZE = 512;
+constexpr size_t PAGE_HEADER_SIZE = 26;
+constexpr size_t ITEM_HEADER_SIZE = 3;
+constexpr size_t REFERENCE_SIZE = 9;
+constexpr uint8_t DELETED_MARK = 0x80;
+
+enum class PageType : uint8_t { Internal = 3, Leaf = 5, Overflow = 7, BtreeMeta = 9 };
+enum class ItemType : uint8_t { Data = 1, Overflow = 3 };
+
+[[noreturn]] void Fail(const char* reason) { throw std::runtime_error{reason}; }
+
+void Require(bool condition, const char* otherwise)
+{
+    if (!condition) Fail(otherwise);
+}
+
+// Bytes of a page, whose integers may be in the other byte order. Who reads has made sure that they are
+// there.
+struct PageBytes {
+    std::span<const unsigned char> bytes;
+    bool swapped;
+
+    uint16_t U16(size_t offset) const
+    {
+        return swapped ? ReadBigEndian16(&bytes[offset]) : ReadLittleEndian16(&bytes[offset]);
+    }
+    uint32_t U32(size_t offset) const
+    {
+        return swapped ? ReadBigEndian32(&bytes[offset]) : ReadLittleEndian32(&bytes[offset]);
+    }
+};
+
+// What the beginning of a B-tree says of it.
+struct MetaPage {
+    bool swapped;
+    uint32_t page_size;
+    uint32_t last_page;
+    uint32_t root_page;
+    bool encrypted;
+};
+
+MetaPage ParseMetaPage(std::span<const unsigned char> bytes, uint32_t expected_number)
+{
+    const PageBytes page{bytes, ReadLittleEndian32(&bytes[12]) == BTREE_MAGIC_SWAPPED};
+    Require(page.U32(8) == expected_number, "Meta page number mismatch");
+    Require(page.U32(12) == BTREE_MAGIC, "Not a BDB file");
+    Require(page.U32(16) == BTREE_VERSION, "Unsupported BDB data file version number");
+    const uint32_t page_size = page.U32(20);
+    Require(page_size >= 512 && page_size <= 65536 && std::has_single_bit(page_size), "Bad page size");
+    Require(static_cast<PageType>(bytes[25]) == PageType::BtreeMeta,
+            "Unexpected page type, should be 9 (BTree Metadata)");
+    Require(page.U32(48) == HAS_SUBDATABASES,
+            "Unexpected database flags, should only be 0x20 (subdatabases)");
+    return {page.swapped, page_size, page.U32(32), page.U32(88), bytes[24] != 0};
+}
+
+// A page of a tree or of an overflow chain.
+struct Page {
+    DataStream::Storage storage;
+    bool swapped;
+    uint32_t next_page;
+    uint16_t entries;
+    // Of data, on an overflow page.
+    uint16_t data_size;
+    PageType type;
+
+    PageBytes Bytes() const { return {storage, swapped}; }
+};
+
+struct Item {
+    bool deleted;
+    ItemType type;
+    // Of a data item: its bytes, in the page.
+    std::span<const unsigned char> data;
+    // Otherwise, or on an internal page: where to go on.
+    uint32_t page_number;
+};
+
+// The file as pages. Each page of a tree is read once: a damaged file may lead in circles.
+class PageFile
+{
+public:
+    explicit PageFile(const fs::path& path) : m_file{OpenFileAtPath(path, "rb")}
+    {
+        Require(!m_file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
+        m_meta = ReadMetaPage(0);
+        m_file.seek(0, SEEK_END);
+        const auto page_count = static_cast<uint64_t>(m_file.tell()) / m_meta.page_size;
+        Require(static_cast<uint32_t>(page_count - 1) == m_meta.last_page,
+                "Last page number could not fit in file");
+        Require(!m_meta.encrypted, "BDB builtin encryption is not supported");
+        RequireCompleteWithoutLog();
+        m_visited.resize(page_count);
+    }
+
+    const MetaPage& Meta() const { return m_meta; }
+
+    MetaPage ReadMetaPage(uint32_t number)
+    {
+        std::array<unsigned char, META_PAGE_SIZE> bytes;
+        SeekPage(number);
+        m_file.read(bytes);
+        return ParseMetaPage(bytes, number);
+    }
+
+    Page ReadPage(uint32_t number, bool swapped)
+    {
+        Page page;
+        page.storage.resize(m_meta.page_size);
+        page.swapped = swapped;
+        SeekPage(number);
+        m_file.read(page.storage);
+        Require(number < m_visited.size() && !m_visited[number], "Page reached twice");
+        m_visited[number] = true;
+
+        const PageBytes bytes = page.Bytes();
+        Require(bytes.U32(8) == number, "Page number mismatch");
+        page.next_page = bytes.U32(16);
+        page.entries = bytes.U16(20);
+        page.data_size = bytes.U16(22);
+        page.type = static_cast<PageType>(page.storage[25]);
+        const uint8_t level = page.storage[24];
+        Require((page.type == PageType::Overflow) == (level == 0), "Bad btree level");
+        return page;
+    }
+
+private:
+    // The log sequence numbers are reset when the log has been applied. The last page is left out.
+    void RequireCompleteWithoutLog()
+    {
+        for (uint32_t number = 0; number < m_meta.last_page; ++number) {
+            std::array<unsigned char, 8> lsn;
+            SeekPage(number);
+            m_file.read(lsn);
+            const PageBytes page{lsn, m_meta.swapped};
+            Require(
+                page.U32(0) == 0 && page.U32(4) == 1,
+                "LSNs are not reset, this database is not completely flushed. Please reopen then close the "
+                "database with a version that has BDB support");
+        }
+    }
+
+    void SeekPage(uint32_t number) { m_file.seek(int64_t{number} * m_meta.page_size, SEEK_SET); }
+
+    AutoFile m_file;
+    MetaPage m_meta{};
+    std::vector<bool> m_visited;
+};
+
+// The items of a tree page in the order of its index; their data points into the page.
+//
+// Together they are never larger than the page: otherwise a small file could grow without measure in memory.
+std::vector<Item> ReadItems(const Page& page)
+{
+    const bool leaf = page.type == PageType::Leaf;
+    const char* const misplaced =
+        leaf ? "Data record position not in page" : "Internal record position not in page";
+    const char* const unknown_type =
+        leaf ? "Unknown record type in records page" : "Unknown record type in internal page";
+    const PageBytes bytes = page.Bytes();
+    const size_t page_size = page.storage.size();
+
+    std::vector<Item> items;
+    size_t total_size = PAGE_HEADER_SIZE;
+    for (size_t index_end = PAGE_HEADER_SIZE + 2; items.size() < page.entries; index_end += 2) {
+        Require(index_end <= page_size, misplaced);
+        const size_t offset = bytes.U16(index_end - 2);
+        Require(offset >= index_end && offset + ITEM_HEADER_SIZE <= page_size, misplaced);
+
+        const uint8_t type_byte = page.storage[offset + 2];
+        Item item{(type_byte & DELETED_MARK) != 0, static_cast<ItemType>(type_byte & ~DELETED_MARK), {}, 0};
+        const bool is_data = item.type == ItemType::Data;
+        Require(is_data || (leaf && item.type == ItemType::Overflow), unknown_type);
+
+        const size_t data_size = is_data ? bytes.U16(offset) : 0;
+        const size_t reference_size = leaf && is_data ? 0 : REFERENCE_SIZE;
+        const size_t size = ITEM_HEADER_SIZE + reference_size + data_size;
+        total_size += 2 + size;
+        Require(offset + size <= page_size && total_size <= page_size, misplaced);
+        if (reference_size > 0) item.page_number = bytes.U32(offset + ITEM_HEADER_SIZE + 1);
+        item.data = bytes.bytes.subspan(offset + size - data_size, data_size);
+        items.push_back(item);
+    }
+    return items;
+}
+
+// The first page of the subdatabase "main", which the outer tree names.
+uint32_t FindMainDatabase(PageFile& file)
+{
+    const Page root = file.ReadPage(file.Meta().root_page, file.Meta().swapped);
+    Require(root.type == PageType::Leaf, "Unexpected outer database root page type");
+    Require(root.entries == 2, "Unexpected number of entries in outer database root page");
+    const std::vector<Item> items = ReadItems(root);
+    constexpr std::string_view name = "main";
+    Require(items[0].type == ItemType::Data && std::ranges::equal(items[0].data, name),
+            "Subdatabase has an unexpected name");
+    Require(items[1].type == ItemType::Data && items[1].data.size() == 4,
+            "Subdatabase page number has unexpected length");
+    const uint32_t page_number = ReadBigEndian32(items[1].data.data());
+    Require(page_number <= file.Meta().last_page, "Page number is greater than database last page");
+    return page_number;
+}
+
+DataStream::Storage ReadItemData(PageFile& file, const Item& item, bool swapped)
+{
+    DataStream::Storage data{item.data.begin(), item.data.end()};
+    for (uint32_t number = item.page_number; number != 0;) {
+        const Page page = file.ReadPage(number, swapped);
+        Require(page.type == PageType::Overflow && PAGE_HEADER_SIZE + page.data_size <= page.storage.size(),
+                "Bad overflow record page type");
+        const auto begin = page.storage.begin() + PAGE_HEADER_SIZE;
+        data.insert(data.end(), begin, begin + page.data_size);
+        number = page.next_page;
+    }
+    return data;
+}
+
+// Keys and values take turns. Deleted items count for neither.
+void ReadRecords(PageFile& file, const Page& leaf, BerkeleyRORecords& records)
+{
+    const std::vector<Item> items = ReadItems(leaf);
+    Require(items.size() % 2 == 0, "Records page has odd number of records");
+    std::optional<DataStream::Storage> key;
+    for (const Item& item : items) {
+        if (item.deleted) continue;
+        DataStream::Storage data = ReadItemData(file, item, leaf.swapped);
+        if (!key) {
+            key = std::move(data);
+        } else {
+            records.emplace(std::move(*key), std::move(data));
+            key.reset();
+        }
+    }
+}
+
+void ReadTree(PageFile& file, const MetaPage& tree, BerkeleyRORecords& records)
+{
+    std::vector<uint32_t> pending{tree.root_page};
+    while (!pending.empty()) {
+        const Page page = file.ReadPage(pending.back(), tree.swapped);
+        pending.pop_back();
+        if (page.type == PageType::Leaf) {
+            ReadRecords(file, page, records);
+            continue;
+        }
+        Require(page.type == PageType::Internal, "Unexpected page type");
+        for (const Item& item : ReadItems(page)) {
+            if (!item.deleted) pending.push_back(item.page_number);
+        }
+    }
+}
+
+} // namespace
+
+BerkeleyROCursor::BerkeleyROCursor(const BerkeleyRODatabase& database, std::span<const unsigned char> prefix)
+{
+    std::tie(m_pos, m_end) = database.Entries().equal_range(BytePrefix{prefix});
+}
+
+CursorStatus BerkeleyROCursor::Next(DataStream& key, DataStream& value)
+{
+    if (m_pos == m_end) return CursorStatus::Finished;
+    key.write(m_pos->first);
+    value.write(m_pos->second);
+    ++m_pos;
+    return CursorStatus::Found;
+}
+
+bool BerkeleyROBatch::ReadKey(DataStream&& key, DataStream& value)
+{
+    const auto found = m_database.Entries().find(DataStream::Storage{key.begin(), key.end()});
+    if (found == m_database.Entries().end()) return false;
+    value.clear();
+    value.write(found->second);
+    return true;
+}
+
+bool BerkeleyROBatch::KeyExists(DataStream&& key)
+{
+    return m_database.Entries().contains(DataStream::Storage{key.begin(), key.end()});
+}
+
+std::unique_ptr<DatabaseCursor> BerkeleyROBatch::GetNewCursorForPrefix(std::span<const unsigned char> prefix)
+{
+    return std::make_unique<BerkeleyROCursor>(m_database, prefix);
+}
+
+BerkeleyRODatabase::BerkeleyRODatabase(const fs::path& data_file) : m_data_path{data_file}
+{
+    BerkeleyRODatabase::Open();
+}
+
+void BerkeleyRODatabase::Open()
+{
+    PageFile file{m_data_path};
+    const MetaPage main = file.ReadMetaPage(FindMainDatabase(file));
+    Require(main.page_size == file.Meta().page_size, "Unexpected page size");
+    Require(main.last_page <= file.Meta().last_page,
+            "Subdatabase last page is greater than database last page");
+    Require(!main.encrypted, "BDB builtin encryption is not supported");
+
+    BerkeleyRORecords entries;
+    ReadTree(file, main, entries);
+    m_entries = std::move(entries);
+}
+
+std::unique_ptr<DatabaseBatch> BerkeleyRODatabase::NewBatch(bool /*flush_on_close*/)
+{
+    return std::make_unique<BerkeleyROBatch>(*this);
+}
+
+bool BerkeleyRODatabase::Backup(const std::string& destination)
+{
+    return BackUpDataFile(m_data_path, PathFromUtf8String(destination), "wallet.dat");
+}
+
+std::string BerkeleyRODatabase::FilePathText() const { return PathToUtf8String(m_data_path); }
+
+std::unique_ptr<BerkeleyRODatabase> OpenBerkeleyRODatabase(const fs::path& wallet_path,
+                                                           const WalletDatabaseOptions& /*options*/,
+                                                           WalletDatabaseStatus& status, bilingual_str& error)
+{
+    try {
+        auto database = std::make_unique<BerkeleyRODatabase>(BerkeleyDataFilePath(wallet_path));
+        status = WalletDatabaseStatus::Success;
+        return database;
+    } catch (const std::runtime_error& failure) {
+        error = UntranslatedString(failure.what());
+        status = WalletDatabaseStatus::LoadFailed;
+        return nullptr;
+    }
+}
+
+} // namespace wallet

@@ -1,0 +1,96 @@
+// Reads Berkeley DB wallets without the library: all records at once, into memory.
+#pragma once
+
+#include "wallet/db/database.h"
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+
+namespace wallet {
+
+class BerkeleyRODatabase;
+
+// Wiped when they go.
+using BerkeleyRORecords = std::map<DataStream::Storage, DataStream::Storage, std::less<>>;
+
+class BerkeleyROCursor final : public DatabaseCursor
+{
+public:
+    BerkeleyROCursor(const BerkeleyRODatabase& database, std::span<const unsigned char> prefix);
+
+    CursorStatus Next(DataStream& key, DataStream& value) override;
+
+private:
+    BerkeleyRORecords::const_iterator m_pos;
+    BerkeleyRORecords::const_iterator m_end;
+};
+
+// Takes writes and forgets them; deletions and transactions fail.
+class BerkeleyROBatch final : public DatabaseBatch
+{
+public:
+    explicit BerkeleyROBatch(const BerkeleyRODatabase& database) : m_database{database} {}
+
+    bool ReadKey(DataStream&& key, DataStream& value) override;
+    bool WriteKey(DataStream&& /*key*/, DataStream&& /*value*/, bool /*overwrite*/) override { return true; }
+    bool DeleteKey(DataStream&& /*key*/) override { return false; }
+    bool KeyExists(DataStream&& key) override;
+    bool DeletePrefix(std::span<const unsigned char> /*prefix*/) override { return false; }
+
+    std::unique_ptr<DatabaseCursor> GetNewCursor() override { return GetNewCursorForPrefix({}); }
+    std::unique_ptr<DatabaseCursor> GetNewCursorForPrefix(std::span<const unsigned char> prefix) override;
+
+    bool TxnBegin() override { return false; }
+    bool TxnCommit() override { return false; }
+    bool TxnAbort() override { return false; }
+    bool HasActiveTxn() override { return false; }
+
+    void Flush() override {}
+    void Close() override {}
+
+private:
+    const BerkeleyRODatabase& m_database;
+};
+
+class BerkeleyRODatabase final : public WalletDatabase
+{
+public:
+    // Reads the file. Throws std::runtime_error when it is damaged, encrypted or not complete without its
+    // log.
+    explicit BerkeleyRODatabase(const std::filesystem::path& data_file);
+
+    void Open() override;
+    void Close() override {}
+    std::unique_ptr<DatabaseBatch> NewBatch(bool flush_on_close = true) override;
+
+    bool Rewrite(std::span<const unsigned char> /*skipped_prefix*/ = {}) override { return false; }
+    bool Backup(const std::string& destination) override;
+    void Flush() override {}
+    bool PeriodicFlush() override { return false; }
+    void ReloadEnvironment() override {}
+
+    void AcquireRef() override {}
+    void ReleaseRef() override {}
+    void CountUpdate() override {}
+
+    std::string FilePathText() const override;
+    std::string FormatName() const override { return "bdb_ro"; }
+
+    const BerkeleyRORecords& Entries() const { return m_entries; }
+
+private:
+    const std::filesystem::path m_data_path;
+    BerkeleyRORecords m_entries;
+};
+
+// Null on failure, with status and error set.
+std::unique_ptr<BerkeleyRODatabase> OpenBerkeleyRODatabase(const std::filesystem::path& wallet_path,
+                                                           const WalletDatabaseOptions& options,
+                                                           WalletDatabaseStatus& status,
+                                                           bilingual_str& error);
+
+} // namespace wallet

@@ -1,0 +1,233 @@
+#include "wallet/db/bdb.h"
+
+#include "system/files.h"
+#include "test/unit/wallet/db/wallet_files.h"
+
+#include <db_cxx.h>
+#include <gmock/gmock.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+using testing::HasSubstr;
+using testing::StartsWith;
+using namespace std::string_literals;
+
+namespace wallet {
+namespace {
+
+class BerkeleyTest : public WalletFilesTest
+{
+protected:
+    std::unique_ptr<WalletDatabase> OpenBerkeley(const std::string& name)
+    {
+        return Open(name, WalletFileFormat::Berkeley);
+    }
+    std::filesystem::path Path(const std::string& name) const { return m_directory.Path() / name; }
+};
+
+// In a process that ends without closing anything. The caller has no database open.
+template <typename Function>
+void RunAndCrash(Function function)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        function();
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+}
+
+TEST_F(BerkeleyTest, CommittedRecordsOutliveACrash)
+{
+    RunAndCrash([&] {
+        const auto database = OpenBerkeley("w");
+        auto batch = database->NewBatch();
+        Write(*batch, "written", "1");
+        batch->TxnBegin();
+        Write(*batch, "committed", "1");
+        batch->TxnCommit();
+        batch->TxnBegin();
+        Write(*batch, "open", "1");
+        _exit(0);
+    });
+    const auto database = OpenBerkeley("w");
+    ASSERT_TRUE(database) << m_error.untranslated;
+    EXPECT_EQ(Records(database->NewBatch()->GetNewCursor()), "committed=1 written=1 ");
+}
+
+TEST_F(BerkeleyTest, CrashOfTwoWalletsOfADirectoryCostsNeither)
+{
+    for (const char* name : {"one.dat", "two.dat"}) {
+        OpenBerkeley("w")->Close();
+        std::filesystem::rename(Path("w/wallet.dat"), Path(name));
+    }
+    RunAndCrash([&] {
+        const auto one = OpenBerkeley("one.dat");
+        const auto two = OpenBerkeley("two.dat");
+        for (int i = 0; i < 3; ++i) {
+            Write(*one->NewBatch(), "key", "1");
+            Write(*two->NewBatch(), "key", "2");
+        }
+        _exit(0);
+    });
+    OpenBerkeley("one.dat")->Close();
+    const auto two = OpenBerkeley("two.dat");
+    ASSERT_TRUE(two) << m_error.untranslated;
+    EXPECT_EQ(Read(*two->NewBatch(), "key"), "2");
+    EXPECT_TRUE(Write(*two->NewBatch(), "key", "3"));
+    EXPECT_EQ(Read(*two->NewBatch(), "key"), "3");
+}
+
+TEST_F(BerkeleyTest, RewriteKeepsAllButThePrefix)
+{
+    auto database = OpenBerkeley("w");
+    {
+        auto batch = database->NewBatch();
+        for (const char* key : {"\4pool1", "\4pool2", "\4poo", "\5pools"})
+            ASSERT_TRUE(Write(*batch, key, "1"));
+        ASSERT_TRUE(Write(*batch, "\7version", "old"));
+        ASSERT_TRUE(Write(*batch, "key", "plain secret"));
+        ASSERT_TRUE(Write(*batch, "key", "sealed"));
+    }
+    // Left over from a rewrite that was interrupted.
+    WriteWholeFile(Path("w/wallet.dat.rewrite"), "anything");
+    EXPECT_TRUE(database->Rewrite(Prefix("\4pool")));
+    EXPECT_FALSE(std::filesystem::exists(Path("w/wallet.dat.rewrite")));
+    EXPECT_EQ(ReadWholeFile(Path("w/wallet.dat")).second.find("plain secret"), std::string::npos);
+    EXPECT_TRUE(Open("w", WalletFileFormat::BerkeleyReadOnly)) << m_error.untranslated;
+
+    // 20100 in little-endian order.
+    const std::string expected = "\4poo=1 \5pools=1 \7version=\x84\x4e\0\0 key=sealed "s;
+    EXPECT_EQ(Records(database->NewBatch()->GetNewCursor()), expected);
+    ASSERT_TRUE(Write(*database->NewBatch(), "later", "1"));
+    database->Close();
+    database.reset();
+    EXPECT_EQ(Records(OpenBerkeley("w")->NewBatch()->GetNewCursor()), expected + "later=1 ");
+}
+
+TEST_F(BerkeleyTest, RewrittenWalletOutlivesACrash)
+{
+    RunAndCrash([&] {
+        const auto database = OpenBerkeley("w");
+        {
+            auto batch = database->NewBatch();
+            for (int i = 0; i < 500; ++i) Write(*batch, std::to_string(i), std::string(100, 'v'));
+        }
+        database->Rewrite();
+        Write(*database->NewBatch(), "after", "1");
+        _exit(0);
+    });
+    const auto database = OpenBerkeley("w");
+    ASSERT_TRUE(database) << m_error.untranslated;
+    auto batch = database->NewBatch();
+    EXPECT_EQ(Read(*batch, "after"), "1");
+    EXPECT_EQ(Read(*batch, "499"), std::string(100, 'v'));
+}
+
+TEST_F(BerkeleyTest, FailedRewriteLeavesTheWalletAsItWas)
+{
+    const auto database = OpenBerkeley("w");
+    ASSERT_TRUE(Write(*database->NewBatch(), "key", "1"));
+    std::filesystem::create_directories(Path("w/wallet.dat.rewrite/in the way"));
+    EXPECT_FALSE(database->Rewrite());
+    EXPECT_EQ(Read(*database->NewBatch(), "key"), "1");
+}
+
+TEST_F(BerkeleyTest, WalletCalledDatabaseOutlivesTheLogOfTheUnnamedOne)
+{
+    auto unnamed = OpenBerkeley("");
+    auto named = OpenBerkeley("database");
+    ASSERT_TRUE(unnamed && named) << m_error.untranslated;
+    ASSERT_TRUE(Write(*unnamed->NewBatch(), "key", "unnamed"));
+    ASSERT_TRUE(Write(*named->NewBatch(), "key", "named"));
+    for (auto* database : {&unnamed, &named}) {
+        (*database)->Close();
+        database->reset();
+    }
+    EXPECT_FALSE(std::filesystem::exists(Path("database/log.0000000001")));
+    EXPECT_FALSE(std::filesystem::exists(Path("database/database")));
+    EXPECT_EQ(Read(*OpenBerkeley("")->NewBatch(), "key"), "unnamed");
+    EXPECT_EQ(Read(*OpenBerkeley("database")->NewBatch(), "key"), "named");
+}
+
+TEST_F(BerkeleyTest, FilesOfOneDirectoryShareAnEnvironment)
+{
+    OpenBerkeley("w")->Close();
+    std::filesystem::copy_file(Path("w/wallet.dat"), Path("one.dat"));
+    std::filesystem::copy_file(Path("w/wallet.dat"), Path("two.dat"));
+    const auto one = OpenBerkeley("one.dat");
+    ASSERT_TRUE(one) << m_error.untranslated;
+
+    EXPECT_FALSE(OpenBerkeley("one.dat"));
+    EXPECT_EQ(m_status, WalletDatabaseStatus::AlreadyLoaded);
+    EXPECT_EQ(m_error.untranslated,
+              "Refusing to load database. Data file '" + Path("one.dat").string() + "' is already loaded.");
+    EXPECT_FALSE(OpenBerkeley("two.dat"));
+    EXPECT_EQ(m_status, WalletDatabaseStatus::LoadFailed);
+    EXPECT_THAT(m_error.untranslated, HasSubstr("duplicates fileid"));
+    EXPECT_TRUE(Write(*one->NewBatch(), "key", "1"));
+}
+
+TEST_F(BerkeleyTest, IdleFlushWaitsForBatchesAndRunsOnce)
+{
+    const auto database = OpenBerkeley("w");
+    {
+        const auto batch = database->NewBatch();
+        EXPECT_FALSE(database->PeriodicFlush());
+    }
+    EXPECT_TRUE(database->PeriodicFlush());
+    EXPECT_FALSE(database->PeriodicFlush());
+    EXPECT_TRUE(Write(*database->NewBatch(), "key", "1"));
+    EXPECT_TRUE(database->PeriodicFlush());
+
+    database->ReloadEnvironment();
+    EXPECT_EQ(Read(*database->NewBatch(), "key"), "1");
+}
+
+TEST_F(BerkeleyTest, BackupIsAWalletOfItsOwn)
+{
+    const auto database = OpenBerkeley("w");
+    ASSERT_TRUE(Write(*database->NewBatch(), "key", "1"));
+    std::filesystem::create_directory(Path("copy"));
+    EXPECT_TRUE(database->Backup(Path("copy")));
+    EXPECT_EQ(Read(*OpenBerkeley("copy")->NewBatch(), "key"), "1");
+
+    EXPECT_FALSE(database->Backup(Path("w")));
+    EXPECT_FALSE(database->Backup(Path("missing/wallet.dat")));
+    const auto sqlite = Open("sqlite", WalletFileFormat::Sqlite);
+    EXPECT_FALSE(database->Backup(Path("sqlite")));
+    EXPECT_EQ(Read(*database->NewBatch(), "key"), "1");
+}
+
+TEST_F(BerkeleyTest, WhatCannotBeOpenedIsReported)
+{
+    ASSERT_TRUE(Write(*OpenBerkeley("w")->NewBatch(), "key", "1"));
+    std::string file = ReadWholeFile(Path("w/wallet.dat")).second;
+    file.replace(2 * 4096, 4096, std::string(4096, '\xa5'));
+    WriteWholeFile(Path("w/wallet.dat"), file);
+    EXPECT_FALSE(OpenBerkeley("w"));
+    EXPECT_EQ(m_status, WalletDatabaseStatus::VerifyFailed);
+    EXPECT_EQ(m_error.untranslated, "\"" + Path("w/wallet.dat").string() +
+                                        "\" corrupt. Try using the wallet tool quorvane-wallet to salvage or "
+                                        "restoring a backup.");
+
+    WriteWholeFile(Path("file"), "no directory");
+    EXPECT_FALSE(OpenBerkeley("file/w"));
+    EXPECT_EQ(m_status, WalletDatabaseStatus::VerifyFailed);
+    EXPECT_FALSE(m_error.untranslated.empty());
+}
+
+TEST(BerkeleyLibrary, LaterMinorVersionsFit)
+{
+    EXPECT_TRUE(BerkeleyDatabaseSanityCheck());
+    EXPECT_TRUE(BerkeleyVersionFits(DB_VERSION_MAJOR, DB_VERSION_MINOR + 1));
+    EXPECT_FALSE(BerkeleyVersionFits(DB_VERSION_MAJOR, DB_VERSION_MINOR - 1));
+    EXPECT_FALSE(BerkeleyVersionFits(DB_VERSION_MAJOR + 1, DB_VERSION_MINOR));
+    EXPECT_THAT(BerkeleyLibraryVersion(), StartsWith("Berkeley DB "));
+}
+
+} // namespace
+} // namespace wallet
