@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <list>
+#include <memory>
 #include <optional>
 #include <set>
 #include <stdexcept>
@@ -207,13 +208,25 @@ CRPCCommand::CRPCCommand(std::string category_in, std::string name_in, Actor act
 CRPCCommand::CRPCCommand(std::string category_in, Factory factory)
     : category{std::move(category_in)}, owner_id{reinterpret_cast<intptr_t>(factory)}
 {
-    const RPCHelpMan description = factory();
-    name = description.GetMethodName();
-    arg_names = description.ArgNameList();
-    actor = [factory](const JSONRPCRequest& request, UniValue& result, bool) {
-        result = factory().HandleRequest(request);
+    const auto description = std::make_shared<const RPCHelpMan>(factory());
+    name = description->GetMethodName();
+    arg_names = description->ArgNameList();
+    actor = [description](const JSONRPCRequest& request, UniValue& result, bool) {
+        result = description->HandleRequest(request);
         return true;
     };
+}
+
+CRPCCommand CRPCCommand::WithContext(std::any context) const
+{
+    CRPCCommand command{*this};
+    command.actor = [actor = actor, context = std::move(context)](const JSONRPCRequest& request,
+                                                                  UniValue& result, bool last_handler) {
+        JSONRPCRequest with_context{request};
+        with_context.context = context;
+        return actor(with_context, result, last_handler);
+    };
+    return command;
 }
 
 void RPCCommandTable::appendCommand(const std::string& name, const CRPCCommand* command)

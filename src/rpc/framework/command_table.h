@@ -5,6 +5,7 @@
 #include "rpc/protocol/request.h"
 #include "json/univalue.h"
 
+#include <any>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -30,8 +31,11 @@ struct CRPCCommand {
 
     CRPCCommand(std::string category, std::string name, Actor actor, RPCArgNames arg_names,
                 intptr_t owner_id);
-    // Makes the method's description anew for every call.
+    // Keeps the description that the factory makes now.
     CRPCCommand(std::string category, Factory factory);
+
+    // The same command, whose method finds this context in its requests.
+    CRPCCommand WithContext(std::any context) const;
 };
 
 // Commands by name. It is filled before the server starts and has no lock: only then any thread may use it.

@@ -257,12 +257,35 @@ UniValue RPCResult::TypeCheck(const UniValue& value) const
     return m_type == Type::OBJ_MAP ? CheckAlikeMembers(value, m_inner.front()) : CheckMembers(value, m_inner);
 }
 
+const UniValue& RPCCall::operator[](std::string_view name) const
+{
+    const size_t position = method.GetParamIndex(name);
+    const UniValue& given = request.params[position];
+    if (!given.IsNull()) return given;
+    const auto* value = std::get_if<RPCArg::Default>(&method.GetArgs()[position].m_fallback);
+    return value ? *value : given;
+}
+
+const UniValue& RPCCall::RequiredArg(std::string_view name) const
+{
+    CheckRequiredOrDefault(method.GetArgs()[method.GetParamIndex(name)]);
+    return (*this)[name];
+}
+
 RPCHelpMan::RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args,
                        RPCResultSet results, RPCExampleText examples, Handler handler)
     : m_name{std::move(name)}, m_handler{std::move(handler)}, m_description{std::move(description)},
       m_args{std::move(args)}, m_result_set{std::move(results)}, m_example_text{std::move(examples)}
 {
     CheckArgTable();
+}
+
+RPCHelpMan::RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args,
+                       RPCResultSet results, RPCExampleText examples, OldHandler handler)
+    : RPCHelpMan{std::move(name),    std::move(description), std::move(args),
+                 std::move(results), std::move(examples),    Handler{}}
+{
+    m_old_handler = std::move(handler);
 }
 
 void RPCHelpMan::CheckArgTable() const
@@ -300,11 +323,12 @@ UniValue RPCHelpMan::HandleRequest(const JSONRPCRequest& request) const
     }
     CheckArgTypes(request);
 
-    NONFATAL_CHECK(m_req == nullptr);
-    m_req = &request;
-    UniValue result = m_handler(*this, request);
-    m_req = nullptr;
-
+    const auto run_old_handler = [&] {
+        RPCHelpMan bound{*this};
+        bound.m_req = &request;
+        return m_old_handler(bound, request);
+    };
+    UniValue result = m_old_handler ? run_old_handler() : m_handler(RPCCall{*this, request});
     if (g_process_args.OptionBool("-rpcdoccheck", false)) CheckResult(result);
     return result;
 }
@@ -379,7 +403,7 @@ UniValue RPCHelpMan::ArgConversionMap() const
 size_t RPCHelpMan::GetParamIndex(std::string_view name) const
 {
     const auto it = std::find_if(m_args.begin(), m_args.end(),
-                                 [name](const RPCArg& arg) { return arg.GetName() == name; });
+                                 [name](const RPCArg& arg) { return arg.GetPrimaryName() == name; });
     NONFATAL_CHECK(it != m_args.end());
     return it - m_args.begin();
 }

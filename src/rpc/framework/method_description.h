@@ -1,6 +1,27 @@
 // How an RPC method describes itself. One description checks the arguments and the result, gives access to
 // the arguments, names them for callers and writes the help text.
 //
+// A method is a function that returns its description; the last part of it is the handler, which gets each
+// call as an RPCCall:
+//
+//     RPCHelpMan getblockhash()
+//     {
+//         return {
+//             "getblockhash",
+//             "\nReturns hash of block in best-block-chain at height provided.\n",
+//             {{"height", RPCArg::Type::NUM, RPCArg::Presence::REQUIRED, "The height index"}},
+//             RPCResult{RPCResult::Type::STR_HEX, "", "The block hash"},
+//             BothExamples("getblockhash", "1000"),
+//             [](const RPCCall& call) -> UniValue {
+//                 const int height = call.ArgOrDefault<int>("height");
+//                 ...
+//             },
+//         };
+//     }
+//
+// An entry {"blockchain", &getblockhash} of a table of CRPCCommand makes the description once; every call, on
+// any thread, then uses the same one. So it must not depend on what changes while the process runs.
+//
 // A description that contradicts itself throws NonFatalCheckError as soon as it is made.
 #pragma once
 
@@ -150,13 +171,74 @@ struct RPCExampleText {
 // A name under which an argument may be given, and whether it is one of the options that have only a name.
 using RPCArgNames = std::vector<std::pair<std::string, bool>>;
 
+class RPCHelpMan;
+
+// One call of a method, for its handler: the request, with its arguments by name.
+//
+// The arguments have the types that the description says. To refuse a call, throw JSONRPCErrorObject(code,
+// text), or a std::exception for RPC_MISC_ERROR.
+class RPCCall
+{
+public:
+    const RPCHelpMan& method;
+    const JSONRPCRequest& request;
+
+    RPCCall(const RPCHelpMan& called_method, const JSONRPCRequest& its_request)
+        : method{called_method}, request{its_request}
+    {
+    }
+
+    // The argument as JSON: its value, else its Default, else null.
+    const UniValue& operator[](std::string_view name) const;
+
+    // For arguments that must be given or have a Default. R is bool, a kind of number or std::string; a
+    // number that it cannot hold refuses the call.
+    template <typename R>
+    decltype(auto) ArgOrDefault(std::string_view name) const
+    {
+        return Read<R>(RequiredArg(name));
+    }
+    // For any argument; nothing when there is no value: an optional, or a pointer for std::string.
+    template <typename R>
+    auto OptionalArg(std::string_view name) const
+    {
+        const UniValue& value = (*this)[name];
+        if constexpr (std::is_arithmetic_v<R>) {
+            return value.IsNull() ? std::nullopt : std::optional<R>{Read<R>(value)};
+        } else {
+            return value.IsNull() ? nullptr : &Read<R>(value);
+        }
+    }
+
+private:
+    template <typename R>
+    static decltype(auto) Read(const UniValue& value)
+    {
+        if constexpr (std::is_same_v<R, bool>) {
+            return value.get_bool();
+        } else if constexpr (std::is_integral_v<R>) {
+            return value.get_int<R>();
+        } else if constexpr (std::is_floating_point_v<R>) {
+            return value.get_real();
+        } else {
+            static_assert(std::is_same_v<R, std::string>);
+            return value.get_str();
+        }
+    }
+    const UniValue& RequiredArg(std::string_view name) const;
+};
+
 class RPCHelpMan
 {
 public:
-    using Handler = std::function<UniValue(const RPCHelpMan& self, const JSONRPCRequest& request)>;
+    using Handler = std::function<UniValue(const RPCCall& call)>;
 
     RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args, RPCResultSet results,
                RPCExampleText examples, Handler handler = {});
+    // The old form; it goes when the last method has the new one.
+    using OldHandler = std::function<UniValue(const RPCHelpMan& self, const JSONRPCRequest& request)>;
+    RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args, RPCResultSet results,
+               RPCExampleText examples, OldHandler handler);
 
     // Runs the method, or does what the request's mode asks for. A wrong number of arguments throws the help
     // text, a wrong type an error object.
@@ -196,13 +278,15 @@ public:
     UniValue ArgConversionMap() const;
     bool AcceptsArgCount(size_t count) const;
 
+    // By its first name.
+    size_t GetParamIndex(std::string_view name) const;
+
 private:
     using ArgCheck = void(const RPCArg& arg);
 
     void CheckArgTable() const;
     void CheckArgTypes(const JSONRPCRequest& request) const;
     void CheckResult(const UniValue& result) const;
-    size_t GetParamIndex(std::string_view name) const;
     const UniValue* DetailMaybeArg(ArgCheck* check, size_t position) const;
     const UniValue& RequiredArg(size_t position) const;
 
@@ -213,7 +297,8 @@ private:
     RPCResultSet m_result_set;
     RPCExampleText m_example_text;
     // Set while the handler runs.
-    mutable const JSONRPCRequest* m_req{nullptr};
+    const JSONRPCRequest* m_req{nullptr};
+    OldHandler m_old_handler;
 };
 
 template <>

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <any>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -47,7 +48,7 @@ RPCHelpMan echo()
          {"d", RPCArg::Type::NUM, OPTIONAL, ""}},
         RPCResult{RPCResult::Type::UNCHECKED, "", ""},
         RPCExampleText{""},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return request.params; }};
+        [](const RPCCall& call) { return call.request.params; }};
 }
 
 class CommandTable : public testing::Test
@@ -135,6 +136,29 @@ TEST_F(CommandTable, ACommandMayLeaveTheCallToTheNext)
     m_table.dropCommand("shared", m_commands[0].get());
     EXPECT_EQ(ErrorOf([&] { Run("shared"); }), R"({"code":-32601,"message":"Method not found"})");
     EXPECT_EQ(m_table.listCommands(), (std::vector<std::string>{"echo", "shared"}));
+}
+
+TEST_F(CommandTable, ADescriptionIsMadeOnceAndServesEveryContext)
+{
+    static int made = 0;
+    const CRPCCommand command{"x", []() -> RPCHelpMan {
+                                  ++made;
+                                  return {"number",
+                                          "",
+                                          {},
+                                          RPCResult{RPCResult::Type::NUM, "", ""},
+                                          RPCExampleText{""},
+                                          [](const RPCCall& call) -> UniValue {
+                                              return *std::any_cast<int*>(call.request.context);
+                                          }};
+                              }};
+    int five = 5;
+    const CRPCCommand bound = command.WithContext(&five);
+    m_table.appendCommand(bound.name, &bound);
+    EXPECT_EQ(Run("number"), UniValue{5});
+    EXPECT_EQ(Run("number"), UniValue{5});
+    EXPECT_EQ(made, 1);
+    EXPECT_EQ(m_table.help("number", {}), "number\n\n\n\nResult:\nn    (numeric)\n");
 }
 
 TEST_F(CommandTable, ExceptionsBecomeErrorObjects)

@@ -99,7 +99,7 @@ TEST(RPCHelpMan, WrongTypesAreNamedByPosition)
     const RPCHelpMan method = Method({{"height", Arg::NUM, REQUIRED, ""},
                                       {"amount", Arg::AMOUNT, REQUIRED, ""},
                                       {"verbosity|verbose", Arg::NUM, RPCArg::Default{1}, ""}},
-                                     [](const RPCHelpMan&, const JSONRPCRequest&) { return UniValue{true}; });
+                                     [](const RPCCall&) { return UniValue{true}; });
     EXPECT_EQ(Call(method, R"([1,"2",null])"), UniValue{true});
     try {
         Call(method, R"(["x",1,true])");
@@ -118,21 +118,23 @@ TEST(RPCHelpMan, WrongTypesAreNamedByPosition)
 TEST(RPCHelpMan, ArgumentsAreReadWithTheirDefaults)
 {
     const RPCHelpMan method =
-        Method({{"count", Arg::NUM, RPCArg::Default{6}, ""},
+        Method({{"count|number", Arg::NUM, RPCArg::Default{6}, ""},
                 {"name", Arg::STR, OPTIONAL, ""},
                 {"flag", Arg::BOOL, OPTIONAL, ""}},
-               [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-                   const std::string* name = self.OptionalArg<std::string>("name");
-                   const std::optional<bool> flag = self.OptionalArg<bool>("flag");
-                   EXPECT_EQ(FailedCheck([&] { self.ArgOrDefault<std::string>("name"); }),
+               [](const RPCCall& call) -> UniValue {
+                   const std::string* name = call.OptionalArg<std::string>("name");
+                   const std::optional<bool> flag = call.OptionalArg<bool>("flag");
+                   EXPECT_EQ(FailedCheck([&] { call.ArgOrDefault<std::string>("name"); }),
                              "required || std::holds_alternative<RPCArg::Default>(param.m_fallback)");
-                   return std::to_string(self.ArgOrDefault<int>("count")) + (name ? *name : "-") +
+                   EXPECT_EQ(call["count"].get_int<int64_t>(), call.ArgOrDefault<int64_t>("count"));
+                   EXPECT_EQ(call["name"].IsNull(), name == nullptr);
+                   return std::to_string(call.ArgOrDefault<uint8_t>("count")) + (name ? *name : "-") +
                           (flag ? std::to_string(*flag) : "-");
                });
     EXPECT_EQ(Call(method, "[]"), UniValue{"6--"});
     EXPECT_EQ(Call(method, R"([null,"x"])"), UniValue{"6x-"});
     EXPECT_EQ(Call(method, R"([7,null,false])"), UniValue{"7-0"});
-    EXPECT_EQ(FailedCheck([&] { method.ArgOrDefault<int>("count"); }), "req");
+    EXPECT_THROW(Call(method, "[256]"), std::runtime_error);
 }
 
 TEST(RPCHelpMan, EveryNameOfAnArgumentIsListed)
@@ -177,7 +179,7 @@ TEST(RPCResult, ReportsWhatItsDescriptionDoesNotSay)
 
 TEST(RPCHelpMan, ResultsAreCheckedOnRequest)
 {
-    const RPCHelpMan::Handler five = [](const RPCHelpMan&, const JSONRPCRequest&) { return UniValue{5}; };
+    const RPCHelpMan::Handler five = [](const RPCCall&) { return UniValue{5}; };
     const RPCHelpMan wrong = Method({}, five, RPCResult{Result::STR, "", ""});
     EXPECT_EQ(Call(wrong, "[]"), UniValue{5});
     g_process_args.ForceOption("-rpcdoccheck", "1");
