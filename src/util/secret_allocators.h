@@ -7,6 +7,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // Wipes memory from the heap before giving it back, for containers that may have held a secret.
@@ -78,6 +79,15 @@ struct SecureDeleter {
 
 template <typename T>
 using SecureUniquePtr = std::unique_ptr<T, SecureDeleter<T>>;
+
+// Short texts would stand in the object itself, outside locked memory, hence the reserve. Move the result on.
+inline SecureText MakeSecureText(std::string_view text)
+{
+    SecureText secret;
+    secret.reserve(100);
+    secret.assign(text);
+    return secret;
+}
 
 // One object in locked memory.
 template <typename T, typename... Args>

@@ -1,0 +1,202 @@
+#include "wallet/loaded_wallets.h"
+
+#include "interfaces/chain_interface.h"
+#include "util/clock.h"
+#include "wallet/db/database.h"
+#include "wallet/wallet.h"
+#include "json/univalue.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <set>
+#include <utility>
+
+namespace wallet {
+
+namespace {
+
+// Who waits for wallets to be destroyed.
+struct ReleaseWaiters {
+    Mutex mutex;
+    std::condition_variable released;
+    std::multiset<std::string> names;
+};
+
+ReleaseWaiters& Waiters()
+{
+    static ReleaseWaiters waiters;
+    return waiters;
+}
+
+bool IsName(const UniValue& entry, const std::string& name)
+{
+    return entry.IsString() && entry.get_str() == name;
+}
+
+} // namespace
+
+std::vector<WalletRef> ListLoadedWallets(const WalletContext& context)
+{
+    const UniqueLock lock{context.mutex};
+    return context.wallets;
+}
+
+WalletRef FindLoadedWallet(const WalletContext& context, std::string_view name)
+{
+    const UniqueLock lock{context.mutex};
+    const auto found = std::ranges::find(context.wallets, name, &CWallet::GetName);
+    return found == context.wallets.end() ? nullptr : *found;
+}
+
+WalletRef GetSoleWallet(const WalletContext& context, size_t& count)
+{
+    const UniqueLock lock{context.mutex};
+    count = context.wallets.size();
+    return count == 1 ? context.wallets.front() : nullptr;
+}
+
+bool RegisterWallet(WalletContext& context, const WalletRef& wallet)
+{
+    {
+        const UniqueLock lock{context.mutex};
+        if (std::ranges::find(context.wallets, wallet) != context.wallets.end()) return false;
+        context.wallets.push_back(wallet);
+    }
+    wallet->ConnectKeyManagerSignals();
+    wallet->NotifyAddressSupplyChanged();
+    return true;
+}
+
+void AnnounceLoadedWallet(WalletContext& context, const WalletRef& wallet)
+{
+    const UniqueLock lock{context.mutex};
+    for (const LoadWalletFunction& function : context.load_functions) function(wallet);
+}
+
+std::unique_ptr<interfaces::Handler> HandleLoadWallet(WalletContext& context, LoadWalletFunction function)
+{
+    const UniqueLock lock{context.mutex};
+    const auto entry = context.load_functions.insert(context.load_functions.end(), std::move(function));
+    return common::NewCleanupHandler([&context, entry] {
+        const UniqueLock lock{context.mutex};
+        context.load_functions.erase(entry);
+    });
+}
+
+bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::optional<bool> load_on_start,
+                      std::vector<bilingual_str>& warnings)
+{
+    wallet->DetachFromChain();
+    {
+        const UniqueLock lock{context.mutex};
+        if (std::erase(context.wallets, wallet) == 0) return false;
+    }
+    wallet->NotifyUnload();
+    if (context.chain) {
+        UpdateLoadOnStartupSetting(*context.chain, wallet->GetName(), load_on_start, warnings);
+    }
+    return true;
+}
+
+void WaitForWalletRelease(WalletRef&& wallet)
+{
+    ReleaseWaiters& waiters = Waiters();
+    const std::string name = wallet->GetName();
+    {
+        const UniqueLock lock{waiters.mutex};
+        waiters.names.insert(name);
+    }
+    // Moved out, so that nothing of the caller's is left.
+    WalletRef{std::move(wallet)}.reset();
+    UniqueLock lock{waiters.mutex};
+    waiters.released.wait(lock, [&] { return !waiters.names.contains(name); });
+}
+
+void ReleaseWallet(CWallet* wallet)
+{
+    const std::string name = wallet->GetName();
+    wallet->WalletLogPrintf("Releasing wallet %s..\n", name);
+    wallet->FlushDatabase();
+    delete wallet;
+
+    ReleaseWaiters& waiters = Waiters();
+    {
+        const UniqueLock lock{waiters.mutex};
+        if (waiters.names.erase(name) == 0) return;
+    }
+    waiters.released.notify_all();
+}
+
+bool AddWalletSetting(interfaces::Chain& chain, const std::string& name)
+{
+    return chain.updateRwSetting("wallet", [&](UniValue& value) -> std::optional<interfaces::SettingsAction> {
+        if (!value.IsArray()) value = UniValue::Array();
+        const auto& names = value.get_array();
+        if (std::ranges::any_of(names, [&](const UniValue& entry) { return IsName(entry, name); })) {
+            return interfaces::SettingsAction::SKIP_WRITE;
+        }
+        value.Append(name);
+        return interfaces::SettingsAction::WRITE;
+    });
+}
+
+bool RemoveWalletSetting(interfaces::Chain& chain, const std::string& name)
+{
+    return chain.updateRwSetting("wallet", [&](UniValue& value) -> std::optional<interfaces::SettingsAction> {
+        if (!value.IsArray()) return interfaces::SettingsAction::SKIP_WRITE;
+        UniValue kept = UniValue::Array();
+        for (const UniValue& entry : value.get_array()) {
+            if (!IsName(entry, name)) kept.Append(entry);
+        }
+        if (kept.size() == value.size()) return interfaces::SettingsAction::SKIP_WRITE;
+        value = std::move(kept);
+        return interfaces::SettingsAction::WRITE;
+    });
+}
+
+void UpdateLoadOnStartupSetting(interfaces::Chain& chain, const std::string& name,
+                                std::optional<bool> load_on_start, std::vector<bilingual_str>& warnings)
+{
+    if (!load_on_start) return;
+    if (*load_on_start && !AddWalletSetting(chain, name)) {
+        warnings.push_back(
+            TranslatedLiteralToBilingual(Tr("Wallet load on startup setting could not be updated, so wallet "
+                                            "may not be loaded next node startup.")));
+    }
+    if (!*load_on_start && !RemoveWalletSetting(chain, name)) {
+        warnings.push_back(
+            TranslatedLiteralToBilingual(Tr("Wallet load on startup setting could not be updated, so wallet "
+                                            "may still be loaded next node startup.")));
+    }
+}
+
+void FlushWalletsWhenIdle(const WalletContext& context)
+{
+    static std::atomic_flag running;
+    if (running.test_and_set()) return;
+    for (const WalletRef& wallet : ListLoadedWallets(context)) {
+        WalletDatabase& database = wallet->Database();
+        const uint32_t count = database.m_update_count;
+        if (database.m_last_seen_count != count) {
+            database.m_last_seen_count = count;
+            database.m_last_update_time = GetMockableTimeSeconds();
+        }
+        const bool idle = GetMockableTimeSeconds() - database.m_last_update_time >= 2;
+        if (database.m_last_flushed_count != count && idle && database.PeriodicFlush()) {
+            database.m_last_flushed_count = count;
+        }
+    }
+    running.clear();
+}
+
+void ResubmitAllWalletTransactions(const WalletContext& context)
+{
+    for (const WalletRef& wallet : ListLoadedWallets(context)) {
+        if (!wallet->ShouldResend()) continue;
+        wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/false);
+        wallet->SetNextResend();
+    }
+}
+
+} // namespace wallet

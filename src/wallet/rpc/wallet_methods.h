@@ -1,0 +1,86 @@
+// The wallet's RPC methods, in the order of their table. Each gives its description, with the handler in it.
+#pragma once
+
+#include "rpc/framework/method_description.h"
+
+namespace wallet {
+
+RPCHelpMan fundrawtransaction();
+RPCHelpMan abandontransaction();
+RPCHelpMan abortrescan();
+RPCHelpMan addmultisigaddress();
+RPCHelpMan createp2qrmultisig();
+RPCHelpMan backupwallet();
+RPCHelpMan bumpfee();
+RPCHelpMan psbtbumpfee();
+RPCHelpMan createwallet();
+RPCHelpMan createwalletdescriptor();
+RPCHelpMan restorewallet();
+RPCHelpMan dumpprivkey();
+RPCHelpMan dumpquorvanep2qrseed();
+RPCHelpMan dumpquorvanevaultbackup();
+RPCHelpMan importquorvanevaultbackup();
+RPCHelpMan getnewquorvanep2qraddress();
+RPCHelpMan getnewquorvanep2qrminingaddress();
+RPCHelpMan importquorvanep2qrseed();
+RPCHelpMan dumpwallet();
+RPCHelpMan encryptwallet();
+RPCHelpMan getaddressesbylabel();
+RPCHelpMan getaddressinfo();
+RPCHelpMan getbalance();
+RPCHelpMan gethdkeys();
+RPCHelpMan getnewaddress();
+RPCHelpMan getnewtimelockaddress();
+RPCHelpMan getrawchangeaddress();
+RPCHelpMan getreceivedbyaddress();
+RPCHelpMan getreceivedbylabel();
+RPCHelpMan gettransaction();
+RPCHelpMan getunconfirmedbalance();
+RPCHelpMan getbalances();
+RPCHelpMan getwalletinfo();
+RPCHelpMan importaddress();
+RPCHelpMan importdescriptors();
+RPCHelpMan importmulti();
+RPCHelpMan importprivkey();
+RPCHelpMan importprunedfunds();
+RPCHelpMan importpubkey();
+RPCHelpMan importwallet();
+RPCHelpMan keypoolrefill();
+RPCHelpMan listaddressgroupings();
+RPCHelpMan listdescriptors();
+RPCHelpMan listlabels();
+RPCHelpMan listlockunspent();
+RPCHelpMan listreceivedbyaddress();
+RPCHelpMan listreceivedbylabel();
+RPCHelpMan listsinceblock();
+RPCHelpMan listtransactions();
+RPCHelpMan listunspent();
+RPCHelpMan listwalletdir();
+RPCHelpMan listwallets();
+RPCHelpMan loadwallet();
+RPCHelpMan lockunspent();
+RPCHelpMan migratewallet();
+RPCHelpMan newkeypool();
+RPCHelpMan removeprunedfunds();
+RPCHelpMan rescanblockchain();
+RPCHelpMan send();
+RPCHelpMan sendmany();
+RPCHelpMan sendtoaddress();
+RPCHelpMan sethdseed();
+RPCHelpMan setlabel();
+RPCHelpMan settxfee();
+RPCHelpMan setwalletflag();
+RPCHelpMan signmessage();
+RPCHelpMan signrawtransactionwithwallet();
+RPCHelpMan simulaterawtransaction();
+RPCHelpMan sendall();
+RPCHelpMan unloadwallet();
+RPCHelpMan upgradewallet();
+RPCHelpMan walletcreatefundedpsbt();
+RPCHelpMan walletlock();
+RPCHelpMan walletpassphrase();
+RPCHelpMan walletpassphrasechange();
+RPCHelpMan walletprocesspsbt();
+RPCHelpMan getauxblock();
+
+} // namespace wallet

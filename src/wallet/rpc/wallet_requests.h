@@ -1,0 +1,56 @@
+// What the wallet's methods share: the wallet that a request means, and common arguments, checks and results.
+//
+// Whatever is refused throws an error object.
+#pragma once
+
+#include "rpc/framework/method_description.h"
+#include "util/translation.h"
+#include "wallet/db/database.h"
+#include "wallet/loaded_wallets.h"
+#include "json/univalue.h"
+
+#include <any>
+#include <optional>
+#include <string>
+#include <string_view>
+
+class CScript;
+
+namespace wallet {
+
+class LegacyScriptPubKeyMan;
+
+inline constexpr std::string_view WALLET_ENDPOINT_PREFIX{"/wallet/"};
+
+// Ends the description of methods that need the keys.
+inline constexpr const char* PASSPHRASE_HELP_NOTE{
+    "\nRequires wallet passphrase to be set with walletpassphrase call if wallet is encrypted.\n"};
+
+// Describes what PushLastProcessedBlock adds.
+RPCResult LastProcessedBlockResult();
+
+// The wallet of the request's path, or the only one that is loaded. Never null.
+WalletRef GetWalletForJSONRPCRequest(const JSONRPCRequest& request);
+// None when the path names no wallet; "/wallet/" alone names the one without a name.
+std::optional<std::string> WalletNameFromRequestPath(const JSONRPCRequest& request);
+WalletContext& RequireWalletContext(const std::any& context);
+
+// For the outcome of loading or restoring: returns when there is a wallet.
+void ThrowWalletLoadError(const WalletRef& wallet, WalletDatabaseStatus status, const bilingual_str& error);
+
+// With the wallet's mutex held:
+LegacyScriptPubKeyMan& RequireLegacyKeyManager(CWallet& wallet, bool create = false);
+const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet);
+
+void RequireUnlockedWallet(const CWallet& wallet);
+
+// A missing label is the empty one.
+std::string ParseLabelParam(const UniValue& label);
+bool ReuseProtectionFromParam(const CWallet& wallet, const UniValue& avoid_reuse);
+bool IncludeWatchOnlyFromParam(const UniValue& include_watchonly, const CWallet& wallet);
+
+// These two add a member, with the wallet's mutex held. The first adds nothing before the first block.
+void PushLastProcessedBlock(UniValue& object, const CWallet& wallet);
+void AddParentDescriptors(const CWallet& wallet, const CScript& script, UniValue& object);
+
+} // namespace wallet

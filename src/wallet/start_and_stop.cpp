@@ -1,0 +1,200 @@
+#include "wallet/start_and_stop.h"
+
+#include "common/args.h"
+#include "interfaces/chain_interface.h"
+#include "logging/logger.h"
+#include "system/scheduler.h"
+#include "util/paths.h"
+#include "wallet/loaded_wallets.h"
+#include "wallet/wallet.h"
+#include "wallet/wallet_files.h"
+#include "wallet/wallet_opening.h"
+
+#include <filesystem>
+#include <set>
+#include <stdexcept>
+#include <string>
+#include <system_error>
+#include <vector>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using tinyformat::formatBilingual;
+
+namespace wallet {
+
+namespace {
+
+bool Refuse(const WalletContext& context, const bilingual_str& error)
+{
+    context.chain->showInitError(error);
+    return false;
+}
+
+WalletDatabaseOptions StartOptions(const WalletContext& context, bool verify)
+{
+    WalletDatabaseOptions options;
+    ReadWalletDatabaseOptions(*context.args, options);
+    options.must_exist = true;
+    options.verify_on_open = verify;
+    return options;
+}
+
+// Later readings of the option give the directory's canonical path.
+bool SettleWalletDirectory(WalletContext& context)
+{
+    if (!context.args->IsOptionSet("-walletdir")) return true;
+    const fs::path given = context.args->OptionPath("-walletdir");
+    std::error_code error;
+    const fs::path canonical = fs::canonical(given, error);
+    const std::string text = PathToUtf8String(given);
+    if (error || !fs::exists(canonical, error)) {
+        return Refuse(context, formatBilingual(Tr("Specified -walletdir \"%s\" does not exist"), text));
+    }
+    if (!fs::is_directory(canonical, error)) {
+        return Refuse(context, formatBilingual(Tr("Specified -walletdir \"%s\" is not a directory"), text));
+    }
+    if (!given.is_absolute()) {
+        return Refuse(context, formatBilingual(Tr("Specified -walletdir \"%s\" is a relative path"), text));
+    }
+    context.args->ForceOption("-walletdir", PathToUtf8String(canonical));
+    return true;
+}
+
+// A wallet right in the wallet directory is the default while no setting names any.
+void ChooseUnnamedWallet(WalletContext& context)
+{
+    if (context.args->IsOptionSet("-wallet")) return;
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    if (!OpenWalletDatabaseByName("", StartOptions(context, /*verify=*/false), status, error)) return;
+    UniValue names = UniValue::Array();
+    names.Append("");
+    context.chain->overwriteRwSetting("wallet", std::move(names), interfaces::SettingsAction::SKIP_WRITE);
+}
+
+bool RefuseSetting(const WalletContext& context)
+{
+    return Refuse(context, TranslatedLiteralToBilingual(Tr(
+                               "Invalid value detected for '-wallet' or '-nowallet'. '-wallet' requires a "
+                               "string value, while '-nowallet' accepts only '1' to disable all wallets")));
+}
+
+bool VerifyNamedWallet(WalletContext& context, const std::string& name)
+{
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    if (OpenWalletDatabaseByName(name, StartOptions(context, /*verify=*/true), status, error)) return true;
+    if (status != WalletDatabaseStatus::NotFound) return Refuse(context, error);
+    context.chain->showInitWarning(UntranslatedString(
+        tinyformat::formatString("Skipping -wallet path that doesn't exist. %s", error.untranslated)));
+    return true;
+}
+
+bilingual_str Lines(const std::vector<bilingual_str>& texts)
+{
+    bilingual_str lines;
+    for (const bilingual_str& text : texts) {
+        if (!lines.untranslated.empty()) lines += UntranslatedString("\n");
+        lines += text;
+    }
+    return lines;
+}
+
+bool LoadNamedWallet(WalletContext& context, const std::string& name)
+{
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    std::unique_ptr<WalletDatabase> database =
+        OpenWalletDatabaseByName(name, StartOptions(context, /*verify=*/false), status, error);
+    if (!database && status == WalletDatabaseStatus::NotFound) return true;
+    context.chain->showInitMessage(Tr("Loading wallet…"));
+    if (!database) return Refuse(context, error);
+
+    std::vector<bilingual_str> warnings;
+    const WalletRef wallet =
+        MakeWallet(context, name, std::move(database), /*creation_flags=*/0, error, warnings);
+    if (!warnings.empty()) context.chain->showInitWarning(Lines(warnings));
+    if (!wallet) return Refuse(context, error);
+    AnnounceLoadedWallet(context, wallet);
+    RegisterWallet(context, wallet);
+    return true;
+}
+
+} // namespace
+
+bool VerifyWallets(WalletContext& context)
+{
+    FATAL_CHECK(context.args);
+    if (!SettleWalletDirectory(context)) return false;
+    const fs::path directory = GetWalletDirectory();
+    LOG_INFO("Using wallet directory %s\n", PathToUtf8String(directory));
+    context.chain->showInitMessage(Tr("Verifying wallet(s)…"));
+    ChooseUnnamedWallet(context);
+
+    std::set<std::string> seen_paths;
+    for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
+        if (!entry.IsString()) return RefuseSetting(context);
+        const std::string& name = entry.get_str();
+        if (!seen_paths.insert(AbsolutePathJoin(directory, PathFromUtf8String(name)).native()).second) {
+            context.chain->showInitWarning(formatBilingual(Tr("Ignoring duplicate -wallet %s."), name));
+        } else if (!VerifyNamedWallet(context, name)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool LoadStartupWallets(WalletContext& context)
+{
+    try {
+        std::set<std::string> seen_names;
+        for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
+            if (!entry.IsString()) return RefuseSetting(context);
+            if (!seen_names.insert(entry.get_str()).second) continue;
+            if (!LoadNamedWallet(context, entry.get_str())) return false;
+        }
+        return true;
+    } catch (const std::runtime_error& error) {
+        return Refuse(context, UntranslatedString(error.what()));
+    }
+}
+
+void StartWallets(WalletContext& context)
+{
+    for (const WalletRef& wallet : ListLoadedWallets(context)) wallet->CompleteStartup();
+    if (context.args->OptionBool("-flushwallet", true)) {
+        context.scheduler->scheduleEvery([&context] { FlushWalletsWhenIdle(context); }, 500ms);
+    }
+    context.scheduler->scheduleEvery([&context] { ResubmitAllWalletTransactions(context); }, 1min);
+}
+
+void FlushAllWallets(WalletContext& context)
+{
+    for (const WalletRef& wallet : ListLoadedWallets(context)) wallet->FlushDatabase();
+}
+
+void CloseAllWallets(WalletContext& context)
+{
+    for (const WalletRef& wallet : ListLoadedWallets(context)) {
+        try {
+            wallet->CloseDatabase();
+        } catch (const std::exception& error) {
+            wallet->WalletLogPrintf("Error: cannot close the database: %s\n", std::string{error.what()});
+        }
+    }
+}
+
+void UnloadAllWallets(WalletContext& context)
+{
+    std::vector<WalletRef> wallets = ListLoadedWallets(context);
+    while (!wallets.empty()) {
+        WalletRef wallet = std::move(wallets.back());
+        wallets.pop_back();
+        std::vector<bilingual_str> warnings;
+        UnregisterWallet(context, wallet, /*load_on_start=*/{}, warnings);
+        WaitForWalletRelease(std::move(wallet));
+    }
+}
+
+} // namespace wallet

@@ -1,0 +1,438 @@
+#include "wallet/wallet_opening.h"
+
+#include "common/args.h"
+#include "interfaces/chain_interface.h"
+#include "system/files.h"
+#include "util/paths.h"
+#include "util/version.h"
+#include "wallet/record_loading.h"
+#include "wallet/wallet.h"
+#include "wallet/wallet_files.h"
+
+#include <algorithm>
+#include <chrono>
+#include <set>
+#include <stdexcept>
+#include <system_error>
+#include <utility>
+
+namespace fs = std::filesystem;
+using tinyformat::formatBilingual;
+
+namespace wallet {
+
+namespace {
+
+constexpr uint64_t FLAGS_WITHOUT_KEYS = WALLET_FLAG_DISABLE_PRIVATE_KEYS | WALLET_FLAG_BLANK_WALLET;
+
+bilingual_str Text(TranslatableText text) { return TranslatedLiteralToBilingual(text); }
+// Two sentences.
+bilingual_str Joined(TranslatableText first, const bilingual_str& second)
+{
+    return first + (UntranslatedString(" ") + second);
+}
+
+// What a bad result of reading the file means for the user; empty for a wallet that can be used.
+bilingual_str LoadError(WalletLoadStatus status, const std::string& file)
+{
+    switch (status) {
+    case WalletLoadStatus::OK:
+    case WalletLoadStatus::RESCAN_NEEDED:
+    case WalletLoadStatus::PARTIAL_READ: return {};
+    case WalletLoadStatus::REWRITE_NEEDED:
+        return formatBilingual(Tr("Wallet needed to be rewritten: restart %s to complete"), PRODUCT_NAME);
+    case WalletLoadStatus::SIGNER_SUPPORT_MISSING:
+        return formatBilingual(
+            Tr("Error loading %s: External signer wallet being loaded without external signer "
+               "support compiled"),
+            file);
+    case WalletLoadStatus::NEWER_VERSION:
+        return formatBilingual(Tr("Error loading %s: Wallet requires newer version of %s"), file,
+                               PRODUCT_NAME);
+    case WalletLoadStatus::UNRECOGNIZED_DESCRIPTOR:
+        return formatBilingual(Tr("Unrecognized descriptor found. Loading wallet %s\n\n"
+                                  "The wallet might had been created on a newer version.\n"
+                                  "Please try running the latest software version.\n"),
+                               file);
+    case WalletLoadStatus::LEGACY_IN_DESCRIPTOR_WALLET:
+        return formatBilingual(Tr("Unexpected legacy entry in descriptor wallet found. Loading wallet %s\n\n"
+                                  "The wallet might have been tampered with or created with malicious "
+                                  "intent.\n"),
+                               file);
+    case WalletLoadStatus::CORRUPTED: return formatBilingual(Tr("Error loading %s: Wallet corrupted"), file);
+    case WalletLoadStatus::FAILED: break;
+    }
+    return formatBilingual(Tr("Error loading %s"), file);
+}
+
+WalletLoadStatus ReadWalletFile(CWallet& wallet)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    WalletLoadStatus status;
+    {
+        WalletBatch batch{wallet.Database()};
+        status = LoadWalletRecords(wallet, batch);
+    }
+    if (status != WalletLoadStatus::REWRITE_NEEDED) return status;
+    // The pool's keys stand in the clear beside their encrypted form: leave them out.
+    static constexpr unsigned char POOL_RECORDS[]{4, 'p', 'o', 'o', 'l'};
+    if (wallet.Database().Rewrite(POOL_RECORDS)) {
+        for (ScriptPubKeyMan* manager : wallet.AllKeyManagers()) manager->RewriteDatabase();
+    }
+    return status;
+}
+
+bool MakeFirstKeys(CWallet& wallet, bilingual_str& error)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    if (!wallet.IsLegacy()) {
+        wallet.SetupDescriptorScriptPubKeyMans();
+        return true;
+    }
+    for (ScriptPubKeyMan* manager : wallet.ActiveKeyManagers()) {
+        if (manager->SetupKeyGeneration()) continue;
+        error = Text(Tr("Unable to generate initial keys"));
+        return false;
+    }
+    return true;
+}
+
+// Also finishes a wallet whose first set-up was cut off after its flags were written.
+bool SetUpNewWallet(CWallet& wallet, uint64_t creation_flags, bilingual_str& error)
+{
+    wallet.LoadMinVersion(LATEST_WALLET_VERSION);
+    if (wallet.WalletFlags() == 0 && creation_flags != 0) wallet.InitWalletFlags(creation_flags);
+    if (wallet.IsLegacy()) wallet.SetupLegacyScriptPubKeyMan();
+    const bool wants_keys =
+        wallet.IsWalletFlagSet(WALLET_FLAG_EXTERNAL_SIGNER) || !wallet.IsWalletFlagSet(FLAGS_WITHOUT_KEYS);
+    if (wants_keys && !MakeFirstKeys(wallet, error)) return false;
+    if (wallet.HasChain()) wallet.stateFlushed(ChainstateRole::NORMAL, wallet.chain().getLocatorOfTip());
+    return true;
+}
+
+bool IsFirstRun(const CWallet& wallet)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    return wallet.AllKeyManagers().empty() && !wallet.IsWalletFlagSet(FLAGS_WITHOUT_KEYS);
+}
+
+void WarnOfUnexpectedKeys(const CWallet& wallet, const std::string& file,
+                          std::vector<bilingual_str>& warnings)
+{
+    if (!wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) return;
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    const KeyManagers managers = wallet.ActiveKeyManagers();
+    if (std::ranges::any_of(managers, &ScriptPubKeyMan::HasPrivateKeys)) {
+        warnings.push_back(formatBilingual(
+            Tr("Warning: Private keys detected in wallet {%s} with disabled private keys"), file));
+    }
+}
+
+void NoteFirstKeyTime(CWallet& wallet)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    for (const ScriptPubKeyMan* manager : wallet.AllKeyManagers()) {
+        wallet.NoteBirthTime(manager->FirstKeyTime());
+    }
+}
+
+// From here on others see the wallet.
+void BringIntoService(WalletContext& context, const WalletRef& wallet, std::optional<bool> load_on_start,
+                      std::vector<bilingual_str>& warnings)
+{
+    AnnounceLoadedWallet(context, wallet);
+    RegisterWallet(context, wallet);
+    if (!context.chain) return;
+    wallet->CompleteStartup();
+    UpdateLoadOnStartupSetting(*context.chain, wallet->GetName(), load_on_start, warnings);
+}
+
+void ShowLoading(WalletContext& context)
+{
+    if (context.chain) context.chain->showInitMessage(Tr("Loading wallet…"));
+}
+
+// The names of wallets that are being loaded, so that no two threads load the same.
+class LoadingName
+{
+public:
+    explicit LoadingName(const std::string& name)
+    {
+        const UniqueLock lock{s_mutex};
+        const auto [position, added] = Names().insert(name);
+        if (added) m_name = name;
+    }
+    ~LoadingName()
+    {
+        if (!m_name) return;
+        const UniqueLock lock{s_mutex};
+        Names().erase(*m_name);
+    }
+    LoadingName(const LoadingName&) = delete;
+    LoadingName& operator=(const LoadingName&) = delete;
+
+    bool IsOurs() const { return m_name.has_value(); }
+
+private:
+    static std::set<std::string>& Names()
+    {
+        static std::set<std::string> names;
+        return names;
+    }
+
+    static inline Mutex s_mutex;
+    std::optional<std::string> m_name;
+};
+
+WalletRef LoadNamedWallet(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
+                          const WalletDatabaseOptions& options, WalletDatabaseStatus& status,
+                          bilingual_str& error, std::vector<bilingual_str>& warnings)
+{
+    std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    if (!database) {
+        error = Joined(Tr("Wallet file verification failed."), error);
+        return nullptr;
+    }
+    ShowLoading(context);
+    WalletRef wallet =
+        MakeWallet(context, name, std::move(database), options.creation_flags, error, warnings);
+    if (!wallet) {
+        error = Joined(Tr("Wallet loading failed."), error);
+        status = WalletDatabaseStatus::LoadFailed;
+        return nullptr;
+    }
+    if (wallet->IsLegacy()) {
+        warnings.push_back(Text(Tr("Wallet loaded successfully. The legacy wallet type is being deprecated "
+                                   "and support for creating and "
+                                   "opening legacy wallets will be removed in the future. Legacy wallets can "
+                                   "be migrated to a descriptor "
+                                   "wallet with migratewallet.")));
+    }
+    BringIntoService(context, wallet, load_on_start, warnings);
+    return wallet;
+}
+
+// Why these options cannot make a wallet; empty when they can.
+bilingual_str CreationOptionsError(const WalletDatabaseOptions& options)
+{
+    const bool without_keys = options.creation_flags & WALLET_FLAG_DISABLE_PRIVATE_KEYS;
+    if (options.creation_flags & WALLET_FLAG_EXTERNAL_SIGNER) {
+        if (!without_keys) return Text(Tr("Private keys must be disabled when using an external signer"));
+        if (!(options.creation_flags & WALLET_FLAG_DESCRIPTORS)) {
+            return Text(Tr("Descriptor support must be enabled when using an external signer"));
+        }
+    }
+    if (!options.creation_passphrase.empty() && without_keys) {
+        return Text(
+            Tr("Passphrase provided but private keys are disabled. A passphrase is only used to encrypt "
+               "private keys, so cannot be used for wallets with private keys disabled."));
+    }
+    return {};
+}
+
+// Encrypts a wallet that has no keys yet, and makes them unless it is to stay blank. Leaves it locked.
+bool EncryptNewWallet(CWallet& wallet, const SecureText& passphrase, bool stays_blank,
+                      WalletDatabaseStatus& status, bilingual_str& error)
+try {
+    status = WalletDatabaseStatus::EncryptFailed;
+    if (!wallet.EncryptWithPassphrase(passphrase)) {
+        error = Text(Tr("Error: Wallet created but failed to encrypt."));
+        return false;
+    }
+    if (stays_blank) return true;
+    if (!wallet.UnlockWithPassphrase(passphrase)) {
+        error = Text(Tr("Error: Wallet was encrypted but could not be unlocked"));
+        return false;
+    }
+    status = WalletDatabaseStatus::CreateFailed;
+    if (!MakeFirstKeys(wallet, error)) return false;
+    NoteFirstKeyTime(wallet);
+    wallet.LockKeys();
+    return true;
+} catch (const std::runtime_error& exception) {
+    error = UntranslatedString(exception.what());
+    return false;
+}
+
+void CopyBackup(const fs::path& backup, const fs::path& wallet_file)
+{
+    fs::copy_file(backup, wallet_file, fs::copy_options::none);
+    fs::permissions(wallet_file, fs::perms::owner_read | fs::perms::owner_write);
+    std::FILE* file = OpenFileAtPath(wallet_file, "rb+");
+    const bool synced = file && FileCommit(file);
+    if (file) std::fclose(file);
+    if (!synced) throw std::runtime_error("The restored wallet could not be written to the disk");
+    SyncDirectoryEntry(wallet_file.parent_path());
+}
+
+} // namespace
+
+WalletRef MakeWallet(WalletContext& context, const std::string& name,
+                     std::unique_ptr<WalletDatabase> database, uint64_t creation_flags, bilingual_str& error,
+                     std::vector<bilingual_str>& warnings)
+{
+    FATAL_CHECK(context.args);
+    const std::string file = database->FilePathText();
+    const auto start = std::chrono::steady_clock::now();
+    const WalletRef wallet{new CWallet{context.chain, name, std::move(database)}, ReleaseWallet};
+
+    const auto settings = ReadWalletSettings(*context.args, context.chain, warnings);
+    if (!settings) {
+        error = OutcomeErrorText(settings);
+        return nullptr;
+    }
+    wallet->m_settings = *settings;
+
+    const WalletLoadStatus status = ReadWalletFile(*wallet);
+    error = LoadError(status, file);
+    if (!error.untranslated.empty()) return nullptr;
+    if (status == WalletLoadStatus::RESCAN_NEEDED) {
+        warnings.push_back(formatBilingual(
+            Tr("Error reading %s! Transaction data may be missing or incorrect. Rescanning wallet."), file));
+    } else if (status == WalletLoadStatus::PARTIAL_READ) {
+        warnings.push_back(
+            formatBilingual(Tr("Error reading %s! All keys read correctly, but transaction data or "
+                               "address metadata may be missing or incorrect."),
+                            file));
+    }
+
+    if (IsFirstRun(*wallet)) {
+        if (!SetUpNewWallet(*wallet, creation_flags, error)) return nullptr;
+    } else if (creation_flags & WALLET_FLAG_DISABLE_PRIVATE_KEYS) {
+        error =
+            formatBilingual(Tr("Error loading %s: Private keys can only be disabled during creation"), file);
+        return nullptr;
+    } else {
+        WarnOfUnexpectedKeys(*wallet, file, warnings);
+    }
+
+    const auto duration = std::chrono::steady_clock::now() - start;
+    wallet->WalletLogPrintf("Wallet completed loading in %15dms\n",
+                            std::chrono::duration_cast<std::chrono::milliseconds>(duration).count());
+    wallet->RefillKeyPools();
+    NoteFirstKeyTime(*wallet);
+    if (context.chain &&
+        !wallet->AttachToChain(*context.chain, status == WalletLoadStatus::RESCAN_NEEDED, error, warnings)) {
+        wallet->DetachFromChain();
+        return nullptr;
+    }
+
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    wallet->m_broadcast_transactions = context.args->OptionBool("-walletbroadcast", true);
+    unsigned int pool_size = 0;
+    for (const ScriptPubKeyMan* manager : wallet->ActiveKeyManagers()) pool_size += manager->KeyPoolSize();
+    wallet->WalletLogPrintf("setKeyPool.size() = %u\n", pool_size);
+    wallet->WalletLogPrintf("mapWallet.size() = %u\n", wallet->Transactions().size());
+    wallet->WalletLogPrintf("m_address_book.size() = %u\n", wallet->GetAddressBook().size());
+    return wallet;
+}
+
+WalletRef CreateWallet(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
+                       WalletDatabaseOptions& options, WalletDatabaseStatus& status, bilingual_str& error,
+                       std::vector<bilingual_str>& warnings)
+{
+    if (options.creation_flags & WALLET_FLAG_DESCRIPTORS) {
+        options.required_format = WalletFileFormat::Sqlite;
+    } else if (context.args->OptionBool("-swapbdbendian", false)) {
+        options.required_format = WalletFileFormat::BerkeleySwapped;
+    }
+    error = CreationOptionsError(options);
+    if (!error.untranslated.empty()) {
+        status = WalletDatabaseStatus::CreateFailed;
+        return nullptr;
+    }
+    // The first keys are made when the wallet is encrypted, so that they never stand in the file in the
+    // clear.
+    const bool encrypted = !options.creation_passphrase.empty();
+    const bool stays_blank = options.creation_flags & WALLET_FLAG_BLANK_WALLET;
+    if (encrypted) options.creation_flags |= WALLET_FLAG_BLANK_WALLET;
+
+    std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    if (!database) {
+        error = Joined(Tr("Wallet file verification failed."), error);
+        status = WalletDatabaseStatus::VerifyFailed;
+        return nullptr;
+    }
+    ShowLoading(context);
+    WalletRef wallet =
+        MakeWallet(context, name, std::move(database), options.creation_flags, error, warnings);
+    if (!wallet) {
+        error = Joined(Tr("Wallet creation failed."), error);
+        status = WalletDatabaseStatus::CreateFailed;
+        return nullptr;
+    }
+    if (encrypted && !EncryptNewWallet(*wallet, options.creation_passphrase, stays_blank, status, error)) {
+        wallet->DetachFromChain();
+        return nullptr;
+    }
+    BringIntoService(context, wallet, load_on_start, warnings);
+    if (wallet->IsLegacy()) {
+        warnings.push_back(
+            Text(Tr("Wallet created successfully. The legacy wallet type is being deprecated and support for "
+                    "creating and opening legacy wallets will be removed in the future.")));
+    }
+    status = WalletDatabaseStatus::Success;
+    return wallet;
+}
+
+WalletRef LoadWalletByName(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
+                           const WalletDatabaseOptions& options, WalletDatabaseStatus& status,
+                           bilingual_str& error, std::vector<bilingual_str>& warnings)
+{
+    const LoadingName loading{name};
+    if (!loading.IsOurs()) {
+        error = Text(Tr("Wallet already loading."));
+        status = WalletDatabaseStatus::LoadFailed;
+        return nullptr;
+    }
+    try {
+        return LoadNamedWallet(context, name, load_on_start, options, status, error, warnings);
+    } catch (const std::runtime_error& exception) {
+        error = UntranslatedString(exception.what());
+        status = WalletDatabaseStatus::LoadFailed;
+        return nullptr;
+    }
+}
+
+WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup, const std::string& name,
+                                  std::optional<bool> load_on_start, WalletDatabaseStatus& status,
+                                  bilingual_str& error, std::vector<bilingual_str>& warnings,
+                                  bool load_after_restore)
+{
+    WalletDatabaseOptions options;
+    ReadWalletDatabaseOptions(*context.args, options);
+    options.must_exist = true;
+    status = WalletDatabaseStatus::LoadFailed;
+
+    const fs::path wallet_path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
+    WalletRef wallet;
+    bool created = false;
+    try {
+        if (!fs::exists(backup)) {
+            error = Text(Tr("Backup file does not exist"));
+            status = WalletDatabaseStatus::InvalidBackupFile;
+            return nullptr;
+        }
+        created = !fs::exists(wallet_path) && fs::create_directories(wallet_path);
+        if (!created) {
+            error = formatBilingual(Tr("Failed to create database path '%s'. Database already exists."),
+                                    PathToUtf8String(wallet_path));
+            status = WalletDatabaseStatus::AlreadyExists;
+            return nullptr;
+        }
+        CopyBackup(backup, wallet_path / "wallet.dat");
+        if (!load_after_restore) return nullptr;
+        wallet = LoadWalletByName(context, name, load_on_start, options, status, error, warnings);
+    } catch (const std::exception& exception) {
+        if (!error.untranslated.empty()) error += UntranslatedString("\n");
+        error += UntranslatedString(
+            tinyformat::formatString("Unexpected exception: %s", std::string{exception.what()}));
+    }
+    if (created && !wallet) {
+        std::error_code ignored;
+        fs::remove_all(wallet_path, ignored);
+    }
+    return wallet;
+}
+
+} // namespace wallet
