@@ -46,6 +46,16 @@ bool CWallet::StoreAddressBookEntryInBatch(WalletBatch& batch, const TxDestinati
     const UniqueLock lock{m_wallet_mutex};
     AddressBookEntry& entry = m_address_book[destination];
     const ChangeType change = entry.IsChange() ? ChangeType::NEW : ChangeType::UPDATED;
+    // Its key may be lost with the transaction: nobody may be shown the address then.
+    if (change == ChangeType::NEW && batch.HasActiveTxn()) {
+        batch.AddTxnCallbacks({.commit_action = [] {},
+                               .abort_action =
+                                   [this, destination] {
+                                       AddressBookEntry& lost = m_address_book[destination];
+                                       lost.label.reset();
+                                       lost.purpose.reset();
+                                   }});
+    }
     entry.label = label;
     if (purpose) entry.purpose = purpose;
     const bool is_mine = IsMineDestination(destination) != ISMINE_NO;

@@ -99,15 +99,22 @@ bool DescriptorScriptPubKeyMan::StoreChanges(WalletBatch& batch)
         !batch.WriteDescriptorRecord(m_wallet_descriptor.id, m_wallet_descriptor)) {
         return false;
     }
-    batch.WhenStored([this] {
+    batch.WhenStored(WhileAlive([this] {
         {
             UniqueLock lock{m_mutex};
             m_unwritten_cache = {};
             m_record_changed = false;
         }
         CanHandOutAddressesChanged();
-    });
+    }));
     return true;
+}
+
+std::function<void()> DescriptorScriptPubKeyMan::WhileAlive(std::function<void()> action) const
+{
+    return [life = std::weak_ptr{m_life}, action = std::move(action)] {
+        if (!life.expired()) action();
+    };
 }
 
 bool DescriptorScriptPubKeyMan::TopUpWithDB(WalletBatch& batch, unsigned int size)
@@ -382,11 +389,11 @@ bool DescriptorScriptPubKeyMan::AddDescriptorKeyWithDB(WalletBatch& batch, const
     const CKeyID id = pubkey.ComputeKeyId();
     if (HasPrivateKeyFor(id)) return true;
     // A key that is held counts as stored: one that did not reach the disk must not stay.
-    const auto forget = [this, id] {
+    const auto forget = WhileAlive([this, id] {
         UniqueLock lock{m_mutex};
         m_map_keys.erase(id);
         m_map_crypted_keys.erase(id);
-    };
+    });
     if (!EnterAndWriteKey(batch, id, key, pubkey)) {
         forget();
         return false;

@@ -1,0 +1,228 @@
+#include "system/random.h"
+#include "util/checks.h"
+#include "wallet/keys/key_crypter.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace wallet {
+
+namespace {
+
+bool SetKeyFromPassphrase(KeyCrypter& crypter, const SecureText& passphrase, const CMasterKey& record)
+{
+    return crypter.KeyFromPassphrase(passphrase, record.salt, record.derive_iterations,
+                                     record.derivation_method);
+}
+
+// As many iterations as take about a tenth of a second here, from the mean of two attempts.
+void ChooseIterations(const SecureText& passphrase, CMasterKey& record)
+{
+    using std::chrono::steady_clock;
+    constexpr std::chrono::duration<double> TARGET_TIME{0.1};
+    constexpr double MOST_ITERATIONS = 1e9;
+    const auto estimate = [&] {
+        KeyCrypter crypter;
+        const steady_clock::time_point start = steady_clock::now();
+        SetKeyFromPassphrase(crypter, passphrase, record);
+        const std::chrono::duration<double> time = steady_clock::now() - start;
+        return static_cast<uint32_t>(
+            std::min(record.derive_iterations * (TARGET_TIME / time), MOST_ITERATIONS));
+    };
+    const uint32_t first = estimate();
+    record.derive_iterations = std::max(first, 1U);
+    const uint32_t mean = (first + estimate()) / 2;
+    record.derive_iterations = std::max(mean, CMasterKey::DEFAULT_ITERATIONS);
+}
+
+// Puts the master key into the record, under the passphrase.
+bool ProtectMasterKey(const SecureBytes& master_key, const SecureText& passphrase, CMasterKey& record)
+{
+    KeyCrypter crypter;
+    return SetKeyFromPassphrase(crypter, passphrase, record) &&
+           crypter.Encrypt(master_key, record.encrypted_key);
+}
+
+} // namespace
+
+bool CWallet::HasMasterKeys() const
+{
+    const UniqueLock lock{m_wallet_mutex};
+    return !m_master_keys.empty();
+}
+
+bool CWallet::IsKeysLocked() const
+{
+    const UniqueLock lock{m_wallet_mutex};
+    return !m_master_keys.empty() && m_master_key.empty();
+}
+
+bool CWallet::WithMasterKey(const std::function<bool(const SecureBytes& master_key)>& function) const
+{
+    const UniqueLock lock{m_wallet_mutex};
+    return function(m_master_key);
+}
+
+bool CWallet::LoadMasterKey(uint32_t id, const CMasterKey& key)
+{
+    m_max_master_key_id = std::max(m_max_master_key_id, id);
+    return m_master_keys.try_emplace(id, key).second;
+}
+
+// ---- Locking ----
+
+bool CWallet::LockKeys()
+{
+    if (!HasMasterKeys()) return false;
+    {
+        const UniqueLock relock_lock{m_relock_mutex};
+        const UniqueLock lock{m_wallet_mutex};
+        // The old memory is wiped when it goes.
+        SecureBytes{}.swap(m_master_key);
+    }
+    NotifyLockStateChanged(this);
+    return true;
+}
+
+bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)
+{
+    {
+        const UniqueLock lock{m_wallet_mutex};
+        for (ScriptPubKeyMan* manager : AllKeyManagers())
+            if (!manager->CheckDecryptionKey(master_key)) return false;
+        m_master_key = master_key;
+        if (m_p2qr_key_manager && !m_p2qr_key_manager->MigratePlaintextSeeds(master_key)) {
+            WalletLogPrintf(
+                "Warning: failed to migrate plaintext ZEMT P2QR seed(s) to encrypted-at-rest; will "
+                "retry on next unlock\n");
+        }
+    }
+    NotifyLockStateChanged(this);
+    return true;
+}
+
+bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    for (const auto& [id, record] : m_master_keys) {
+        KeyCrypter crypter;
+        if (!SetKeyFromPassphrase(crypter, passphrase, record)) return false;
+        SecureBytes master_key;
+        if (!crypter.Decrypt(record.encrypted_key, master_key) || !UnlockWithKeyingMaterial(master_key))
+            continue;
+        UpgradeLegacyKeyMetadata();
+        UpgradeDescriptorCaches();
+        return true;
+    }
+    return false;
+}
+
+// ---- Encryption ----
+
+bool CWallet::EncryptWithPassphrase(const SecureText& passphrase)
+{
+    if (HasMasterKeys()) return false;
+    SecureBytes master_key(KeyCrypter::KEY_SIZE);
+    FillStrongRandomBytes(master_key);
+    CMasterKey record;
+    record.salt.resize(KeyCrypter::SALT_SIZE);
+    FillStrongRandomBytes(record.salt);
+    ChooseIterations(passphrase, record);
+    WalletLogPrintf("Encrypting Wallet with an nDeriveIterations of %i\n", record.derive_iterations);
+    if (!ProtectMasterKey(master_key, passphrase, record)) return false;
+
+    bool renewed;
+    {
+        const UniqueLock relock_lock{m_relock_mutex};
+        const UniqueLock lock{m_wallet_mutex};
+        if (!EncryptAllKeys(master_key, std::move(record))) return false;
+        LockKeys();
+        UnlockWithPassphrase(passphrase);
+        renewed = RenewKeyGeneration();
+        LockKeys();
+        // The plain keys are still in parts of the file that are free now.
+        if (!Database().Rewrite()) {
+            WalletLogPrintf(
+                "Warning: the wallet file could not be written anew and may still hold keys that are "
+                "not encrypted\n");
+        }
+        Database().ReloadEnvironment();
+    }
+    NotifyLockStateChanged(this);
+    return renewed;
+}
+
+// Until the first key is touched, the wallet can stay as it is.
+bool CWallet::EncryptAllKeys(const SecureBytes& master_key, CMasterKey record)
+{
+    if (HasMasterKeys()) return false;
+    const uint32_t id = m_max_master_key_id + 1;
+    WalletBatch batch{Database()};
+    if (!batch.TxnBegin()) return false;
+    if (!batch.WriteMasterKeyRecord(id, record)) {
+        batch.TxnAbort();
+        return false;
+    }
+    LoadMasterKey(id, record);
+
+    for (ScriptPubKeyMan* manager : AllKeyManagers()) {
+        const bool keys_are_encrypted = manager->EncryptKeys(master_key, batch);
+        // Some are in memory, and none on the disk: only a restart makes them agree.
+        if (!keys_are_encrypted) batch.TxnAbort();
+        FATAL_CHECK(keys_are_encrypted);
+    }
+    const bool has_seeds = m_p2qr_key_manager && m_p2qr_key_manager->HasCryptedKeys();
+    RaiseMinVersion(has_seeds ? LATEST_WALLET_VERSION : FEATURE_ENCRYPTION, &batch);
+    const bool encrypted_keys_are_stored = batch.TxnCommit();
+    FATAL_CHECK(encrypted_keys_are_stored);
+    return true;
+}
+
+// Whoever saw the file before it was encrypted must not know the addresses that come.
+bool CWallet::RenewKeyGeneration()
+{
+    if (IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET | WALLET_FLAG_DISABLE_PRIVATE_KEYS)) return true;
+    try {
+        if (!IsLegacy()) {
+            SetupDescriptorScriptPubKeyMans();
+            return true;
+        }
+        LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+        return !legacy || !legacy->HasHDGeneration() || legacy->SetupKeyGeneration(/*force=*/true);
+    } catch (const std::runtime_error& error) {
+        WalletLogPrintf("Making new keys failed: %s\n", error.what());
+        return false;
+    }
+}
+
+bool CWallet::ChangePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase)
+{
+    const UniqueLock relock_lock{m_relock_mutex};
+    const UniqueLock lock{m_wallet_mutex};
+    const bool was_locked = IsKeysLocked();
+    LockKeys();
+    for (auto& [id, record] : m_master_keys) {
+        KeyCrypter crypter;
+        SecureBytes master_key;
+        if (!SetKeyFromPassphrase(crypter, old_passphrase, record) ||
+            !crypter.Decrypt(record.encrypted_key, master_key)) {
+            return false;
+        }
+        if (!UnlockWithKeyingMaterial(master_key)) continue;
+
+        // The old passphrase holds until the new one is stored.
+        CMasterKey changed = record;
+        ChooseIterations(new_passphrase, changed);
+        WalletLogPrintf("Wallet passphrase changed to an nDeriveIterations of %i\n",
+                        changed.derive_iterations);
+        const bool stored = ProtectMasterKey(master_key, new_passphrase, changed) &&
+                            WalletBatch{Database()}.WriteMasterKeyRecord(id, changed);
+        if (stored) record = std::move(changed);
+        if (was_locked || !stored) LockKeys();
+        return stored;
+    }
+    return false;
+}
+
+} // namespace wallet
