@@ -15,9 +15,6 @@
 
 namespace {
 
-// A signature and a key, each behind a push opcode with a length of two bytes.
-constexpr size_t SINGLE_KEY_PUSHES{3 + MLDSA87_SIGNATURE_SIZE + 3 + MLDSA87_PUBLIC_KEY_SIZE};
-
 // Virtual bytes that a signature with its key counts for where minimum fees are charged.
 constexpr int64_t FEE_SIZE_OF_SPEND{68};
 
@@ -29,7 +26,7 @@ void ForEachLongInput(const CTransaction& tx, const CCoinsViewCache& coins, Visi
 {
     if (tx.IsCoinBase()) return;
     for (const CTxIn& input : tx.vin) {
-        if (input.scriptSig.size() < SINGLE_KEY_PUSHES) continue;
+        if (input.scriptSig.size() < P2QR_SINGLE_KEY_PUSHES) continue;
         const UnspentCoin& coin = coins.PeekCoin(input.prevout);
         if (!coin.IsSpent()) visit(input.scriptSig, coin.out.scriptPubKey);
     }
@@ -112,7 +109,7 @@ int64_t GetP2QRWeightDiscount(const CTransaction& tx, const CCoinsViewCache& coi
     ForEachLongInput(tx, coins, [&](const CScript& script_sig, const CScript& script_pub_key) {
         if (IsNativeSingleKeySpend(script_sig, script_pub_key) ||
             HasCarriedSingleKeyPushes(script_sig, script_pub_key)) {
-            discount += SINGLE_KEY_PUSHES;
+            discount += P2QR_SINGLE_KEY_PUSHES;
         }
     });
     return discount;
@@ -139,14 +136,14 @@ int64_t GetP2QRFeeSize(const CTransaction& tx, const CCoinsViewCache& coins, int
                   IsCarriedSingleKeySpend(script_sig, script_pub_key);
     });
     if (spends == 0) return virtual_size;
-    const int64_t rest = virtual_size - spends * static_cast<int64_t>(SINGLE_KEY_PUSHES);
+    const int64_t rest = virtual_size - spends * static_cast<int64_t>(P2QR_SINGLE_KEY_PUSHES);
     return std::max<int64_t>(rest, 1) + FEE_SIZE_OF_SPEND * spends;
 }
 
 uint32_t FeeFilterSize(const CTransaction& tx, int64_t virtual_size)
 {
     for (const CTxIn& input : tx.vin) {
-        if (input.scriptSig.size() < SINGLE_KEY_PUSHES || !HasSingleKeyForm(input.scriptSig)) continue;
+        if (input.scriptSig.size() < P2QR_SINGLE_KEY_PUSHES || !HasSingleKeyForm(input.scriptSig)) continue;
         virtual_size += FEE_SIZE_OF_SPEND - static_cast<int64_t>(input.scriptSig.size());
     }
     return static_cast<uint32_t>(std::clamp<int64_t>(virtual_size, 1, std::numeric_limits<int32_t>::max()));

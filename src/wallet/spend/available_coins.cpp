@@ -1,0 +1,320 @@
+#include "wallet/spend/available_coins.h"
+
+#include "script/p2qr_scripts.h"
+#include "script/templates.h"
+#include "system/fast_random.h"
+#include "util/checks.h"
+#include "wallet/balances.h"
+#include "wallet/spend/coin_control.h"
+#include "wallet/spend/signed_size.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+
+namespace wallet {
+
+void CoinsByType::Add(OutputType type, COutput coin)
+{
+    total_value += coin.txout.nValue;
+    if (coin.HasEffectiveValue()) total_effective_value += coin.EffectiveValue();
+    by_type[type].push_back(std::move(coin));
+}
+
+void CoinsByType::Remove(const std::set<COutPoint>& outpoints)
+{
+    for (auto& [type, coins] : by_type) {
+        std::erase_if(coins, [&](const COutput& coin) {
+            if (!outpoints.contains(coin.outpoint)) return false;
+            total_value -= coin.txout.nValue;
+            if (coin.HasEffectiveValue()) total_effective_value -= coin.EffectiveValue();
+            return true;
+        });
+    }
+}
+
+void CoinsByType::Shuffle(FastRandomGenerator& random)
+{
+    for (auto& [type, coins] : by_type) ::Shuffle(coins.begin(), coins.end(), random);
+}
+
+std::vector<COutput> CoinsByType::Flatten() const
+{
+    std::vector<COutput> all;
+    all.reserve(Count());
+    for (const auto& [type, coins] : by_type) all.insert(all.end(), coins.begin(), coins.end());
+    return all;
+}
+
+size_t CoinsByType::Count() const
+{
+    size_t count = 0;
+    for (const auto& [type, coins] : by_type) count += coins.size();
+    return count;
+}
+
+namespace {
+
+OutputType TypeOfTemplate(ScriptTemplateType type, bool from_p2sh)
+{
+    switch (type) {
+    case ScriptTemplateType::WITNESS_V1_TAPROOT: return OutputType::BECH32M;
+    case ScriptTemplateType::WITNESS_V0_KEYHASH:
+    case ScriptTemplateType::WITNESS_V0_SCRIPTHASH:
+        return from_p2sh ? OutputType::P2SH_SEGWIT : OutputType::BECH32;
+    case ScriptTemplateType::PUBKEYHASH:
+    case ScriptTemplateType::SCRIPTHASH: return OutputType::LEGACY;
+    default: return OutputType::UNKNOWN;
+    }
+}
+
+// One walk over the wallet's transactions.
+class CoinCollector
+{
+public:
+    CoinCollector(const CWallet& wallet, const CoinControlSettings* coin_control,
+                  const std::optional<CFeeRatePerKvB>& fee_rate, const CoinQuery& query)
+        : m_wallet{wallet}, m_coin_control{coin_control}, m_fee_rate{fee_rate}, m_query{query},
+          m_allow_used{!wallet.IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE) ||
+                       (coin_control && !coin_control->m_skip_used_addresses)},
+          m_has_selected{coin_control && coin_control->HasSelected()}
+    {
+    }
+
+    CoinsByType Collect()
+    {
+        for (const auto& [txid, wtx] : m_wallet.Transactions()) {
+            if (const auto origin = Judge(wtx)) {
+                // Whoever asked for just so many coins does without their ancestors' fees.
+                if (!CollectOutputs(wtx, *origin)) return std::move(m_coins);
+            }
+        }
+        if (m_fee_rate) ApplyBumpFees();
+        return std::move(m_coins);
+    }
+
+private:
+    // What all outputs of a transaction share.
+    struct Origin {
+        int depth;
+        bool safe;
+        bool from_me;
+    };
+    // What all outputs to a script share.
+    struct ScriptFacts {
+        InputSize size;
+        OutputType type{OutputType::UNKNOWN};
+        bool is_p2qr{false};
+        bool payable{false};
+        bool known{true}; // false for a P2SH script that hides what it is
+    };
+
+    std::optional<Origin> Judge(const CWalletTx& wtx)
+    {
+        if (!m_query.include_immature_coinbase && m_wallet.IsImmatureCoinbaseTx(wtx)) return std::nullopt;
+        const int depth = m_wallet.TxDepthInMainChain(wtx);
+        if (depth < 0 || (depth == 0 && !wtx.InMempool())) return std::nullopt;
+        if (depth < MinDepth() || depth > MaxDepth()) return std::nullopt;
+
+        // Of two payments that replace each other, either may be mined.
+        const bool may_vanish = depth == 0 && (wtx.mapValue.contains("replaces_txid") ||
+                                               wtx.mapValue.contains("replaced_by_txid"));
+        const bool safe = TxIsTrustedWithParents(m_wallet, wtx, m_trusted_parents) && !may_vanish;
+        if (!safe && !(m_coin_control && m_coin_control->m_allow_unsafe)) return std::nullopt;
+        return Origin{depth, safe, CachedTxIsFromMe(m_wallet, wtx, OWNED_ANYHOW)};
+    }
+
+    int MinDepth() const { return m_coin_control ? m_coin_control->m_min_confirmations : 0; }
+    int MaxDepth() const { return m_coin_control ? m_coin_control->m_max_confirmations : 9'999'999; }
+
+    // False when there are enough coins.
+    bool CollectOutputs(const CWalletTx& wtx, const Origin& origin)
+    {
+        const std::vector<CTxOut>& outputs = wtx.tx->vout;
+        for (uint32_t i = 0; i < outputs.size(); ++i) {
+            const COutPoint outpoint{wtx.GetHash(), i};
+            const CTxOut& output = outputs[i];
+            if (!IsWanted(outpoint, output)) continue;
+            const IsMineResult mine = m_wallet.IsMineOutput(output);
+            if (mine == ISMINE_NO || IsTimeLocked(output.scriptPubKey)) continue;
+            if (!m_allow_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
+
+            const ScriptFacts& facts = FactsOf(output);
+            const bool solvable = facts.size.charged_bytes >= 0;
+            const bool spendable = (mine & ISMINE_SPENDABLE) || (!facts.is_p2qr && (mine & ISMINE_WATCHED) &&
+                                                                 WatchOnlyAllowed() && solvable);
+            if (!spendable && m_query.spendable_only) continue;
+            if (!facts.known || (m_query.payable_only && !facts.payable)) continue;
+
+            m_coins.Add(facts.type, COutput{outpoint, output, origin.depth, facts.size, spendable, solvable,
+                                            origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate});
+            ++m_count;
+            if (HasEnough()) return false;
+        }
+        return true;
+    }
+
+    bool WatchOnlyAllowed() const { return m_coin_control && m_coin_control->m_allow_watch_only; }
+
+    bool IsWanted(const COutPoint& outpoint, const CTxOut& output) const
+    {
+        if (output.nValue < m_query.min_value || output.nValue > m_query.max_value) return false;
+        if (m_has_selected && m_coin_control->FindInput(outpoint)) return false;
+        if (m_query.skip_locked && m_wallet.IsOutputLocked(outpoint)) return false;
+        return !m_wallet.IsOutputSpent(outpoint);
+    }
+
+    bool HasEnough() const
+    {
+        if (m_query.min_sum_value != MAX_MONEY_AMOUNT && m_coins.total_value >= m_query.min_sum_value) {
+            return true;
+        }
+        return m_query.max_count > 0 && m_count >= m_query.max_count;
+    }
+
+    // Whether the next block could not spend the output yet.
+    bool IsTimeLocked(const CScript& script)
+    {
+        uint256 program;
+        P2QRTimeLockDescriptor lock;
+        if (!ExtractP2QRTimeLockProgram(script, program, lock)) return false;
+        const int height = m_wallet.GetLastBlockHeight();
+        FATAL_CHECK(height >= 0);
+        if (lock.lock_type == P2QRTimeLockDescriptor::LOCK_HEIGHT) {
+            return static_cast<uint64_t>(height) + 1 < lock.lock_value;
+        }
+        return static_cast<uint64_t>(MedianTimePast()) < lock.lock_value;
+    }
+
+    int64_t MedianTimePast()
+    {
+        if (!m_median_time_past) {
+            m_median_time_past = 0;
+            m_wallet.chain().findBlock(m_wallet.GetLastBlockHash(),
+                                       FoundBlock().mtpTime(*m_median_time_past));
+        }
+        return *m_median_time_past;
+    }
+
+    const ScriptFacts& FactsOf(const CTxOut& output)
+    {
+        const auto [entry, is_new]{m_facts.try_emplace(output.scriptPubKey)};
+        if (is_new) entry->second = FindFacts(output);
+        return entry->second;
+    }
+
+    ScriptFacts FindFacts(const CTxOut& output) const
+    {
+        ScriptFacts facts;
+        if (const auto info = m_wallet.GetP2QRSpendInfo(output.scriptPubKey)) {
+            facts.size = SignedInputSize(*info);
+            facts.is_p2qr = true;
+            facts.payable = !info->multisig || info->own_signers >= info->required;
+            return facts;
+        }
+        const auto provider = m_wallet.GetSolvingProvider(output.scriptPubKey);
+        facts.size = PlainInputSize(
+            MaxSignedInputVsize(output, provider.get(), m_wallet.SignersGrindLowR(), m_coin_control));
+        std::vector<std::vector<unsigned char>> solutions;
+        const ScriptTemplateType type = MatchScriptTemplate(output.scriptPubKey, solutions);
+        if (type != ScriptTemplateType::SCRIPTHASH) {
+            facts.type = TypeOfTemplate(type, false);
+            return facts;
+        }
+        CScript redeem_script;
+        facts.known = provider && provider->LookupScript(ScriptId{Blob160{solutions[0]}}, redeem_script);
+        facts.type = TypeOfTemplate(MatchScriptTemplate(redeem_script), true);
+        return facts;
+    }
+
+    void ApplyBumpFees()
+    {
+        // Confirmed coins have no ancestors to pay for.
+        std::vector<COutPoint> unconfirmed;
+        for (const auto& [type, coins] : m_coins.by_type) {
+            for (const COutput& coin : coins) {
+                if (coin.depth == 0) unconfirmed.push_back(coin.outpoint);
+            }
+        }
+        if (unconfirmed.empty()) return;
+        const auto bump_fees = m_wallet.chain().bumpFeesPerOutpoint(unconfirmed, *m_fee_rate);
+        for (auto& [type, coins] : m_coins.by_type) {
+            for (COutput& coin : coins) {
+                // Too many relatives: whoever chooses the coin hears of it.
+                const auto found = bump_fees.find(coin.outpoint);
+                if (found == bump_fees.end() || found->second == 0) continue;
+                coin.ApplyAncestorBumpFee(found->second);
+                m_coins.total_effective_value -= found->second;
+            }
+        }
+    }
+
+    const CWallet& m_wallet;
+    const CoinControlSettings* const m_coin_control;
+    const std::optional<CFeeRatePerKvB> m_fee_rate;
+    const CoinQuery& m_query;
+    const bool m_allow_used;
+    const bool m_has_selected;
+
+    CoinsByType m_coins;
+    uint64_t m_count{0};
+    std::set<uint256> m_trusted_parents;
+    std::optional<int64_t> m_median_time_past;
+    std::unordered_map<CScript, ScriptFacts, SipKeyedHasher> m_facts;
+};
+
+} // namespace
+
+CoinsByType CollectAvailableCoins(const CWallet& wallet, const CoinControlSettings* coin_control,
+                                  const std::optional<CFeeRatePerKvB>& fee_rate, const CoinQuery& query)
+{
+    return CoinCollector{wallet, coin_control, fee_rate, query}.Collect();
+}
+
+CoinsByType CollectListableCoins(const CWallet& wallet, const CoinControlSettings* coin_control,
+                                 CoinQuery query)
+{
+    query.spendable_only = false;
+    return CollectAvailableCoins(wallet, coin_control, std::nullopt, query);
+}
+
+const CTxOut& FindNonChangeParentOutput(const CWallet& wallet, const COutPoint& outpoint)
+{
+    const CWalletTx* wtx = wallet.GetWalletTx(outpoint.hash);
+    FATAL_CHECK(wtx);
+    const CTxOut* output = &wtx->tx->vout.at(outpoint.n);
+    while (wallet.IsChangeOutput(*output) && !wtx->tx->vin.empty()) {
+        const COutPoint& parent = wtx->tx->vin[0].prevout;
+        const CWalletTx* parent_wtx = wallet.GetWalletTx(parent.hash);
+        if (!parent_wtx || parent.n >= parent_wtx->tx->vout.size()) break;
+        const CTxOut& parent_output = parent_wtx->tx->vout[parent.n];
+        if (wallet.IsMineOutput(parent_output) == ISMINE_NO) break;
+        wtx = parent_wtx;
+        output = &parent_output;
+    }
+    return *output;
+}
+
+std::map<TxDestination, std::vector<COutput>> ListCoinsByDestination(const CWallet& wallet)
+{
+    const bool without_keys = wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS);
+    CoinControlSettings coin_control;
+    coin_control.m_allow_watch_only = without_keys && wallet.LegacyKeyManager();
+
+    std::map<TxDestination, std::vector<COutput>> coins;
+    for (COutput& coin : CollectListableCoins(wallet, &coin_control, {.skip_locked = false}).Flatten()) {
+        if (!coin.spendable && !(without_keys && coin.solvable)) continue;
+        TxDestination destination;
+        if (!DestinationFromScript(FindNonChangeParentOutput(wallet, coin.outpoint).scriptPubKey,
+                                   destination)) {
+            const auto* pubkey = std::get_if<PubKeyDestination>(&destination);
+            if (!pubkey) continue;
+            destination = PKHash{pubkey->pubkey};
+        }
+        coins[destination].push_back(std::move(coin));
+    }
+    return coins;
+}
+
+} // namespace wallet

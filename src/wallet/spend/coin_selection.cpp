@@ -1,0 +1,417 @@
+#include "wallet/spend/coin_selection.h"
+
+#include "common/args.h"
+#include "primitives/block.h"
+#include "system/fast_random.h"
+#include "util/checks.h"
+#include "util/format.h"
+#include "wallet/spend/available_coins.h"
+#include "wallet/spend/coin_control.h"
+#include "wallet/spend/selection_solvers.h"
+#include "wallet/spend/signed_size.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <limits>
+#include <unordered_map>
+#include <utility>
+
+namespace wallet {
+
+namespace {
+
+constexpr size_t MAX_GROUP_SIZE{100};
+constexpr int DEFAULT_MAX_TX_WEIGHT{400'000};
+
+bilingual_str EnormousClusterError()
+{
+    return TranslatedLiteralToBilingual(
+        Tr("Failed to calculate bump fees, because unconfirmed UTXOs depend on enormous cluster of "
+           "unconfirmed transactions."));
+}
+
+// What is left for inputs and change.
+int WeightForInputs(const SelectionParams& params)
+{
+    return params.max_tx_weight.value_or(DEFAULT_MAX_TX_WEIGHT) -
+           WITNESS_SCALE_FACTOR * params.tx_noinputs_size;
+}
+
+// ---- The inputs that the caller has chosen ----
+
+// The output that the caller wants spent, and how large its input will be; -1 when nothing tells.
+struct PresetCoin {
+    CTxOut output;
+    InputSize size;
+};
+
+util::Outcome<PresetCoin> FindPresetCoin(const CWallet& wallet, const CoinControlSettings& coin_control,
+                                         const COutPoint& outpoint)
+{
+    const SelectedInput& input = *coin_control.FindInput(outpoint);
+    PresetCoin coin;
+    if (const CWalletTx* wtx = wallet.GetWalletTx(outpoint.hash)) {
+        if (outpoint.n >= wtx->tx->vout.size()) {
+            return tinyformat::formatBilingual(Tr("Invalid pre-selected input %s"), outpoint.ToString());
+        }
+        coin.output = wtx->tx->vout[outpoint.n];
+        coin.size = SignedInputSize(coin.output, wallet, &coin_control);
+    } else if (input.txout) {
+        coin.output = *input.txout;
+    } else {
+        return tinyformat::formatBilingual(Tr("Not found pre-selected input %s"), outpoint.ToString());
+    }
+
+    if (input.weight && *input.weight != -1) {
+        const int64_t virtual_size = (*input.weight + WITNESS_SCALE_FACTOR - 1) / WITNESS_SCALE_FACTOR;
+        coin.size = PlainInputSize(static_cast<int>(virtual_size));
+    } else if (coin.size.charged_bytes == -1) {
+        coin.size = PlainInputSize(MaxSignedInputVsize(coin.output, &coin_control.m_solving_data,
+                                                       wallet.SignersGrindLowR(), &coin_control));
+    }
+    if (coin.size.charged_bytes == -1) {
+        return tinyformat::formatBilingual(Tr("Not solvable pre-selected input %s"), outpoint.ToString());
+    }
+    return coin;
+}
+
+} // namespace
+
+util::Outcome<PresetInputs> LoadPresetInputs(const CWallet& wallet, const CoinControlSettings& coin_control,
+                                             const SelectionParams& params)
+{
+    const std::vector<COutPoint> outpoints{coin_control.SelectedOutpoints()};
+    const auto bump_fees = wallet.chain().bumpFeesPerOutpoint(outpoints, params.effective_feerate);
+
+    PresetInputs preset;
+    for (const COutPoint& outpoint : outpoints) {
+        const auto found = FindPresetCoin(wallet, coin_control, outpoint);
+        if (!found) return util::OutcomeErrorText(found);
+        const auto coin = std::make_shared<COutput>(outpoint, found->output, 0, found->size, true, true, true,
+                                                    0, false, params.effective_feerate);
+        const auto bump_fee = bump_fees.find(outpoint);
+        if (bump_fee != bump_fees.end()) {
+            coin->ApplyAncestorBumpFee(bump_fee->second);
+        } else if (wallet.chain().isTxInMempool(outpoint.hash)) {
+            return EnormousClusterError();
+        }
+        preset.total_value += params.subtract_fee_outputs ? coin->txout.nValue : coin->EffectiveValue();
+        preset.coins.insert(coin);
+    }
+    return preset;
+}
+
+SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, const PresetInputs& preset,
+                             CAmount target, const CoinControlSettings& coin_control,
+                             const SelectionParams& params)
+{
+    const CAmount remaining = target - preset.total_value;
+    if (remaining <= 0) {
+        InputSelection chosen{target, SelectionMethod::MANUAL};
+        chosen.AddCoins(preset.coins, params.subtract_fee_outputs);
+        chosen.ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
+        return chosen;
+    }
+    if (!coin_control.m_add_wallet_inputs) {
+        return TranslatedLiteralToBilingual(
+            Tr("The preselected coins total amount does not cover the transaction target. Please allow other "
+               "inputs to be automatically selected or include more coins manually"));
+    }
+
+    const CAmount usable =
+        params.subtract_fee_outputs ? available.total_value : available.total_effective_value;
+    if (remaining > usable) return bilingual_str{};
+    SelectionOutcome chosen{SelectFromWallet(wallet, available, remaining, params)};
+    if (!chosen || preset.coins.empty()) return chosen;
+
+    InputSelection manual{preset.total_value, SelectionMethod::MANUAL};
+    manual.AddCoins(preset.coins, params.subtract_fee_outputs);
+    chosen->Combine(manual);
+    chosen->ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
+    if (chosen->Weight() > WeightForInputs(params)) {
+        return TranslatedLiteralToBilingual(
+            Tr("The combination of the pre-selected inputs and the wallet automatic inputs selection exceeds "
+               "the transaction maximum weight. Please try sending a smaller amount or manually "
+               "consolidating your wallet's UTXOs"));
+    }
+    return chosen;
+}
+
+// ---- The wallet's own choice ----
+
+namespace {
+
+struct PoolLimits {
+    uint64_t ancestors;
+    uint64_t descendants;
+};
+
+PoolLimits ReadPoolLimits(const CWallet& wallet)
+{
+    unsigned int ancestors = 0, descendants{0};
+    wallet.chain().getPoolChainLimits(ancestors, descendants);
+    return {std::max(ancestors, 1U), std::max(descendants, 1U)};
+}
+
+struct FilterStep {
+    CoinFilter filter;
+    bool allow_mixed_types{true};
+};
+
+// From the safest coins to the last ones.
+std::vector<FilterStep> FilterSteps(const CWallet& wallet, const SelectionParams& params,
+                                    const PoolLimits& limits)
+{
+    std::vector<FilterStep> steps{{{1, 6, 0, 0}, false}, {{1, 1, 0, 0}}};
+    if (!wallet.m_settings.spend_unconfirmed_change) return steps;
+
+    const auto& [ancestors, descendants]{limits};
+    steps.push_back({{0, 1, 2, 2}});
+    steps.push_back({{0, 1, std::min<uint64_t>(4, ancestors / 3), std::min<uint64_t>(4, descendants / 3)}});
+    steps.push_back({{0, 1, ancestors / 2, descendants / 2}});
+    steps.push_back({{0, 1, ancestors - 1, descendants - 1, true}});
+    if (params.include_unsafe_inputs) steps.push_back({{0, 0, ancestors - 1, descendants - 1, true}});
+    if (!g_process_args.OptionBool("-walletrejectlongchains", true)) {
+        constexpr uint64_t ANY = std::numeric_limits<uint64_t>::max();
+        steps.push_back({{0, 1, ANY, ANY, true}});
+    }
+    return steps;
+}
+
+bool IsEligible(const CandidateGroup& candidate, const CoinFilter& filter)
+{
+    return candidate.coins.IsEligible(filter) && (!candidate.partial || filter.allow_partial_groups);
+}
+
+// Why coins that no step lets through leave too little; nothing when there is enough without them.
+std::optional<bilingual_str> ReasonForShortage(const std::vector<CandidateGroup>& candidates,
+                                               const std::vector<FilterStep>& steps, const PoolLimits& limits,
+                                               CAmount total_value, CAmount value_to_select)
+{
+    CAmount discarded = 0, in_long_chains{0};
+    for (const CandidateGroup& candidate : candidates) {
+        const auto lets_through = [&](const FilterStep& step) { return IsEligible(candidate, step.filter); };
+        if (std::any_of(steps.begin(), steps.end(), lets_through)) continue;
+        const CoinGroup& group = candidate.coins;
+        discarded += group.GetSelectionAmount();
+        if (group.m_ancestors >= limits.ancestors || group.m_max_descendants >= limits.descendants) {
+            in_long_chains += group.GetSelectionAmount();
+        }
+    }
+    if (total_value - discarded >= value_to_select) return std::nullopt;
+    if (in_long_chains < value_to_select) return bilingual_str{};
+    return TranslatedLiteralToBilingual(
+        Tr("Unconfirmed UTXOs are available, but spending them creates a chain of transactions that will be "
+           "rejected by the mempool"));
+}
+
+} // namespace
+
+SelectionOutcome SelectFromWallet(const CWallet& wallet, CoinsByType& available, CAmount value_to_select,
+                                  const SelectionParams& params)
+{
+    // Otherwise groups of an address would always hold the same coins.
+    if (params.group_by_address && available.Count() > MAX_GROUP_SIZE) available.Shuffle(params.rng);
+
+    const PoolLimits limits{ReadPoolLimits(wallet)};
+    const std::vector<FilterStep> steps{FilterSteps(wallet, params, limits)};
+    const std::vector<CandidateGroup> candidates{BuildCoinGroups(wallet, available, params)};
+    if (const auto reason =
+            ReasonForShortage(candidates, steps, limits, available.total_value, value_to_select)) {
+        return *reason;
+    }
+
+    bilingual_str first_error;
+    for (const FilterStep& step : steps) {
+        const GroupsByType groups{EligibleGroups(candidates, step.filter)};
+        SelectionOutcome chosen{
+            SelectPerOutputType(wallet.chain(), value_to_select, groups, params, step.allow_mixed_types)};
+        if (chosen) return chosen;
+        if (first_error.untranslated.empty()) first_error = util::OutcomeErrorText(chosen);
+    }
+    return first_error;
+}
+
+namespace {
+
+// Asks the node about each unconfirmed transaction once: the answer takes the mempool's lock.
+class RelativesCounter
+{
+public:
+    explicit RelativesCounter(interfaces::Chain& chain) : m_chain{chain} {}
+
+    struct Counts {
+        uint64_t ancestors{0};
+        uint64_t descendants{0};
+    };
+
+    Counts Of(const COutput& coin)
+    {
+        if (coin.depth > 0) return {};
+        const auto [entry, is_new]{m_counts.try_emplace(coin.outpoint.hash)};
+        if (is_new) {
+            m_chain.getTxAncestry(coin.outpoint.hash, entry->second.ancestors, entry->second.descendants);
+        }
+        return entry->second;
+    }
+
+private:
+    interfaces::Chain& m_chain;
+    std::unordered_map<uint256, Counts, TxidSipHasher> m_counts;
+};
+
+// All coins of a script and type, in groups that are not too large.
+void GroupByAddress(std::vector<CandidateGroup>& candidates, const CoinsByType& available,
+                    const SelectionParams& params, RelativesCounter& relatives)
+{
+    // Those that add something must not be lost with the others, so they have groups of their own, too.
+    for (const bool positive_only : {false, true}) {
+        std::map<std::pair<CScript, OutputType>, std::vector<CoinGroup>> by_address;
+        for (const auto& [type, coins] : available.by_type) {
+            for (const COutput& coin : coins) {
+                if (positive_only && coin.EffectiveValue() <= 0) continue;
+                std::vector<CoinGroup>& groups = by_address[{coin.txout.scriptPubKey, type}];
+                if (groups.empty() || groups.back().m_coins.size() >= MAX_GROUP_SIZE) {
+                    groups.emplace_back(params);
+                }
+                const auto counts = relatives.Of(coin);
+                groups.back().AddCoin(std::make_shared<COutput>(coin), counts.ancestors, counts.descendants);
+            }
+        }
+        for (auto& [address, groups] : by_address) {
+            for (size_t i = groups.size(); i-- > 0;) {
+                const bool partial = groups.size() > 1 && i + 1 == groups.size();
+                candidates.push_back(
+                    {std::move(groups[i]), address.second, positive_only, !positive_only, partial});
+            }
+        }
+    }
+}
+
+} // namespace
+
+std::vector<CandidateGroup> BuildCoinGroups(const CWallet& wallet, const CoinsByType& available,
+                                            const SelectionParams& params)
+{
+    RelativesCounter relatives{wallet.chain()};
+    std::vector<CandidateGroup> candidates;
+    candidates.reserve(available.Count());
+    if (params.group_by_address) {
+        GroupByAddress(candidates, available, params, relatives);
+        return candidates;
+    }
+    for (const auto& [type, coins] : available.by_type) {
+        for (const COutput& coin : coins) {
+            CoinGroup group{params};
+            const auto counts = relatives.Of(coin);
+            group.AddCoin(std::make_shared<COutput>(coin), counts.ancestors, counts.descendants);
+            candidates.push_back({std::move(group), type});
+        }
+    }
+    return candidates;
+}
+
+GroupsByType EligibleGroups(const std::vector<CandidateGroup>& candidates, const CoinFilter& filter)
+{
+    GroupsByType groups;
+    for (const CandidateGroup& candidate : candidates) {
+        if (!IsEligible(candidate, filter)) continue;
+        GroupLists& lists = groups[candidate.type];
+        if (candidate.for_positive && candidate.coins.GetSelectionAmount() > 0) {
+            lists.positive.push_back(&candidate.coins);
+        }
+        if (candidate.for_mixed) lists.mixed.push_back(&candidate.coins);
+    }
+    return groups;
+}
+
+bool HasDetailedError(const SelectionOutcome& outcome)
+{
+    return !util::OutcomeErrorText(outcome).untranslated.empty();
+}
+
+SelectionOutcome SelectPerOutputType(interfaces::Chain& chain, CAmount target, const GroupsByType& groups,
+                                     const SelectionParams& params, bool allow_mixed_types)
+{
+    std::vector<InputSelection> results;
+    for (const auto& [type, lists] : groups) {
+        SelectionOutcome result{RunSolvers(chain, target, lists, params)};
+        if (HasDetailedError(result)) return result;
+        if (result) results.push_back(std::move(*result));
+    }
+    if (!results.empty()) return *std::min_element(results.begin(), results.end());
+    if (!allow_mixed_types || groups.size() < 2) return bilingual_str{};
+
+    GroupLists all;
+    for (const auto& [type, lists] : groups) {
+        all.positive.insert(all.positive.end(), lists.positive.begin(), lists.positive.end());
+        all.mixed.insert(all.mixed.end(), lists.mixed.begin(), lists.mixed.end());
+    }
+    return RunSolvers(chain, target, all, params);
+}
+
+namespace {
+
+// Solvers know only what each coin's ancestors cost alone. False when the node cannot tell what they cost
+// together.
+bool ShareBumpFees(interfaces::Chain& chain, InputSelection& selection, CFeeRatePerKvB fee_rate)
+{
+    std::vector<COutPoint> unconfirmed;
+    CAmount separately = 0;
+    for (const CoinRef& coin : selection.InputSet()) {
+        if (coin->depth > 0) continue;
+        unconfirmed.push_back(coin->outpoint);
+        separately += coin->ancestor_bump_fee;
+    }
+    if (unconfirmed.empty()) return true;
+    const std::optional<CAmount> together{chain.combinedBumpFee(unconfirmed, fee_rate)};
+    if (!together) return false;
+    // Ancestors that pay for each other can turn the sums around.
+    selection.SetGroupBumpDiscount(std::max<CAmount>(separately - std::max<CAmount>(*together, 0), 0));
+    return true;
+}
+
+} // namespace
+
+SelectionOutcome RunSolvers(interfaces::Chain& chain, CAmount target, const GroupLists& groups,
+                            const SelectionParams& params)
+{
+    int max_weight = WeightForInputs(params);
+    if (max_weight <= 0) {
+        return TranslatedLiteralToBilingual(
+            Tr("Maximum transaction weight is less than transaction weight without inputs"));
+    }
+    std::vector<InputSelection> results;
+    bilingual_str first_error;
+    const auto keep = [&](SelectionOutcome result) {
+        if (result) {
+            results.push_back(std::move(*result));
+        } else if (first_error.untranslated.empty()) {
+            first_error = util::OutcomeErrorText(result);
+        }
+    };
+
+    if (!params.subtract_fee_outputs) {
+        keep(BranchAndBoundSolver(groups.positive, target, params.cost_of_change, max_weight));
+    }
+    // All others may make change.
+    max_weight -= WITNESS_SCALE_FACTOR * params.change_output_size;
+    if (max_weight < 0 && results.empty()) {
+        return TranslatedLiteralToBilingual(
+            Tr("Maximum transaction weight is too low, can not accommodate change output"));
+    }
+    keep(KnapsackSolver(groups.mixed, target, params.min_change_target, params.rng, max_weight));
+    if (params.effective_feerate.FeePerKvB() > 3 * params.long_term_feerate.FeePerKvB()) {
+        keep(LowestWeightSolver(groups.positive, target, params.min_change_target, max_weight));
+    }
+    keep(RandomDrawSolver(groups.positive, target, params.change_fee, params.rng, max_weight));
+    if (results.empty()) return first_error;
+
+    for (InputSelection& result : results) {
+        if (!ShareBumpFees(chain, result, params.effective_feerate)) return EnormousClusterError();
+        result.ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
+    }
+    return *std::min_element(results.begin(), results.end());
+}
+
+} // namespace wallet
