@@ -16,8 +16,6 @@ namespace {
 
 constexpr uint32_t MAX_STANDARD_TX_VERSION{3};
 constexpr int64_t MAX_STANDARD_TX_WEIGHT{MAX_BLOCK_WEIGHT};
-// A heavier transaction must prove to be a P2QR payment.
-constexpr int64_t MAX_ORDINARY_TX_WEIGHT{400'000};
 constexpr size_t MAX_DUST_OUTPUTS{1};
 constexpr int MAX_NULL_DATA_OUTPUTS{1};
 constexpr int MAX_BARE_MULTISIG_KEYS{3};

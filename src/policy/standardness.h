@@ -18,6 +18,8 @@ struct CTxOut;
 
 // A longer input script must prove to be a P2QR spend.
 inline constexpr size_t MAX_ORDINARY_SCRIPTSIG_SIZE{1'650};
+// A heavier transaction must pay to native P2QR outputs alone.
+inline constexpr int64_t MAX_ORDINARY_TX_WEIGHT{400'000};
 
 // Reasons of IsStandardTransaction that are no refusal yet: whether the size is allowed depends on the spent
 // outputs.

@@ -87,8 +87,9 @@ CAmount MinimumFeeFor(const CWallet& wallet, uint32_t virtual_size, const CoinCo
     return MinimumFeeRate(wallet, coin_control, report).FeeFor(virtual_size);
 }
 
-CFeeRatePerKvB PoolKeepFeeRate(const CWallet& wallet)
+CFeeRatePerKvB PoolKeepFeeRate(const CWallet& wallet, const CoinControlSettings& coin_control)
 {
+    if (FixedFeeRate(wallet, coin_control)) return {};
     const CFeeRatePerKvB pool_minimum{wallet.chain().poolMinFeeRate()};
     return pool_minimum > wallet.chain().relayMinFeeRate() ? pool_minimum : CFeeRatePerKvB{};
 }

@@ -1,5 +1,6 @@
 #include "wallet/spend/signed_size.h"
 
+#include "chain/coins.h"
 #include "consensus/p2qr_weight.h"
 #include "crypto/mldsa87.h"
 #include "policy/transaction_size.h"
@@ -169,6 +170,18 @@ bool FillPlaceholderSignatures(CMutableTransaction& tx, const CWallet& wallet,
         tx.vin[i].scriptWitness = {};
     }
     return true;
+}
+
+ChargedSizes MeasureSignedTransaction(const CTransaction& tx, const std::vector<CTxOut>& spent_outputs)
+{
+    FATAL_CHECK(tx.vin.size() == spent_outputs.size());
+    CCoinsView no_coins;
+    CCoinsViewCache coins{&no_coins};
+    for (size_t i = 0; i < spent_outputs.size(); ++i) {
+        coins.InsertCoin(tx.vin[i].prevout, UnspentCoin{spent_outputs[i], 0, false}, true);
+    }
+    const int64_t plain = GetTxVirtualSize(tx, 0, 0);
+    return {plain, GetP2QRAdjustedVirtualSize(tx, coins), GetP2QRFeeSize(tx, coins, plain)};
 }
 
 TxSizeEstimate EstimateSignedTxSize(const CTransaction& tx, const CWallet& wallet,

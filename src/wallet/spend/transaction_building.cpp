@@ -1,0 +1,621 @@
+#include "wallet/spend/transaction_building.h"
+
+#include "common/args.h"
+#include "common/messages.h"
+#include "policy/standardness.h"
+#include "primitives/block.h"
+#include "script/p2qr_scripts.h"
+#include "serialize/serialize.h"
+#include "system/fast_random.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "util/format.h"
+#include "wallet/spend/available_coins.h"
+#include "wallet/spend/coin_control.h"
+#include "wallet/spend/coin_selection.h"
+#include "wallet/spend/fee_levels.h"
+#include "wallet/spend/p2qr_spend_rules.h"
+#include "wallet/spend/signed_size.h"
+#include "wallet/vault_change.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <limits>
+#include <map>
+#include <numeric>
+#include <utility>
+
+namespace wallet {
+
+using tinyformat::formatBilingual;
+using tinyformat::formatString;
+
+namespace {
+
+constexpr int MAX_TX_WEIGHT{MAX_BLOCK_WEIGHT};
+constexpr int MIN_TX_WEIGHT{260};
+// Version, lock time, the number of inputs and one byte to spare.
+constexpr int FIXED_TX_SIZE{10};
+constexpr int UNKNOWN_CHANGE_SPEND_SIZE{91};
+constexpr uint32_t SEQUENCE_REPLACEABLE{0xFFFFFFFD};
+constexpr uint32_t SEQUENCE_NOT_REPLACEABLE{0xFFFFFFFE};
+
+constexpr int64_t MAX_TIP_AGE{8 * 60 * 60};
+
+bilingual_str Translatable(const TranslatableText& text) { return TranslatedLiteralToBilingual(text); }
+
+CTxOut OutputFor(const SpendRecipient& recipient)
+{
+    return {recipient.amount, ScriptForDestination(recipient.destination)};
+}
+
+bool IsNativeP2QR(const CScript& script)
+{
+    uint256 program;
+    return ExtractP2QRProgram(script, program);
+}
+
+CAmount SumOf(const std::vector<CTxOut>& outputs)
+{
+    return std::accumulate(outputs.begin(), outputs.end(), CAmount{0},
+                           [](CAmount sum, const CTxOut& output) { return sum + output.nValue; });
+}
+
+enum class Purpose {
+    SIGN,    // a payment that is signed at once
+    FUND,    // a transaction that others sign: it pays for what it holds now
+    REPLACE, // one that is signed later
+};
+
+// What a payment must cost, whatever its size.
+struct FeeDemand {
+    CFeeRatePerKvB rate;
+    CAmount bump_fees{0};
+    // For the plain size.
+    CFeeRatePerKvB pool_rate;
+    CFeeRatePerKvB replacement_rate;
+    CAmount replaced_fee{0};
+
+    CAmount For(const ChargedSizes& sizes) const
+    {
+        const auto plain = static_cast<uint32_t>(sizes.plain);
+        return std::max({rate.FeeFor(static_cast<uint32_t>(sizes.adjusted)) + bump_fees,
+                         pool_rate.FeeFor(plain), replaced_fee + replacement_rate.FeeFor(plain)});
+    }
+};
+
+struct Draft {
+    CMutableTransaction tx; // unsigned
+    CAmount fee{0};
+    FeeDemand demand;
+    FeeEstimateReport fee_calc;
+    std::optional<uint32_t> change_pos;
+    std::vector<CTxOut> spent_outputs;
+    // Whose coins alone are spent.
+    std::optional<uint256> vault;
+};
+
+// One attempt at a payment. Under the wallet's mutex.
+class PaymentDrafter
+{
+public:
+    PaymentDrafter(CWallet& wallet, const std::vector<SpendRecipient>& recipients,
+                   std::optional<uint32_t> change_pos, const CoinControlSettings& coin_control,
+                   Purpose purpose, CAmount replaced_fee)
+        : m_wallet{wallet}, m_recipients{recipients},
+          m_coin_control{coin_control}, m_purpose{purpose}, m_change{change_pos}
+    {
+        m_params.group_by_address = coin_control.m_whole_address_groups;
+        m_params.include_unsafe_inputs = coin_control.m_allow_unsafe;
+        m_params.long_term_feerate = wallet.m_settings.consolidate_fee_rate;
+        if (purpose != Purpose::REPLACE) return;
+        m_draft.demand.replaced_fee = replaced_fee;
+        m_draft.demand.replacement_rate = wallet.chain().relayIncrementalFeeRate();
+    }
+
+    util::Outcome<Draft> Run()
+    {
+        using Step = util::Outcome<void> (PaymentDrafter::*)();
+        for (const Step step :
+             {&PaymentDrafter::CheckWeightLimit, &PaymentDrafter::ReadRecipients,
+              &PaymentDrafter::PrepareChange, &PaymentDrafter::ChooseFeeRates, &PaymentDrafter::ChooseCoins,
+              &PaymentDrafter::AddOutputs, &PaymentDrafter::AddInputs, &PaymentDrafter::SettleUnsignedFee,
+              &PaymentDrafter::SettleSignedFee, &PaymentDrafter::CheckResult}) {
+            const auto done = (this->*step)();
+            if (!done) return util::OutcomeErrorText(done);
+        }
+        LogResult();
+        return std::move(m_draft);
+    }
+
+private:
+    util::Outcome<void> CheckWeightLimit();
+    util::Outcome<void> ReadRecipients();
+    util::Outcome<void> PrepareChange();
+    util::Outcome<void> ChooseFeeRates();
+    util::Outcome<void> ChooseCoins();
+    util::Outcome<void> AddOutputs();
+    util::Outcome<void> AddInputs();
+    // By what inputs weigh before they are signed.
+    util::Outcome<void> SettleUnsignedFee();
+    util::Outcome<void> SubtractFee(CAmount to_reduce);
+    // By what they will weigh.
+    util::Outcome<void> SettleSignedFee();
+    util::Outcome<void> CheckResult();
+    void LogResult() const;
+
+    std::vector<CoinRef> OrderedCoins() const;
+    CAmount FeePaid() const { return m_selection->SelectedValue() - SumOf(m_draft.tx.vout); }
+
+    CWallet& m_wallet;
+    const std::vector<SpendRecipient>& m_recipients;
+    const CoinControlSettings& m_coin_control;
+    const Purpose m_purpose;
+
+    FastRandomGenerator m_random;
+    SelectionParams m_params{m_random};
+    CAmount m_recipients_sum{0};
+    CAmount m_fee_payers{0};
+    P2QRDomain m_context{P2QRDomain::NOT_P2QR};
+    CScript m_change_script;
+    ChangeRange m_change;
+    std::optional<InputSelection> m_selection;
+    TxSizeEstimate m_size;
+    Draft m_draft;
+};
+
+util::Outcome<void> PaymentDrafter::CheckWeightLimit()
+{
+    const int limit = m_coin_control.m_weight_limit.value_or(MAX_TX_WEIGHT);
+    if (limit < MIN_TX_WEIGHT || limit > MAX_TX_WEIGHT) {
+        return formatBilingual(Tr("Maximum transaction weight must be between %d and %d"), MIN_TX_WEIGHT,
+                               MAX_TX_WEIGHT);
+    }
+    m_params.max_tx_weight = limit;
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::ReadRecipients()
+{
+    const auto context = DetermineP2QRContext(m_wallet, m_recipients, m_coin_control);
+    if (!context) return util::OutcomeErrorText(context);
+    m_context = *context;
+
+    const CFeeRatePerKvB dust_rate = m_wallet.chain().relayDustFeeRate();
+    m_params.tx_noinputs_size = FIXED_TX_SIZE + static_cast<int>(CompactSizeLength(m_recipients.size()));
+    for (const SpendRecipient& recipient : m_recipients) {
+        const CTxOut output = OutputFor(recipient);
+        if (IsDustOutput(output, dust_rate)) return Translatable(Tr("Transaction amount too small"));
+        // No node relays a heavier payment to others than native P2QR outputs.
+        if (!IsNativeP2QR(output.scriptPubKey)) {
+            m_params.max_tx_weight = std::min<int>(*m_params.max_tx_weight, MAX_ORDINARY_TX_WEIGHT);
+        }
+        m_params.tx_noinputs_size += static_cast<int>(GetSerializedSize(output));
+        m_recipients_sum += recipient.amount;
+        m_fee_payers += recipient.subtract_fee_from_amount;
+    }
+    m_params.subtract_fee_outputs = m_fee_payers > 0;
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::PrepareChange()
+{
+    const auto script = SelectChangeScript(m_wallet, m_coin_control, m_context);
+    if (!script) return util::OutcomeErrorText(script);
+    m_change_script = *script;
+
+    const CTxOut output{0, m_change_script};
+    m_params.change_output_size = static_cast<int>(GetSerializedSize(output));
+    const int spend_size = SignedInputSize(output, m_wallet).charged_bytes;
+    m_params.change_spend_size = spend_size == -1 ? UNKNOWN_CHANGE_SPEND_SIZE : spend_size;
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::ChooseFeeRates()
+{
+    FeeDemand& demand = m_draft.demand;
+    demand.rate = MinimumFeeRate(m_wallet, m_coin_control, &m_draft.fee_calc);
+    if (m_coin_control.m_fee_rate && *m_coin_control.m_fee_rate < demand.rate) {
+        return formatBilingual(Tr("Fee rate (%s) is lower than the minimum fee rate setting (%s)"),
+                               m_coin_control.m_fee_rate->ToString(FeeMode::PER_VB),
+                               demand.rate.ToString(FeeMode::PER_VB));
+    }
+    if (demand.rate == CFeeRatePerKvB{} && m_draft.fee_calc.reason == FeeEstimateReason::FALLBACK) {
+        return formatBilingual(
+            Tr("Fee estimation failed. Fallbackfee is disabled. Wait a few blocks or enable %s."),
+            "-fallbackfee");
+    }
+    demand.pool_rate = PoolKeepFeeRate(m_wallet, m_coin_control);
+
+    // The plain size is at most four times the one that is paid for.
+    const CFeeRatePerKvB for_pool{demand.pool_rate.FeePerKvB() * WITNESS_SCALE_FACTOR};
+    m_params.effective_feerate = std::max(demand.rate, for_pool);
+    m_params.discard_feerate = DiscardFeeRate(m_wallet);
+
+    const CAmount spend_fee =
+        m_params.discard_feerate.FeeFor(static_cast<uint32_t>(m_params.change_spend_size));
+    m_params.change_fee =
+        m_params.effective_feerate.FeeFor(static_cast<uint32_t>(m_params.change_output_size));
+    m_params.cost_of_change = m_params.change_fee + spend_fee;
+    m_params.min_change_target = DrawChangeTarget(
+        m_recipients_sum / static_cast<CAmount>(m_recipients.size()), m_params.change_fee, m_random);
+    m_params.min_viable_change =
+        std::max(spend_fee + 1, DustThresholdFor({0, m_change_script}, m_params.discard_feerate));
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::ChooseCoins()
+{
+    const int charged_size = m_params.subtract_fee_outputs ? 0 : m_params.tx_noinputs_size;
+    const CAmount target =
+        m_recipients_sum + m_params.effective_feerate.FeeFor(static_cast<uint32_t>(charged_size));
+    if (target == 0 && !m_coin_control.HasSelected()) {
+        return Translatable(Tr("Transaction requires one destination of non-0 value, a non-0 feerate, or a "
+                               "pre-selected input"));
+    }
+
+    PresetInputs preset;
+    if (m_coin_control.HasSelected()) {
+        auto loaded = LoadPresetInputs(m_wallet, m_coin_control, m_params);
+        if (!loaded) return util::OutcomeErrorText(loaded);
+        preset = std::move(*loaded);
+    }
+    CoinsByType available;
+    if (m_coin_control.m_add_wallet_inputs) {
+        available = CollectAvailableCoins(m_wallet, &m_coin_control, m_params.effective_feerate,
+                                          {.payable_only = true});
+    }
+    auto chosen = CoverTarget(m_wallet, available, preset, target, m_coin_control, m_params);
+    if (HasDetailedError(chosen)) return util::OutcomeErrorText(chosen);
+    if (!chosen) return Translatable(Tr("Insufficient funds"));
+    m_selection = std::move(*chosen);
+    m_draft.demand.bump_fees = m_selection->TotalBumpFees();
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::AddOutputs()
+{
+    std::vector<CTxOut>& outputs = m_draft.tx.vout;
+    for (const SpendRecipient& recipient : m_recipients) outputs.push_back(OutputFor(recipient));
+
+    const CAmount change_amount = m_selection->ChangeAmount(m_params.min_viable_change, m_params.change_fee);
+    std::vector<CTxOut> change;
+    if (change_amount > 0) {
+        auto made = MakeChangeOutputs(m_wallet, m_coin_control, *m_selection, m_change_script, change_amount,
+                                      m_params.min_viable_change);
+        if (!made) return util::OutcomeErrorText(made);
+        change = std::move(*made);
+    }
+    if (change.empty()) {
+        m_change.position.reset();
+        return {};
+    }
+    if (!m_change.position) {
+        m_change.position = static_cast<uint32_t>(m_random.UniformBelow(outputs.size() + 1));
+    }
+    if (*m_change.position > outputs.size()) {
+        return Translatable(Tr("Transaction change output index out of range"));
+    }
+    m_change.count = static_cast<uint32_t>(change.size());
+    outputs.insert(outputs.begin() + *m_change.position, change.begin(), change.end());
+    return {};
+}
+
+// At random, but selected ones first and in their order.
+std::vector<CoinRef> PaymentDrafter::OrderedCoins() const
+{
+    std::vector<CoinRef> coins = m_selection->ShuffledInputs();
+    if (!m_coin_control.HasPresetOrder()) return coins;
+    const auto position = [&](const CoinRef& coin) -> uint64_t {
+        const SelectedInput* input = m_coin_control.FindInput(coin->outpoint);
+        return input && input->position ? *input->position : std::numeric_limits<uint64_t>::max();
+    };
+    std::stable_sort(coins.begin(), coins.end(),
+                     [&](const CoinRef& a, const CoinRef& b) { return position(a) < position(b); });
+    return coins;
+}
+
+util::Outcome<void> PaymentDrafter::AddInputs()
+{
+    const bool replaceable = m_coin_control.m_rbf.value_or(m_wallet.m_settings.signal_replaceability);
+    const uint32_t default_sequence = replaceable ? SEQUENCE_REPLACEABLE : SEQUENCE_NOT_REPLACEABLE;
+    CMutableTransaction& tx = m_draft.tx;
+    bool fixed_by_caller = m_coin_control.m_lock_time.has_value();
+    std::vector<CScript> spent_scripts;
+    for (const CoinRef& coin : OrderedCoins()) {
+        m_draft.spent_outputs.push_back(coin->txout);
+        spent_scripts.push_back(coin->txout.scriptPubKey);
+        CTxIn& input = tx.vin.emplace_back(coin->outpoint, CScript{}, default_sequence);
+        const SelectedInput* preset = m_coin_control.FindInput(coin->outpoint);
+        if (!preset) continue;
+        fixed_by_caller |= preset->sequence.has_value();
+        input.nSequence = preset->sequence.value_or(default_sequence);
+        input.scriptSig = preset->sig_script.value_or(CScript{});
+        input.scriptWitness = preset->witness.value_or(CScriptWitness{});
+    }
+    m_draft.vault = FindCommonVault(m_wallet, spent_scripts);
+
+    if (m_coin_control.m_tx_version) tx.version = *m_coin_control.m_tx_version;
+    if (m_coin_control.m_lock_time) tx.nLockTime = *m_coin_control.m_lock_time;
+    if (!fixed_by_caller) {
+        ApplyAntiFeeSnipingLockTime(tx, m_random, m_wallet.chain(), m_wallet.GetLastBlockHash(),
+                                    m_wallet.GetLastBlockHeight());
+    }
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::SettleUnsignedFee()
+{
+    CMutableTransaction& tx = m_draft.tx;
+    m_size = EstimateSignedTxSize(CTransaction{tx}, m_wallet, m_draft.spent_outputs, &m_coin_control);
+    if (m_size.vsize == -1) {
+        return Translatable(Tr("Missing solving data for estimating transaction size"));
+    }
+    const CAmount needed =
+        m_draft.demand.rate.FeeFor(static_cast<uint32_t>(m_size.vsize)) + m_draft.demand.bump_fees;
+    const CAmount paid = FeePaid();
+    if (paid < 0) {
+        return UntranslatedString(formatString(
+            "Quorvane fee invariant failed: selected=%s output_value=%s recipients_sum=%s change_amount=%s "
+            "current_fee=%s txouts=%u",
+            FormatCoinAmount(m_selection->SelectedValue()), FormatCoinAmount(SumOf(tx.vout)),
+            FormatCoinAmount(m_recipients_sum),
+            FormatCoinAmount(m_selection->ChangeAmount(m_params.min_viable_change, m_params.change_fee)),
+            FormatCoinAmount(paid), tx.vout.size()));
+    }
+
+    if (m_change.position && needed < paid) tx.vout[*m_change.position].nValue += paid - needed;
+    if (m_params.subtract_fee_outputs) return SubtractFee(needed - FeePaid());
+    if (needed > paid) {
+        return UntranslatedString(
+            FormatInternalBugText("Fee needed > fee paid", SourcePath(), __LINE__, __func__));
+    }
+    return {};
+}
+
+// In equal parts. A negative amount goes back to those who pay the fee.
+util::Outcome<void> PaymentDrafter::SubtractFee(CAmount to_reduce)
+{
+    const CFeeRatePerKvB dust_rate = m_wallet.chain().relayDustFeeRate();
+    CAmount remainder = to_reduce % m_fee_payers;
+    for (size_t i = 0; i < m_recipients.size(); ++i) {
+        if (!m_recipients[i].subtract_fee_from_amount) continue;
+        const bool behind_change = m_change.position && i >= *m_change.position;
+        CTxOut& output = m_draft.tx.vout[i + (behind_change ? m_change.count : 0)];
+        output.nValue -= to_reduce / m_fee_payers + std::exchange(remainder, 0);
+        if (!IsDustOutput(output, dust_rate)) continue;
+        return output.nValue < 0
+                   ? Translatable(Tr("The transaction amount is too small to pay the fee"))
+                   : Translatable(
+                         Tr("The transaction amount is too small to send after the fee has been deducted"));
+    }
+    return {};
+}
+
+util::Outcome<void> PaymentDrafter::SettleSignedFee()
+{
+    CMutableTransaction as_signed = m_draft.tx;
+    // Whoever signs for others' coins knows what they cost.
+    if (!FillPlaceholderSignatures(as_signed, m_wallet, m_draft.spent_outputs)) return {};
+    const CTransaction sized{as_signed};
+    const ChargedSizes sizes = MeasureSignedTransaction(sized, m_draft.spent_outputs);
+    m_size.weight = TransactionWeight(sized);
+
+    const CFeeRatePerKvB relay_rate = m_wallet.chain().relayMinFeeRate();
+    const CAmount needed = m_purpose == Purpose::FUND
+                               ? relay_rate.FeeFor(static_cast<uint32_t>(sizes.minimum))
+                               : m_draft.demand.For(sizes);
+    if (m_purpose != Purpose::FUND) m_size.vsize = sizes.adjusted;
+    const CAmount deficit = needed - FeePaid();
+    if (deficit <= 0) return {};
+    return CoverFeeDeficit(m_draft.tx, m_change, deficit, m_wallet.chain().relayDustFeeRate(), m_recipients);
+}
+
+util::Outcome<void> PaymentDrafter::CheckResult()
+{
+    const CMutableTransaction& tx = m_draft.tx;
+    const auto forms = CheckP2QROutputForms(tx.vout);
+    if (!forms) return forms;
+    const bool all_native = std::all_of(tx.vout.begin(), tx.vout.end(), [](const CTxOut& output) {
+        return IsNativeP2QR(output.scriptPubKey);
+    });
+    if (m_size.weight > (all_native ? MAX_TX_WEIGHT : MAX_ORDINARY_TX_WEIGHT)) {
+        return Translatable(Tr("Transaction too large"));
+    }
+    m_draft.fee = FeePaid();
+    m_draft.change_pos = m_change.position;
+    if (m_draft.fee > m_wallet.m_settings.max_tx_fee) {
+        return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
+    }
+    if (!g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
+    return m_wallet.chain().checkPoolChainLimits(MakeTransactionRef(tx));
+}
+
+double PercentageInTime(const FeeBucketRange& range)
+{
+    const double total = range.totalConfirmed + range.inMempool + range.leftMempool;
+    return total > 0 ? 100 * range.withinTarget / total : 0;
+}
+
+std::string BucketText(const FeeBucketRange& range)
+{
+    return formatString("(%g - %g) %.2f%% %.1f/(%.1f %d mem %.1f out)", range.startRange, range.endRange,
+                        PercentageInTime(range), range.withinTarget, range.totalConfirmed,
+                        static_cast<int64_t>(range.inMempool), range.leftMempool);
+}
+
+void PaymentDrafter::LogResult() const
+{
+    m_wallet.WalletLogPrintf("Coin Selection: Algorithm:%s, Waste Metric Score:%d\n",
+                             SelectionMethodName(m_selection->Method()), m_selection->GetWaste());
+    const FeeEstimateReport& report = m_draft.fee_calc;
+    m_wallet.WalletLogPrintf("Fee Calculation: Fee:%d Bytes:%u Tgt:%d (requested %d) Reason:\"%s\" Decay "
+                             "%.5f: Estimation: %s Fail: %s\n",
+                             m_draft.fee, m_size.vsize, report.returnedTarget, report.desiredTarget,
+                             common::FeeReasonText(report.reason), report.detail.decay,
+                             BucketText(report.detail.pass), BucketText(report.detail.fail));
+}
+
+// ---- From a draft to a payment ----
+
+// All coins of an address go together when that costs hardly more: it tells others less. None when the first
+// draft is as good.
+std::optional<Draft> DraftWithWholeAddresses(CWallet& wallet, const Draft& first,
+                                             const std::vector<SpendRecipient>& recipients,
+                                             std::optional<uint32_t> change_pos,
+                                             CoinControlSettings coin_control, Purpose purpose,
+                                             CAmount replaced_fee)
+{
+    const CAmount most_extra = wallet.m_settings.max_grouping_fee;
+    if (first.fee == 0 || most_extra < 0 || coin_control.m_whole_address_groups) return std::nullopt;
+    coin_control.m_whole_address_groups = true;
+    if (first.change_pos) {
+        DestinationFromScript(first.tx.vout[*first.change_pos].scriptPubKey, coin_control.m_change_dest);
+    }
+    auto grouped = PaymentDrafter{wallet, recipients, change_pos, coin_control, purpose, replaced_fee}.Run();
+    // The change address is that of the first draft: it must not lead into a vault or out of it.
+    if (!grouped || grouped->vault != first.vault) return std::nullopt;
+    const bool is_cheap = grouped->fee <= first.fee + most_extra;
+    wallet.WalletLogPrintf("Fee non-grouped = %d, grouped = %d, using %s\n", first.fee, grouped->fee,
+                           is_cheap ? "grouped" : "non-grouped");
+    if (!is_cheap) return std::nullopt;
+    return std::move(*grouped);
+}
+
+util::Outcome<void> Sign(const CWallet& wallet, Draft& draft)
+{
+    for (CTxIn& input : draft.tx.vin) {
+        input.scriptSig = {};
+        input.scriptWitness = {};
+    }
+    if (!wallet.SignWithWalletCoins(draft.tx)) return Translatable(Tr("Signing transaction failed"));
+    const ChargedSizes sizes = MeasureSignedTransaction(CTransaction{draft.tx}, draft.spent_outputs);
+    const CAmount needed = draft.demand.For(sizes);
+    if (draft.fee >= needed) return {};
+    return formatBilingual(
+        Tr("Quorvane final signed transaction fee is too low for P2QR-adjusted relay policy after fee "
+           "adjustment: fee %s, required %s, adjusted vsize %d. Refusing to create an unbroadcast "
+           "transaction."),
+        FormatCoinAmount(draft.fee), FormatCoinAmount(needed), sizes.adjusted);
+}
+
+util::Outcome<BuiltTransaction> Build(CWallet& wallet, const std::vector<SpendRecipient>& recipients,
+                                      std::optional<uint32_t> change_pos,
+                                      const CoinControlSettings& coin_control, Purpose purpose,
+                                      CAmount replaced_fee = 0)
+{
+    if (recipients.empty()) {
+        return Translatable(Tr("Transaction must have at least one recipient"));
+    }
+    if (std::any_of(recipients.begin(), recipients.end(),
+                    [](const SpendRecipient& recipient) { return recipient.amount < 0; })) {
+        return Translatable(Tr("Transaction amounts must not be negative"));
+    }
+    UniqueLock lock{wallet.m_wallet_mutex};
+    auto draft = PaymentDrafter{wallet, recipients, change_pos, coin_control, purpose, replaced_fee}.Run();
+    if (!draft) return util::OutcomeErrorText(draft);
+    if (auto grouped = DraftWithWholeAddresses(wallet, *draft, recipients, change_pos, coin_control, purpose,
+                                               replaced_fee)) {
+        draft = std::move(*grouped);
+    }
+    if (purpose == Purpose::SIGN) {
+        const auto is_signed = Sign(wallet, *draft);
+        if (!is_signed) return util::OutcomeErrorText(is_signed);
+    }
+    return BuiltTransaction{MakeTransactionRef(std::move(draft->tx)), draft->fee, draft->fee_calc,
+                            draft->change_pos};
+}
+
+} // namespace
+
+int64_t RecipientOutputSize(const SpendRecipient& recipient)
+{
+    return static_cast<int64_t>(GetSerializedSize(OutputFor(recipient)));
+}
+
+bool IsDustRecipient(const SpendRecipient& recipient, CFeeRatePerKvB dust_rate)
+{
+    return IsDustOutput(OutputFor(recipient), dust_rate);
+}
+
+util::Outcome<BuiltTransaction> BuildTransaction(CWallet& wallet,
+                                                 const std::vector<SpendRecipient>& recipients,
+                                                 std::optional<uint32_t> change_pos,
+                                                 const CoinControlSettings& coin_control, bool sign)
+{
+    return Build(wallet, recipients, change_pos, coin_control, sign ? Purpose::SIGN : Purpose::FUND);
+}
+
+util::Outcome<BuiltTransaction> BuildReplacement(CWallet& wallet,
+                                                 const std::vector<SpendRecipient>& recipients,
+                                                 const CoinControlSettings& coin_control,
+                                                 CAmount replaced_fee)
+{
+    return Build(wallet, recipients, std::nullopt, coin_control, Purpose::REPLACE, replaced_fee);
+}
+
+util::Outcome<BuiltTransaction> FundExistingTransaction(CWallet& wallet, const CMutableTransaction& tx,
+                                                        const std::vector<SpendRecipient>& recipients,
+                                                        std::optional<uint32_t> change_pos, bool lock_inputs,
+                                                        CoinControlSettings coin_control)
+{
+    FATAL_CHECK(tx.vout.empty());
+    coin_control.m_lock_time = tx.nLockTime;
+    coin_control.m_tx_version = tx.version;
+
+    UniqueLock lock{wallet.m_wallet_mutex};
+    std::map<COutPoint, UnspentCoin> coins;
+    for (const CTxIn& input : tx.vin) coins[input.prevout];
+    wallet.chain().lookUpCoins(coins);
+    for (const CTxIn& input : tx.vin) {
+        SelectedInput& selected = coin_control.SelectInput(input.prevout);
+        if (wallet.IsMineOutPoint(input.prevout) == ISMINE_NO) {
+            const UnspentCoin& coin = coins.at(input.prevout);
+            if (coin.IsSpent()) return Translatable(Tr("Unable to find UTXO for external input"));
+            selected.txout = coin.out;
+        }
+        selected.sequence = input.nSequence;
+        selected.sig_script = input.scriptSig;
+        selected.witness = input.scriptWitness;
+    }
+
+    auto built = BuildTransaction(wallet, recipients, change_pos, coin_control, false);
+    if (built && lock_inputs) {
+        for (const CTxIn& input : built->tx->vin) wallet.LockOutput(input.prevout);
+    }
+    return built;
+}
+
+// ---- Lock time ----
+
+namespace {
+
+bool IsTipCurrent(interfaces::Chain& chain, const uint256& block_hash)
+{
+    if (chain.inInitialBlockDownload()) return false;
+    int64_t block_time = 0;
+    NONFATAL_CHECK(chain.findBlock(block_hash, FoundBlock().time(block_time)));
+    return block_time >= GetMockableTimeSeconds() - MAX_TIP_AGE;
+}
+
+} // namespace
+
+void ApplyAntiFeeSnipingLockTime(CMutableTransaction& tx, FastRandomGenerator& random,
+                                 interfaces::Chain& chain, const uint256& block_hash, int block_height)
+{
+    FATAL_CHECK(!tx.vin.empty());
+    tx.nLockTime = 0;
+    if (!IsTipCurrent(chain, block_hash)) return;
+
+    tx.nLockTime = static_cast<uint32_t>(block_height);
+    // Sometimes earlier, so that payments that were delayed do not stand out.
+    if (random.UniformBelow(10) == 0) {
+        tx.nLockTime -= std::min(tx.nLockTime, static_cast<uint32_t>(random.UniformBelow(100)));
+    }
+    FATAL_CHECK(tx.nLockTime < LOCKTIME_THRESHOLD);
+    for (const CTxIn& input : tx.vin) {
+        FATAL_CHECK(input.nSequence == SEQUENCE_REPLACEABLE || input.nSequence == SEQUENCE_NOT_REPLACEABLE);
+    }
+}
+
+} // namespace wallet

@@ -1,0 +1,42 @@
+#include "wallet/vault_change.h"
+
+#include "wallet/wallet.h"
+
+namespace wallet {
+
+namespace {
+
+std::optional<uint256> FindVault(const CWallet& wallet, const CScript& script)
+{
+    const auto info = wallet.GetP2QRSpendInfo(script);
+    if (!info || !info->multisig) return std::nullopt;
+    return info->program;
+}
+
+} // namespace
+
+std::optional<uint256> FindCommonVault(const CWallet& wallet, const std::vector<CScript>& scripts)
+{
+    std::optional<uint256> common;
+    for (const CScript& script : scripts) {
+        const auto vault = FindVault(wallet, script);
+        if (!vault || (common && *common != *vault)) return std::nullopt;
+        common = vault;
+    }
+    return common;
+}
+
+bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output)
+{
+    const auto vault = FindVault(wallet, output.scriptPubKey);
+    if (!vault) return wallet.IsChangeOutput(output);
+    std::vector<CScript> spent;
+    for (const CTxIn& input : payment.vin) {
+        const CWalletTx* previous = wallet.GetWalletTx(input.prevout.hash);
+        if (!previous || input.prevout.n >= previous->tx->vout.size()) return false;
+        spent.push_back(previous->tx->vout[input.prevout.n].scriptPubKey);
+    }
+    return FindCommonVault(wallet, spent) == vault;
+}
+
+} // namespace wallet

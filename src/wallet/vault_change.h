@@ -1,0 +1,22 @@
+// Change of a vault stays in the vault, at an address that others may also pay to. So only the whole payment
+// tells whether an output is change. Under the wallet's mutex.
+#pragma once
+
+#include "primitives/script.h"
+#include "primitives/transaction.h"
+#include "util/uint256.h"
+
+#include <optional>
+#include <vector>
+
+namespace wallet {
+
+class CWallet;
+
+// The vault that all the scripts pay to.
+std::optional<uint256> FindCommonVault(const CWallet& wallet, const std::vector<CScript>& scripts);
+
+// Outputs to vaults are change exactly when all inputs come from the same vault.
+bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output);
+
+} // namespace wallet
