@@ -5,7 +5,7 @@
 #include "script/p2qr_scripts.h"
 #include "script/signing/signature_creator.h"
 #include "script/templates.h"
-#include "wallet/keys/p2qr_verification.h"
+#include "wallet/keys/p2qr_input_scripts.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>

@@ -1,21 +1,12 @@
 #include "consensus/p2qr_sighash.h"
 #include "psbt/psbt.h"
 #include "script/p2qr_scripts.h"
+#include "wallet/keys/p2qr_input_scripts.h"
 #include "wallet/keys/p2qr_key_manager.h"
-#include "wallet/keys/p2qr_verification.h"
 
 namespace wallet {
 
 namespace {
-
-// With the low byte first; zero is one byte, too.
-std::vector<unsigned char> EncodeMinimalUInt16(uint16_t number)
-{
-    const auto low = static_cast<unsigned char>(number & 0xff);
-    const auto high = static_cast<unsigned char>(number >> 8);
-    if (high == 0) return {low};
-    return {low, high};
-}
 
 // Signs the inputs of one transaction. Making a key pair costs as much as two signatures, so each is made
 // once.
@@ -43,32 +34,23 @@ private:
 
     util::Outcome<CScript> SignAsVault(const P2QRSignerPolicy& policy, const uint256& hash)
     {
-        CScript signatures;
-        CScript indexes;
-        CScript pubkeys;
-        unsigned int count = 0;
-        for (size_t index = 0; index < policy.signer_programs.size() && count < policy.required; ++index) {
-            const P2QRKeyPair* pair = FindPair(policy.signer_programs[index]);
+        std::vector<VaultSignature> signatures;
+        for (size_t i = 0; i < policy.signer_programs.size() && signatures.size() < policy.required; ++i) {
+            const P2QRKeyPair* pair = FindPair(policy.signer_programs[i]);
             if (!pair) continue;
-            std::vector<unsigned char> signature;
-            if (!pair->Sign(hash, signature)) {
+            VaultSignature& own = signatures.emplace_back();
+            own.signer_index = static_cast<uint16_t>(i);
+            own.pubkey = pair->PubKey();
+            if (!pair->Sign(hash, own.signature)) {
                 return UntranslatedString("QUORVANE_P2QR multisig ML-DSA-87 signing failed");
             }
-            signatures.AppendPushData(signature);
-            indexes.AppendPushData(EncodeMinimalUInt16(index));
-            pubkeys.AppendPushData(pair->PubKey());
-            ++count;
         }
-        if (count < policy.required) {
-            return UntranslatedString(tinyformat::formatString(
-                "QUORVANE_P2QR multisig private keys not found: have %u, need %u", count, policy.required));
+        if (signatures.size() < policy.required) {
+            return UntranslatedString(
+                tinyformat::formatString("QUORVANE_P2QR multisig private keys not found: have %u, need %u",
+                                         signatures.size(), policy.required));
         }
-
-        CScript script = ScriptFromParts(std::move(signatures), indexes, pubkeys);
-        for (const uint256& signer : policy.signer_programs) script.AppendPushData(signer);
-        script.AppendPushData(EncodeMinimalUInt16(policy.required));
-        script.AppendPushData(EncodeMinimalUInt16(policy.signer_programs.size()));
-        return script;
+        return VaultInputScript(policy, signatures);
     }
 
     // Null without the private key.
