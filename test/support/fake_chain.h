@@ -37,6 +37,7 @@ public:
         if (parent) data.hashPrevBlock = m_active.back();
         data.nTime = static_cast<uint32_t>(time.value_or(parent ? parent->max_time + 600 : 0));
         data.nNonce = ++m_next_nonce;
+        if (transactions.empty()) transactions.push_back(ForeignCoinbase());
         data.vtx = std::move(transactions);
         const uint256 hash = data.GetHash();
         const int64_t max_time = std::max<int64_t>(data.nTime, parent ? parent->max_time : 0);
@@ -88,6 +89,7 @@ public:
     std::vector<std::string> messages;
     std::string refusal; // why the mempool takes nothing; empty when it does
     int first_stored_height{0};
+    uint256 unreadable; // a block that the disk has lost
     CFeeRatePerKvB min_fee_rate{1000};
     CFeeRatePerKvB dust_rate{3000};
     CFeeRatePerKvB estimate{};
@@ -320,6 +322,14 @@ private:
         if (block == m_blocks.end() || block->second.height != height) return {};
         return block->first;
     }
+    // No block is without transactions.
+    TransactionRef ForeignCoinbase() const
+    {
+        CMutableTransaction tx;
+        tx.vin.emplace_back(COutPoint{}, ScriptFromParts(m_next_nonce));
+        tx.vout.resize(1);
+        return MakeTransactionRef(std::move(tx));
+    }
     bool Fill(const std::optional<uint256>& hash, const FoundBlock& wanted)
     {
         if (!hash) return false;
@@ -334,7 +344,7 @@ private:
         if (wanted.m_successor && block.active && block.height + 1 < static_cast<int>(m_active.size())) {
             wanted.m_successor->found = Fill(m_active[block.height + 1], *wanted.m_successor);
         }
-        if (wanted.m_block_data) *wanted.m_block_data = block.data;
+        if (wanted.m_block_data) *wanted.m_block_data = *hash == unreadable ? CBlock{} : block.data;
         wanted.found = true;
         return true;
     }

@@ -1,0 +1,91 @@
+#include "test/unit/wallet/test_wallet.h"
+
+namespace wallet {
+namespace {
+
+class Balances : public WalletTest
+{
+};
+
+TEST_F(Balances, TrustOnlyOurOwnUnconfirmedCoins)
+{
+    const TransactionRef gift = Pay({}, {{5, NewScript()}});
+    chain.AddToMempool(gift);
+    EXPECT_EQ(Pending(), 5);
+    EXPECT_EQ(Trusted(), 0);
+
+    // Change of a coin that is not certain is not certain either.
+    const TransactionRef spend = Pay({{gift->GetHash(), 0}}, {{1, foreign}, {4, NewChangeScript()}});
+    wallet->CommitTransaction(spend, {}, {});
+    EXPECT_EQ(Pending(), 4);
+
+    chain.Connect({gift});
+    EXPECT_EQ(Trusted(), 4);
+    EXPECT_EQ(ComputeBalance(*wallet, 1).mine_trusted, 0);
+    wallet->m_settings.spend_unconfirmed_change = false;
+    wallet->ResetCachedAmounts();
+    EXPECT_EQ(Trusted(), 0);
+}
+
+TEST_F(Balances, APaymentOutsideTheMempoolIsNeitherTrustedNorPending)
+{
+    chain.refusal = "mempool full";
+    wallet->CommitTransaction(Pay({Fund(5)}, {{1, foreign}, {4, NewChangeScript()}}), {}, {});
+    EXPECT_EQ(Trusted(), 0);
+    EXPECT_EQ(Pending(), 0);
+}
+
+TEST_F(Balances, AmountsOfAPaymentLeaveChangeOutUnlessAsked)
+{
+    const TransactionRef payment =
+        Pay({Fund(9)}, {{2, foreign}, {1, NewScript("savings")}, {5, NewChangeScript()}});
+    wallet->CommitTransaction(payment, {}, {});
+    const auto amounts = [&](bool include_change) {
+        return CachedTxGetAmounts(*wallet, Find(payment), ISMINE_SPENDABLE, include_change);
+    };
+    EXPECT_EQ(amounts(false).fee, 1 * COIN);
+    EXPECT_EQ(amounts(false).sent.size(), 2u);
+    EXPECT_EQ(amounts(false).received.size(), 1u);
+    EXPECT_EQ(amounts(true).sent.size(), 3u);
+    EXPECT_EQ(amounts(true).received.size(), 2u);
+    EXPECT_EQ(CachedTxChange(*wallet, Find(payment)), 5 * COIN);
+}
+
+TEST_F(Balances, MoneyThatCannotExistIsRefused)
+{
+    const CTxOut all{MAX_MONEY_AMOUNT, NewScript()};
+    const CTxOut more{MAX_MONEY_AMOUNT + 1, NewScript()};
+    EXPECT_EQ(OutputGetCredit(*wallet, all, ISMINE_SPENDABLE), MAX_MONEY_AMOUNT);
+    EXPECT_THROW(OutputGetCredit(*wallet, more, ISMINE_SPENDABLE), std::runtime_error);
+    CMutableTransaction twice;
+    twice.vout = {all, all};
+    EXPECT_THROW(TxGetCredit(*wallet, CTransaction{twice}, ISMINE_SPENDABLE), std::runtime_error);
+}
+
+TEST_F(Balances, AddressesThatPayTogetherBelongTogether)
+{
+    const auto destination = [](const CScript& script) {
+        TxDestination found;
+        DestinationFromScript(script, found);
+        return found;
+    };
+    const CScript first = NewScript();
+    const CScript second = NewScript();
+    const CScript third = NewScript();
+    const CScript change = NewChangeScript();
+    const TransactionRef funding = Pay({}, {{1, first}, {2, second}, {4, third}});
+    chain.Connect({funding});
+    chain.Connect({Pay({{funding->GetHash(), 0}, {funding->GetHash(), 1}}, {{2, foreign}, {1, change}})});
+
+    const std::set<std::set<TxDestination>> expected{
+        {destination(first), destination(second), destination(change)}, {destination(third)}};
+    EXPECT_EQ(AddressGroupings(*wallet), expected);
+    const std::map<TxDestination, CAmount> balances{{destination(first), 0},
+                                                    {destination(second), 0},
+                                                    {destination(third), 4 * COIN},
+                                                    {destination(change), 1 * COIN}};
+    EXPECT_EQ(AddressBalances(*wallet), balances);
+}
+
+} // namespace
+} // namespace wallet

@@ -1,0 +1,93 @@
+#include "test/unit/wallet/test_wallet.h"
+
+namespace wallet {
+namespace {
+
+class Rescan : public WalletTest
+{
+protected:
+    ScanOutcome Scan(int start_height, std::optional<int> stop_height = {})
+    {
+        RescanReserver reserver{*wallet};
+        EXPECT_TRUE(reserver.tryReserve());
+        return ScanForWalletTransactions(*wallet, chain.getBlockHash(start_height), start_height, stop_height,
+                                         reserver, /*update=*/true, /*save_progress=*/false);
+    }
+    TransactionRef Payment() { return Pay({}, {{1, own}}); }
+
+    const CScript own = NewScript();
+};
+
+TEST_F(Rescan, AReopenedWalletCatchesUpFromItsLastBlock)
+{
+    chain.Connect({Payment()});
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    wallet->DetachFromChain();
+    chain.DisconnectTip(); // the wallet has seen it
+    chain.Connect({Payment()});
+    chain.Connect({Payment()});
+    const TransactionRef waiting = Payment();
+    chain.pool = {{waiting->GetHash(), waiting}};
+
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 2);
+    EXPECT_EQ(Pending(), 1);
+    CBlockLocator locator;
+    WalletBatch{wallet->Database()}.ReadBestBlockRecord(locator);
+    EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(2));
+}
+
+TEST_F(Rescan, AWalletOfAnotherChainIsRefusedUnlessTheUserWantsIt)
+{
+    wallet->DetachFromChain();
+    CBlockLocator foreign_chain;
+    foreign_chain.vHave = {ForeignCoin().hash};
+    WalletBatch{wallet->Database()}.WriteBestBlockRecord(foreign_chain);
+    EXPECT_FALSE(Attach());
+    EXPECT_EQ(error.untranslated, "Wallet files should not be reused across chains. Restart quorvaned with "
+                                  "-walletcrosschain to override.");
+    chain.settings["walletcrosschain"] = UniValue{"1"};
+    EXPECT_TRUE(Attach());
+}
+
+TEST_F(Rescan, MissingBlocksAreAnErrorAtTheStart)
+{
+    wallet->DetachFromChain();
+    Mine(10);
+    chain.first_stored_height = 5;
+    EXPECT_FALSE(Attach());
+    EXPECT_TRUE(
+        error.untranslated.starts_with("Prune: last wallet synchronisation goes beyond pruned data."));
+}
+
+TEST_F(Rescan, EndsWhereItShallOrWhereTheUserStopsIt)
+{
+    Mine(10);
+    EXPECT_EQ(Scan(3, 6).last_scanned_height, 6);
+    EXPECT_EQ(Scan(3).last_scanned_height, 10);
+
+    RescanReserver reserver{*wallet};
+    wallet->Scan().abort_requested = true; // left by an earlier search
+    ASSERT_TRUE(reserver.tryReserve());
+    EXPECT_FALSE(RescanReserver{*wallet}.tryReserve());
+    EXPECT_FALSE(wallet->Scan().abort_requested);
+    wallet->Scan().abort_requested = true;
+    EXPECT_EQ(ScanForWalletTransactions(*wallet, chain.getBlockHash(0), 0, {}, reserver, true, false).status,
+              ScanOutcome::USER_ABORT);
+}
+
+TEST_F(Rescan, TellsFromWhichTimeOnAllIsKnown)
+{
+    Mine(30);
+    const int64_t start = chain.Describe(chain.getBlockHash(0)).max_time;
+    RescanReserver reserver{*wallet};
+    ASSERT_TRUE(reserver.tryReserve());
+    EXPECT_EQ(wallet->RescanFromTime(start, reserver, true), start);
+    chain.unreadable = chain.getBlockHash(20);
+    EXPECT_EQ(wallet->RescanFromTime(start, reserver, true), start + 20 * 600 + 7'200 + 1);
+    const int64_t beyond_the_tip = start + 31 * 600 + 7'200;
+    EXPECT_EQ(wallet->RescanFromTime(beyond_the_tip, reserver, true), beyond_the_tip);
+}
+
+} // namespace
+} // namespace wallet

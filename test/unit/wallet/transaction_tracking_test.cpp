@@ -1,0 +1,184 @@
+#include "test/unit/wallet/test_wallet.h"
+
+namespace wallet {
+namespace {
+
+class TransactionTracking : public WalletTest
+{
+};
+
+TEST_F(TransactionTracking, MinedCoinsMatureAndNeverConflict)
+{
+    const CScript own = NewScript();
+    for (int block = 0; block < 101; ++block) chain.Connect({Coinbase(own)});
+    EXPECT_EQ(Trusted(), 50);
+    EXPECT_EQ(Immature(), 5000);
+    for (const auto& [txid, wtx] : wallet->Transactions()) EXPECT_TRUE(wallet->ListTxConflicts(wtx).empty());
+}
+
+TEST_F(TransactionTracking, ABlockThatGoesTakesItsCoinsAndWhatSpentThem)
+{
+    const TransactionRef coinbase = Coinbase(NewScript());
+    chain.Connect({coinbase});
+    const TransactionRef spend = Pay({{coinbase->GetHash(), 0}}, {{50, NewScript()}});
+    wallet->CommitTransaction(spend, {}, {});
+    chain.RemoveFromMempool(spend, MemPoolRemovalReason::REORG);
+    chain.DisconnectTip();
+    EXPECT_TRUE(Find(coinbase).IsAbandoned());
+    EXPECT_TRUE(Find(spend).IsAbandoned());
+    EXPECT_EQ(Immature(), 0);
+
+    chain.Connect({coinbase});
+    EXPECT_EQ(StateOf(coinbase), "Confirmed");
+    EXPECT_EQ(Immature(), 50);
+}
+
+TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef payment = Pay({coin}, {{1, foreign}, {2, NewChangeScript()}});
+    const TransactionRef child = Pay({{payment->GetHash(), 1}}, {{2, NewScript()}});
+    wallet->CommitTransaction(payment, {}, {});
+    wallet->CommitTransaction(child, {}, {});
+    EXPECT_EQ(Trusted(), 2);
+
+    // Another copy of the wallet has sent everything away.
+    const TransactionRef rival = Pay({coin}, {{3, foreign}});
+    chain.RemoveFromMempool(payment, MemPoolRemovalReason::CONFLICT);
+    chain.RemoveFromMempool(child, MemPoolRemovalReason::CONFLICT);
+    chain.Connect({rival});
+    EXPECT_EQ(StateOf(payment), "BlockConflicted");
+    EXPECT_EQ(StateOf(child), "BlockConflicted");
+    EXPECT_EQ(wallet->ListTxConflicts(Find(payment)), std::set<uint256>{rival->GetHash()});
+    EXPECT_EQ(Trusted(), 0);
+
+    chain.DisconnectTip();
+    EXPECT_EQ(StateOf(payment), "Inactive (abandoned=0)");
+    EXPECT_EQ(StateOf(child), "Inactive (abandoned=0)");
+}
+
+TEST_F(TransactionTracking, AnAbandonedPaymentGivesItsCoinsBack)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    chain.refusal = "fee too low";
+    wallet->CommitTransaction(payment, {}, {});
+    EXPECT_EQ(Trusted(), 0);
+    EXPECT_TRUE(wallet->AbandonTransaction(payment->GetHash()));
+    EXPECT_FALSE(wallet->CanAbandonTransaction(payment->GetHash()));
+    EXPECT_EQ(Trusted(), 3);
+
+    // Somebody mines it all the same.
+    chain.Connect({payment});
+    EXPECT_EQ(Trusted(), 0);
+    EXPECT_FALSE(wallet->AbandonTransaction(payment->GetHash()));
+}
+
+TEST_F(TransactionTracking, ACoinCountsAgainWhileARivalIsInTheMempool)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    const TransactionRef rival = Pay({coin}, {{1, foreign}, {2, foreign}});
+    wallet->CommitTransaction(payment, {}, {});
+    chain.RemoveFromMempool(payment, MemPoolRemovalReason::REPLACED);
+    chain.AddToMempool(rival);
+    EXPECT_EQ(Find(payment).mempool_conflicts.size(), 1u);
+    chain.RemoveFromMempool(rival, MemPoolRemovalReason::EXPIRY);
+    EXPECT_TRUE(Find(payment).mempool_conflicts.empty());
+}
+
+TEST_F(TransactionTracking, VersionsOfAPaymentShareWhatTheUserSaid)
+{
+    CMutableTransaction tx{*Pay({Fund(3)}, {{3, foreign}})};
+    const TransactionRef payment = MakeTransactionRef(tx);
+    wallet->CommitTransaction(payment, {{"comment", "rent"}}, {});
+    tx.vin[0].scriptSig = ScriptFromParts(1);
+    const TransactionRef malleated = MakeTransactionRef(tx);
+    tx.vout[0].nValue -= COIN;
+    const TransactionRef bumped = MakeTransactionRef(tx);
+    chain.AddToMempool(malleated);
+    chain.AddToMempool(bumped);
+    EXPECT_EQ(Find(malleated).mapValue.at("comment"), "rent");
+    EXPECT_TRUE(Find(bumped).mapValue.empty());
+}
+
+TEST_F(TransactionTracking, RemovingAPaymentLeavesTheCoinToItsReplacement)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    const TransactionRef replacement = Pay({coin}, {{2, foreign}});
+    wallet->CommitTransaction(payment, {}, {});
+    wallet->CommitTransaction(replacement, {}, {});
+
+    const uint256 unknown = ForeignCoin().hash;
+    EXPECT_EQ(util::OutcomeErrorText(wallet->RemoveTxs({payment->GetHash(), unknown})).untranslated,
+              "Transaction " + unknown.ToString() + " does not belong to this wallet");
+    EXPECT_EQ(wallet->Transactions().size(), 3u);
+
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()}));
+    EXPECT_EQ(wallet->Transactions().size(), 2u);
+    EXPECT_EQ(wallet->OrderedTransactions().size(), 2u);
+    EXPECT_EQ(Trusted(), 0);
+}
+
+TEST_F(TransactionTracking, ASpentCoinIsNoLongerLocked)
+{
+    const COutPoint coin = Fund(3);
+    {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        WalletBatch batch{wallet->Database()};
+        EXPECT_TRUE(wallet->LockOutput(coin, &batch));
+    }
+    const size_t records = store->records.size();
+    wallet->CommitTransaction(Pay({coin}, {{3, foreign}}), {}, {});
+    EXPECT_FALSE(wallet->IsOutputLocked(coin));
+    EXPECT_EQ(store->records.size(), records); // one more transaction, one lock less
+}
+
+TEST_F(TransactionTracking, EventsHearOnlyOfWhatIsStored)
+{
+    std::vector<std::pair<uint256, ChangeType>> heard;
+    const boost::signals2::scoped_connection connection = wallet->NotifyTransactionUpdated.connect(
+        [&](const uint256& txid, ChangeType change) { heard.emplace_back(txid, change); });
+    const TransactionRef payment = Pay({}, {{1, NewScript()}});
+    chain.AddToMempool(payment);
+    store->refuse_commit = true;
+    chain.Connect({payment});
+    EXPECT_EQ(heard, (std::vector{std::pair{payment->GetHash(), ChangeType::NEW}}));
+    EXPECT_EQ(Trusted(), 1);
+}
+
+TEST_F(TransactionTracking, AfterAMissedWriteTheBestBlockStays)
+{
+    const auto stored_best_block = [&] {
+        CBlockLocator locator;
+        WalletBatch{wallet->Database()}.ReadBestBlockRecord(locator);
+        return locator.vHave.at(0);
+    };
+    chain.Connect({});
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    const uint256 before = chain.getBlockHash(1);
+    EXPECT_EQ(stored_best_block(), before);
+
+    const TransactionRef payment = Pay({}, {{1, NewScript()}});
+    store->FailWrite(2);
+    chain.Connect({payment});
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    EXPECT_EQ(stored_best_block(), before);
+}
+
+TEST_F(TransactionTracking, UsedAddressesStayOutOfTheBalanceOfACarefulWallet)
+{
+    wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
+    const CScript address = NewScript();
+    const TransactionRef first = Pay({}, {{1, address}});
+    const TransactionRef second = Pay({}, {{2, address}});
+    chain.Connect({first, second});
+    EXPECT_EQ(Trusted(), 3);
+    chain.Connect({Pay({{first->GetHash(), 0}}, {{1, foreign}})});
+    EXPECT_EQ(Trusted(), 0);
+    EXPECT_EQ(ComputeBalance(*wallet, 0, /*avoid_reuse=*/false).mine_trusted, 2 * COIN);
+}
+
+} // namespace
+} // namespace wallet
