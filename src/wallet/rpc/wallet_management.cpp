@@ -7,10 +7,31 @@ namespace wallet {
 
 std::span<const CRPCCommand> ListWalletRpcCommands()
 {
+    // clang-format off
     static const CRPCCommand COMMANDS[]{
-        {"wallet", &createwallet}, {"wallet", &listwalletdir}, {"wallet", &listwallets},
-        {"wallet", &loadwallet},   {"wallet", &unloadwallet},
+        {"wallet", &abandontransaction},
+        {"wallet", &abortrescan},
+        {"wallet", &createwallet},
+        {"wallet", &getbalance},
+        {"wallet", &getreceivedbyaddress},
+        {"wallet", &getreceivedbylabel},
+        {"wallet", &gettransaction},
+        {"wallet", &getunconfirmedbalance},
+        {"wallet", &getbalances},
+        {"wallet", &listlockunspent},
+        {"wallet", &listreceivedbyaddress},
+        {"wallet", &listreceivedbylabel},
+        {"wallet", &listsinceblock},
+        {"wallet", &listtransactions},
+        {"wallet", &listunspent},
+        {"wallet", &listwalletdir},
+        {"wallet", &listwallets},
+        {"wallet", &loadwallet},
+        {"wallet", &lockunspent},
+        {"wallet", &rescanblockchain},
+        {"wallet", &unloadwallet},
     };
+    // clang-format on
     return COMMANDS;
 }
 

@@ -1,0 +1,76 @@
+#include "test/unit/wallet/rpc/wallet_method_test.h"
+
+#include "address/address_text.h"
+
+namespace wallet {
+namespace {
+
+class BalanceReports : public WalletMethodTest
+{
+protected:
+    std::string Address(const std::string& label)
+    {
+        return DestinationToAddress(*wallet->GetNewDestination(OutputType::BECH32, label));
+    }
+    static CScript ScriptOf(const std::string& address)
+    {
+        return ScriptForDestination(ParseAddress(address));
+    }
+};
+
+TEST_F(BalanceReports, BalancesTellCertainCoinsFromOthers)
+{
+    Fund(3);
+    chain.AddToMempool(Pay({}, {{2, NewScript()}}));
+    EXPECT_EQ(CallText(getbalance()), "3.00000000");
+    EXPECT_EQ(CallText(getbalance(), R"(["*",2])"), "0.00000000");
+    EXPECT_EQ(CallText(getunconfirmedbalance()), "2.00000000");
+    EXPECT_EQ(Call(getbalances())["mine"].Write(),
+              R"({"trusted":3.00000000,"untrusted_pending":2.00000000,"immature":0.00000000})");
+    EXPECT_EQ(Call(getbalances())["lastprocessedblock"]["height"].get_int<int>(), 1);
+
+    EXPECT_EQ(CallError(getbalance(), R"(["x"])"),
+              "-32 dummy first argument must be excluded or set to \"*\".");
+    EXPECT_EQ(CallError(getbalance(), R"(["*",0,false,true])"),
+              "-4 wallet does not have the \"avoid reuse\" feature enabled");
+}
+
+TEST_F(BalanceReports, ReceivedAmountsCountEveryPaymentToAnAddress)
+{
+    const std::string first = Address("shop");
+    const std::string second = Address("shop");
+    const TransactionRef payment = Pay({}, {{1, ScriptOf(first)}, {2, ScriptOf(first)}});
+    chain.Connect({payment});
+    Mine(2);
+    chain.Connect({Pay({}, {{4, ScriptOf(second)}}), Pay({{payment->GetHash(), 0}}, {{1, foreign}})});
+
+    EXPECT_EQ(CallText(getreceivedbyaddress(), "[\"" + first + "\"]"), "3.00000000");
+    EXPECT_EQ(CallText(getreceivedbylabel(), R"(["shop"])"), "7.00000000");
+    EXPECT_EQ(CallText(getreceivedbylabel(), R"(["shop",2])"), "3.00000000");
+    EXPECT_EQ(CallText(listreceivedbylabel()), R"([{"amount":7.00000000,"confirmations":1,"label":"shop"}])");
+    const std::string txid = Quoted(payment->GetHash());
+    EXPECT_EQ(CallText(listreceivedbyaddress(), R"([1,false,false,")" + first + "\"]"),
+              R"([{"address":")" + first +
+                  R"(","amount":3.00000000,"confirmations":4,"label":"shop","txids":[)" + txid + "," + txid +
+                  "]}]");
+
+    EXPECT_EQ(CallError(getreceivedbyaddress(), R"(["nonsense"])"), "-5 Invalid Quorvane address");
+    EXPECT_EQ(CallError(getreceivedbylabel(), R"(["nobody"])"), "-4 Label not found in wallet");
+    EXPECT_EQ(CallError(listreceivedbyaddress(), R"([1,false,false,"nonsense"])"),
+              "-4 address_filter parameter was invalid");
+}
+
+TEST_F(BalanceReports, EmptyAddressesAndYoungCoinsAreListedOnRequest)
+{
+    chain.Connect({Coinbase(ScriptOf(Address("mined")))});
+    Address("unused");
+    EXPECT_EQ(CallText(listreceivedbylabel()), "[]");
+    EXPECT_EQ(CallText(listreceivedbylabel(), "[1,false,false,true]"),
+              R"([{"amount":50.00000000,"confirmations":1,"label":"mined"}])");
+    EXPECT_EQ(CallText(listreceivedbylabel(), "[1,true]"),
+              R"([{"amount":0.00000000,"confirmations":0,"label":"mined"},)"
+              R"({"amount":0.00000000,"confirmations":0,"label":"unused"}])");
+}
+
+} // namespace
+} // namespace wallet

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "rpc/framework/method_description.h"
+#include "test/unit/wallet/test_wallet.h"
+#include "wallet/loaded_wallets.h"
+#include "wallet/rpc/wallet_methods.h"
+
+#include <string>
+#include <string_view>
+
+namespace wallet {
+
+// Calls methods on the wallet as a client would.
+class WalletMethodTest : public WalletTest
+{
+protected:
+    using WalletTest::WalletTest;
+
+    // `params` is a JSON array.
+    UniValue Call(const RPCHelpMan& method, std::string_view params = "[]")
+    {
+        WalletContext context;
+        context.chain = &chain;
+        context.wallets = {wallet};
+        JSONRPCRequest request;
+        request.context = &context;
+        request.params = *UniValue::Parse(params);
+        return method.HandleRequest(request);
+    }
+    std::string CallText(const RPCHelpMan& method, std::string_view params = "[]")
+    {
+        return Call(method, params).Write();
+    }
+    // The code and the text of the error.
+    std::string CallError(const RPCHelpMan& method, std::string_view params)
+    {
+        try {
+            return "no error but " + CallText(method, params);
+        } catch (const UniValue& error) {
+            return error["code"].get_number_text() + " " + error["message"].get_str();
+        }
+    }
+};
+
+inline std::string Quoted(const uint256& hash) { return "\"" + hash.ToString() + "\""; }
+
+} // namespace wallet
