@@ -15,7 +15,8 @@ class CTxMemPool;
 
 namespace node {
 
-// A transaction of the mempool, copied. The totals fall as ancestors are mined. Sizes are virtual bytes.
+// A transaction of the mempool, copied. The totals fall as ancestors are mined. Sizes are virtual bytes, less
+// the discount for P2QR signatures.
 struct BumpFeeMinerEntry {
     TransactionRef tx;
     int64_t size;

@@ -91,6 +91,7 @@ public:
     int first_stored_height{0};
     uint256 unreadable; // a block that the disk has lost
     CFeeRatePerKvB min_fee_rate{1000};
+    CFeeRatePerKvB pool_fee_rate{0}; // of a full mempool
     CFeeRatePerKvB dust_rate{3000};
     CFeeRatePerKvB estimate{};
     std::function<std::map<COutPoint, CAmount>(const std::vector<COutPoint>&)> bump_fees;
@@ -234,7 +235,7 @@ public:
     util::Outcome<void> checkPoolChainLimits(const TransactionRef&) override { return {}; }
     CFeeRatePerKvB estimateFeeRate(int, bool, FeeEstimateReport*) override { return estimate; }
     unsigned int maxFeeEstimateTarget() override { return 1008; }
-    CFeeRatePerKvB poolMinFeeRate() override { return min_fee_rate; }
+    CFeeRatePerKvB poolMinFeeRate() override { return std::max(min_fee_rate, pool_fee_rate); }
     CFeeRatePerKvB relayMinFeeRate() override { return min_fee_rate; }
     CFeeRatePerKvB relayIncrementalFeeRate() override { return min_fee_rate; }
     CFeeRatePerKvB relayDustFeeRate() override { return dust_rate; }

@@ -59,6 +59,21 @@ TEST_F(BumpFeeMinerTest, WhatWouldBeReplacedDoesNotCount)
     EXPECT_EQ(BumpFees({OutputOf(parent, 1)}), (std::map<COutPoint, CAmount>{{OutputOf(parent, 1), 0}}));
 }
 
+TEST_F(BumpFeeMinerTest, SignaturesCountWithTheirDiscount)
+{
+    // A P2QR payment of 7,364 virtual bytes that pays for 1,946, and its child.
+    const auto payment = Make({.padding = 7'364 - 61});
+    const auto next = Make({.inputs = {OutputOf(payment)}, .padding = 7'364 - 61});
+    for (const TransactionRef& tx : {payment, next}) {
+        CTxMemPool::PendingChanges changes{*mempool};
+        changes.StageAddition({.tx = tx, .fee = 19'460, .time = NOW, .p2qr_adjusted_weight = 4 * 1'946});
+        changes.Commit();
+    }
+    EXPECT_EQ(BumpFees({OutputOf(next)}), (std::map<COutPoint, CAmount>{{OutputOf(next), 0}}));
+    EXPECT_EQ((BumpFeeMiner{*mempool, {OutputOf(next)}}.CalculateTotalBumpFee(CFeeRatePerKvB{11'000})),
+              2 * 1'946);
+}
+
 TEST_F(BumpFeeMinerTest, AMinerAnswersOneQuestion)
 {
     AddPair(200, 100);
