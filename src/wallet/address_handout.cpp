@@ -22,9 +22,10 @@ bilingual_str NoAddressesError(OutputType type)
 }
 
 // Makes the key and names its address in one transaction: nobody may see an address whose key can be lost.
+// Without a label the address is one of change.
 template <typename Destination>
 util::Outcome<Destination>
-NewP2QRAddress(CWallet& wallet, const std::string& label,
+NewP2QRAddress(CWallet& wallet, const std::optional<std::string>& label,
                const std::function<util::Outcome<Destination>(WalletBatch& batch)>& make,
                const TranslatableText& address_book_error)
 {
@@ -32,7 +33,9 @@ NewP2QRAddress(CWallet& wallet, const std::string& label,
     const bool stored = RunWithinTxn(wallet.Database(), "new P2QR address", [&](WalletBatch& batch) {
         made = make(batch);
         if (!*made) return false;
-        if (wallet.StoreAddressBookEntryInBatch(batch, **made, label, AddressPurpose::RECEIVE)) return true;
+        if (!label || wallet.StoreAddressBookEntryInBatch(batch, **made, *label, AddressPurpose::RECEIVE)) {
+            return true;
+        }
         made = TranslatedLiteralToBilingual(address_book_error);
         return false;
     });
@@ -136,7 +139,11 @@ CWallet::GetNewP2QRTimeLockDestination(bool by_time, uint64_t lock_value, const 
 
 util::Outcome<CScript> NewNativeP2QRChangeScript(CWallet& wallet)
 {
-    const auto destination = wallet.GetNewP2QRDestination("");
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    const auto destination = NewP2QRAddress<QuorvaneP2QRDestination>(
+        wallet, std::nullopt,
+        [&](WalletBatch& batch) { return wallet.GetOrCreateP2QRKeyManager().NewDestination(batch); },
+        Tr("Error: Failed to add ZEMT P2QR address to address book."));
     if (!destination) return OutcomeErrorText(destination);
     return ScriptForDestination(*destination);
 }
