@@ -1,0 +1,117 @@
+#include "wallet/spend/fee_bumping.h"
+
+#include "test/unit/wallet/spend/spending_wallet.h"
+
+#include <algorithm>
+
+namespace wallet {
+namespace {
+
+using feebumper::BumpResult;
+
+class FeeBumpingTest : public SpendingTest
+{
+protected:
+    uint256 Pay(const std::vector<SpendRecipient>& recipients)
+    {
+        const auto payment = Send(recipients);
+        Commit(*payment);
+        return payment->tx->GetHash();
+    }
+    BumpResult Create(const uint256& txid, const std::vector<CTxOut>& outputs = {})
+    {
+        return feebumper::CreateBumpTransaction(*wallet, txid, settings, errors, old_fee, new_fee,
+                                                replacement, true, outputs);
+    }
+    std::string Error() const { return errors.empty() ? "" : errors.back().untranslated; }
+
+    std::vector<bilingual_str> errors;
+    CAmount old_fee{0}, new_fee{0};
+    CMutableTransaction replacement;
+};
+
+TEST_F(FeeBumpingTest, AReplacementPaysForItsSizeAndForThePlaceItTakes)
+{
+    AddCoin(50 * COIN);
+    const uint256 txid = Pay({To(payee, COIN)});
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_EQ(old_fee, 19'460);
+    // 5 quarks more for each of 1,946 bytes, and one that rounding costs.
+    EXPECT_NEAR(new_fee, 19'460 + 9'730, 3);
+    EXPECT_GE(new_fee, 19'460 + 7'364);
+    // The old change pays for it.
+    ASSERT_EQ(replacement.vout.size(), 2);
+    EXPECT_TRUE(std::any_of(replacement.vout.begin(), replacement.vout.end(),
+                            [](const CTxOut& output) { return output.nValue == COIN; }));
+
+    ASSERT_TRUE(feebumper::SignBumpTransaction(*wallet, replacement));
+    uint256 new_txid;
+    ASSERT_EQ(feebumper::CommitBumpTransaction(*wallet, txid, std::move(replacement), errors, new_txid),
+              BumpResult::Ok);
+    EXPECT_FALSE(feebumper::TransactionCanBeBumped(*wallet, txid));
+    EXPECT_TRUE(feebumper::TransactionCanBeBumped(*wallet, new_txid));
+    EXPECT_EQ(Create(txid), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Cannot bump transaction " + txid.GetHex() +
+                           " which was already bumped by transaction " + new_txid.GetHex());
+}
+
+TEST_F(FeeBumpingTest, AFeeRateOfTheUserMustPayForTheReplacement)
+{
+    AddCoin();
+    const uint256 txid = Pay({To(payee, COIN / 2)});
+    settings.m_fee_rate = CFeeRatePerKvB{13'000};
+    EXPECT_EQ(Create(txid), BumpResult::InvalidParameter);
+    EXPECT_EQ(Error(), "Insufficient total fee 0.00025298, must be at least 0.00026824 (oldFee 0.0001946 + "
+                       "incrementalFee 0.00007364)");
+    settings.m_fee_rate = CFeeRatePerKvB{14'000};
+    EXPECT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_EQ(new_fee, 14 * 1'946);
+    settings.m_fee_rate = CFeeRatePerKvB{COIN};
+    EXPECT_EQ(Create(txid), BumpResult::WalletError);
+}
+
+TEST_F(FeeBumpingTest, WhatCannotBeReplacedSaysWhy)
+{
+    AddCoin();
+    EXPECT_EQ(Create(uint256{}), BumpResult::InvalidAddressOrKey);
+
+    const uint256 mined = Pay({To(payee, COIN / 2)});
+    chain.coins.clear();
+    chain.Connect({chain.pool.at(mined)});
+    EXPECT_EQ(Create(mined), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Transaction has been mined, or is conflicted with a mined transaction");
+
+    settings.m_rbf = false;
+    const uint256 final = Pay({To(payee, COIN / 4)});
+    EXPECT_EQ(Create(final), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Transaction is not BIP 125 replaceable");
+    settings.m_rbf.reset();
+    Pay({To(payee, COIN / 8)});
+    EXPECT_EQ(Create(final), BumpResult::InvalidParameter);
+    EXPECT_EQ(Error(), "Transaction has descendants in the wallet");
+}
+
+TEST_F(FeeBumpingTest, ChangeOfAnotherFormThanThePaymentIsMadeAnew)
+{
+    AddCoin();
+    const uint256 txid = Pay({To(wrapped_payee, COIN / 2)});
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_EQ(replacement.vin.size(), 1);
+    EXPECT_EQ(replacement.vout.size(), 2);
+}
+
+TEST_F(FeeBumpingTest, ChangeOfAVaultStaysThereAndPays)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const CScript vault = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, "vault"));
+    AddCoin(COIN, vault);
+    const uint256 txid = Pay({To(payee, COIN / 2)});
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_EQ(replacement.vin.size(), 1);
+    EXPECT_EQ(std::count_if(replacement.vout.begin(), replacement.vout.end(),
+                            [&](const CTxOut& output) { return output.scriptPubKey == vault; }),
+              1);
+}
+
+} // namespace
+} // namespace wallet

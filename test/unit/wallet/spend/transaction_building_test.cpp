@@ -1,0 +1,203 @@
+#include "wallet/spend/transaction_building.h"
+
+#include "policy/transaction_size.h"
+#include "test/unit/wallet/spend/spending_wallet.h"
+#include "util/clock.h"
+#include "wallet/spend/selection_types.h"
+
+#include <algorithm>
+
+namespace wallet {
+namespace {
+
+using TransactionBuildingTest = SpendingTest;
+using Amounts = std::vector<CAmount>;
+
+TEST_F(TransactionBuildingTest, APaymentCostsWhatItsChargedSizeAsks)
+{
+    AddCoin(50 * COIN);
+    const auto payment = Send({To(payee, COIN)});
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    // 1,946 bytes at 10 quarks, though it has 7,364.
+    EXPECT_EQ(payment->fee, 19'460);
+    EXPECT_EQ(GetTxVirtualSize(*payment->tx, 0, 0), 7'364);
+    ASSERT_TRUE(payment->change_pos);
+    const CTxOut& change = payment->tx->vout[*payment->change_pos];
+    EXPECT_EQ(change.nValue, 49 * COIN - 19'460);
+    EXPECT_TRUE(wallet->IsChangeOutput(change));
+    EXPECT_EQ(payment->tx->vin[0].nSequence, 0xFFFFFFFD);
+}
+
+TEST_F(TransactionBuildingTest, WhatCannotBePaidIsRefused)
+{
+    AddCoin(50 * COIN);
+    const CScript key_hash = ScriptForDestination(PKHash{Blob160{}});
+    EXPECT_EQ(ErrorOf({}), "Transaction must have at least one recipient");
+    EXPECT_EQ(ErrorOf({To(payee, -1)}), "Transaction amounts must not be negative");
+    EXPECT_EQ(ErrorOf({To(payee, 572)}), "Transaction amount too small");
+    EXPECT_EQ(ErrorOf({To(payee, 573)}), "");
+    EXPECT_EQ(ErrorOf({To(payee, 60 * COIN)}), "Insufficient funds");
+    EXPECT_EQ(ErrorOf({To(key_hash, COIN)}),
+              "Quorvane wallet refuses to create transactions to non-P2QR outputs.");
+    settings.m_fee_rate = CFeeRatePerKvB{999};
+    EXPECT_EQ(ErrorOf({To(payee, COIN)}),
+              "Fee rate (0.999 quark/vB) is lower than the minimum fee rate setting (1.000 quark/vB)");
+    settings.m_fee_rate.reset();
+    wallet->m_settings.fallback_fee_rate = {};
+    EXPECT_EQ(ErrorOf({To(payee, COIN)}), "Fee estimation failed. Fallbackfee is disabled. Wait a few blocks "
+                                          "or enable -fallbackfee.");
+    settings.m_weight_limit = 259;
+    EXPECT_EQ(ErrorOf({To(payee, COIN)}), "Maximum transaction weight must be between 260 and 128000000");
+}
+
+TEST_F(TransactionBuildingTest, ReceiversPayTheFeeAfterChange)
+{
+    AddCoin(COIN);
+    const auto all = Send({To(payee, COIN, true)});
+    ASSERT_TRUE(all) << util::OutcomeErrorText(all).untranslated;
+    // One output less.
+    EXPECT_EQ(AmountsOf(*all), Amounts{COIN - 19'030});
+
+    settings.m_change_dest = {};
+    const auto part = BuildTransaction(*wallet, {To(payee, COIN / 2, true)}, 1, settings);
+    ASSERT_TRUE(part) << util::OutcomeErrorText(part).untranslated;
+    // What an unsigned input weighs comes from the receiver.
+    EXPECT_EQ(AmountsOf(*part), (Amounts{COIN / 2 - 1'640, COIN / 2 - 19'460 + 1'640}));
+    EXPECT_EQ(ErrorOf({To(payee, 573, true)}), "The transaction amount is too small to pay the fee");
+}
+
+TEST_F(TransactionBuildingTest, ChangeStandsWhereItIsWanted)
+{
+    AddCoin(COIN);
+    const std::vector<SpendRecipient> recipients{To(payee, 30'000), To(payee, 40'000)};
+    for (const uint32_t position : {0, 1, 2}) {
+        EXPECT_EQ(BuildTransaction(*wallet, recipients, position, settings)->change_pos, position);
+    }
+    EXPECT_EQ(util::OutcomeErrorText(BuildTransaction(*wallet, recipients, 3, settings)).untranslated,
+              "Transaction change output index out of range");
+    // What is left is not worth an output.
+    const auto without = BuildTransaction(*wallet, {To(payee, COIN - 30'000)}, 0, settings);
+    EXPECT_EQ(without->change_pos, std::nullopt);
+    EXPECT_EQ(without->fee, 30'000);
+}
+
+TEST_F(TransactionBuildingTest, ChangeHasTheFormsOfTheCoins)
+{
+    const COutPoint native = AddCoin(3 * COIN, NATIVE), wrapped = AddCoin(COIN, WRAPPED);
+    settings.SelectInput(native);
+    settings.SelectInput(wrapped);
+    const auto payment = BuildTransaction(*wallet, {To(payee, 2 * COIN)}, 0, settings);
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    const std::vector<CTxOut>& outputs = payment->tx->vout;
+    ASSERT_EQ(outputs.size(), 3);
+    EXPECT_FALSE(outputs[0].scriptPubKey.IsP2SH());
+    EXPECT_TRUE(outputs[1].scriptPubKey.IsP2SH());
+    EXPECT_NEAR(outputs[0].nValue, 3 * COIN / 2, 50'000);
+    EXPECT_NEAR(outputs[1].nValue, COIN / 2, 50'000);
+    EXPECT_EQ(payment->tx->vin[1].prevout, wrapped);
+}
+
+TEST_F(TransactionBuildingTest, VaultsKeepTheirChangeAndNeedAllTheirKeys)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const uint256 vault = *wallet->AddP2QRMultisig(1, {own, uint256{}}, "vault");
+    const uint256 shared = *wallet->AddP2QRMultisig(2, {own, uint256{}}, "shared");
+    AddCoin(COIN, GetScriptForP2QR(shared));
+    EXPECT_EQ(ErrorOf({To(payee, COIN / 2)}), "Insufficient funds");
+
+    AddCoin(COIN, GetScriptForP2SHCarriedP2QR(vault));
+    const auto payment = BuildTransaction(*wallet, {To(wrapped_payee, COIN / 2)}, 0, settings);
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_EQ(payment->tx->vout[0].scriptPubKey, GetScriptForP2SHCarriedP2QR(vault));
+}
+
+TEST_F(TransactionBuildingTest, OnlyNativePaymentsMayBeHeavy)
+{
+    for (int i = 0; i < 20; ++i) AddCoin();
+    EXPECT_EQ(ErrorOf({To(wrapped_payee, 15 * COIN)}), MaxWeightExceededError().untranslated);
+    const auto payment = Send({To(payee, 15 * COIN)});
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_GE(payment->tx->vin.size(), 16);
+}
+
+TEST_F(TransactionBuildingTest, AFullMempoolIsPaidForThePlainSize)
+{
+    AddCoin();
+    chain.pool_fee_rate = CFeeRatePerKvB{9'000};
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 9 * 7'364);
+    chain.pool_fee_rate = CFeeRatePerKvB{2'000};
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 19'460);
+    settings.m_fee_rate = CFeeRatePerKvB{5'000};
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 9'730);
+}
+
+TEST_F(TransactionBuildingTest, CoinsWithTooManyRelativesAreLeftAlone)
+{
+    chain.bump_fees = [](const auto&) { return std::map<COutPoint, CAmount>{}; };
+    AddCoin();
+    EXPECT_TRUE(Send({To(payee, COIN / 2)}));
+
+    const TransactionRef pending = MakeCoin(COIN, NewP2QRScript());
+    chain.AddToMempool(pending);
+    settings.SelectInput({pending->GetHash(), 0});
+    EXPECT_EQ(ErrorOf({To(payee, COIN / 2)}), "Failed to calculate bump fees, because unconfirmed UTXOs depend "
+                                              "on enormous cluster of unconfirmed transactions.");
+}
+
+TEST_F(TransactionBuildingTest, LockTimesKeepOthersFromMiningTheLastBlockAgain)
+{
+    AddCoin();
+    Mine(120);
+    SetMockTime(1'700'000'000 + 121 * 600);
+    const uint32_t height = static_cast<uint32_t>(*chain.getTipHeight());
+    int at_tip = 0;
+    for (int i = 0; i < 60; ++i) {
+        const auto payment = BuildTransaction(*wallet, {To(payee, COIN / 2)}, {}, settings, false);
+        EXPECT_GT(payment->tx->nLockTime + 100, height);
+        at_tip += payment->tx->nLockTime == height;
+    }
+    EXPECT_GT(at_tip, 35);
+    SetMockTime(1'700'000'000 + 121 * 600 + 9 * 3'600);
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->tx->nLockTime, 0);
+    SetMockTime(0);
+}
+
+TEST_F(TransactionBuildingTest, FundingKeepsWhatItIsGiven)
+{
+    const COutPoint first = AddCoin(), second = AddCoin();
+    AddCoin();
+    CMutableTransaction tx;
+    tx.version = 3;
+    tx.nLockTime = 77;
+    tx.vin.emplace_back(second, ScriptFromParts(5), 9);
+    tx.vin.emplace_back(first, CScript{}, 8);
+    const auto funded =
+        FundExistingTransaction(*wallet, tx, {To(payee, 5 * COIN / 2)}, {}, true, settings);
+    ASSERT_TRUE(funded) << util::OutcomeErrorText(funded).untranslated;
+    const CTransaction& result = *funded->tx;
+    ASSERT_EQ(result.vin.size(), 3);
+    EXPECT_EQ(result.vin[0], tx.vin[0]);
+    EXPECT_EQ(result.vin[1], tx.vin[1]);
+    EXPECT_EQ(result.version, 3);
+    EXPECT_EQ(result.nLockTime, 77);
+    EXPECT_EQ(wallet->ListLockedOutputs().size(), 3);
+
+    tx.vin[0].prevout = ForeignCoin();
+    EXPECT_EQ(util::OutcomeErrorText(
+                  FundExistingTransaction(*wallet, tx, {To(payee, COIN)}, {}, false, settings))
+                  .untranslated,
+              "Unable to find UTXO for external input");
+}
+
+TEST_F(TransactionBuildingTest, UnsignedSpendsPayTheNodesMinimumForTheirSignedForm)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    settings.SelectInput(AddCoin(COIN, GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, ""))));
+    const auto payment = BuildTransaction(*wallet, {To(payee, COIN / 2)}, {}, settings, false);
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_GT(payment->fee, 7'268);
+    EXPECT_LT(payment->fee, 7'600);
+}
+
+} // namespace
+} // namespace wallet
