@@ -78,7 +78,7 @@ WalletLoadStatus LoadGroups(CWallet& wallet, DatabaseBatch& batch, int last_clie
 
 WalletLoadStatus UpgradeKeyRecords(CWallet& wallet)
 {
-    WalletLoadStatus status{WalletLoadStatus::OK};
+    WalletLoadStatus status = WalletLoadStatus::OK;
     for (const auto upgrade : {&CWallet::UpgradeLegacyKeyMetadata, &CWallet::UpgradeDescriptorCaches}) {
         try {
             (wallet.*upgrade)();

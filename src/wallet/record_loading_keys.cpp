@@ -303,7 +303,7 @@ private:
 // In a wallet without descriptors.
 WalletLoadStatus LoadLegacyKeys(CWallet& wallet, DatabaseBatch& batch, int last_client)
 {
-    WalletLoadStatus status{WalletLoadStatus::OK};
+    WalletLoadStatus status = WalletLoadStatus::OK;
     const auto load = [&](std::string_view type, const RecordLoadFn& load_record) {
         const RecordGroupResult result = LoadRecordsOfType(wallet, batch, type, load_record);
         status = std::max(status, result.status);

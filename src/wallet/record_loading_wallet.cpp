@@ -62,8 +62,8 @@ WalletLoadStatus LoadAddressDataRecord(CWallet& wallet, DataStream& key, DataStr
 // meaning today. True when the record was one of them.
 bool UpgradeOldRecord(const CWallet& wallet, CWalletTx& wtx, DataStream& rest)
 {
-    constexpr uint32_t FIRST_MARK{31'404};
-    constexpr uint32_t LAST_MARK{31'703};
+    constexpr uint32_t FIRST_MARK = 31'404;
+    constexpr uint32_t LAST_MARK = 31'703;
     const uint32_t mark = wtx.time_received_is_tx_time;
     if (mark < FIRST_MARK || mark > LAST_MARK) return false;
 
@@ -127,7 +127,7 @@ WalletLoadStatus LoadTxRecords(CWallet& wallet, DatabaseBatch& batch, std::vecto
     const auto load_tx = [&](CWallet&, DataStream& key, DataStream& value, std::string& error) {
         uint256 txid;
         key >> txid;
-        WalletLoadStatus status{WalletLoadStatus::OK};
+        WalletLoadStatus status = WalletLoadStatus::OK;
         const auto fill = [&](CWalletTx& wtx, bool inserted) {
             if (!inserted) {
                 error = "Error: Corrupt transaction found. This can be fixed by removing transactions from "
