@@ -29,6 +29,9 @@ std::span<const CRPCCommand> ListWalletRpcCommands()
         {"wallet", &loadwallet},
         {"wallet", &lockunspent},
         {"wallet", &rescanblockchain},
+        {"wallet", &sendmany},
+        {"wallet", &sendtoaddress},
+        {"wallet", &settxfee},
         {"wallet", &unloadwallet},
     };
     // clang-format on
