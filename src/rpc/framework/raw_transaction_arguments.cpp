@@ -257,3 +257,61 @@ void SigningResultToJson(const CMutableTransaction& tx, bool complete,
     }
     result.Set("errors", std::move(entries));
 }
+
+RPCArg SighashTypeArg(const std::string& introduction)
+{
+    std::string description = introduction;
+    for (const char* name : {"DEFAULT", "ALL", "NONE", "SINGLE", "ALL|ANYONECANPAY", "NONE|ANYONECANPAY",
+                             "SINGLE|ANYONECANPAY"}) {
+        description += std::string{"\n       \""} + name + '"';
+    }
+    return {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{"DEFAULT for Taproot, ALL otherwise"},
+            std::move(description)};
+}
+
+RPCArg PreviousOutputsArg(const std::string& script_description)
+{
+    constexpr RPCArg::Presence REQUIRED = RPCArg::Presence::REQUIRED;
+    constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
+    return {"prevtxs",
+            RPCArg::Type::ARR,
+            OPTIONAL,
+            "The previous dependent transaction outputs",
+            {{"",
+              RPCArg::Type::OBJ,
+              OPTIONAL,
+              "",
+              {
+                  {"txid", RPCArg::Type::STR_HEX, REQUIRED, "The transaction id"},
+                  {"vout", RPCArg::Type::NUM, REQUIRED, "The output number"},
+                  {"scriptPubKey", RPCArg::Type::STR_HEX, REQUIRED, script_description},
+                  {"redeemScript", RPCArg::Type::STR_HEX, OPTIONAL, "(required for P2SH) redeem script"},
+                  {"witnessScript", RPCArg::Type::STR_HEX, OPTIONAL,
+                   "(required for P2WSH or P2SH-P2WSH) witness script"},
+                  {"amount", RPCArg::Type::AMOUNT, OPTIONAL, "(required for Segwit inputs) the amount spent"},
+              }}}};
+}
+
+std::vector<RPCResult> SigningResultDoc()
+{
+    using Type = RPCResult::Type;
+    return {
+        {Type::STR_HEX, "hex", "The hex-encoded raw transaction with signature(s)"},
+        {Type::BOOL, "complete", "If the transaction has a complete set of signatures"},
+        {Type::ARR,
+         "errors",
+         true,
+         "Script verification errors (if there are any)",
+         {{Type::OBJ,
+           "",
+           "",
+           {
+               {Type::STR_HEX, "txid", "The hash of the referenced, previous transaction"},
+               {Type::NUM, "vout", "The index of the output to spent and used as input"},
+               {Type::ARR, "witness", "", {{Type::STR_HEX, "witness", ""}}},
+               {Type::STR_HEX, "scriptSig", "The hex-encoded signature script"},
+               {Type::NUM, "sequence", "Script sequence number"},
+               {Type::STR, "error", "Verification or signing error related to the input"},
+           }}}},
+    };
+}

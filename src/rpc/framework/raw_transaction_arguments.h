@@ -8,11 +8,13 @@
 #include "primitives/amount.h"
 #include "primitives/transaction.h"
 #include "psbt/psbt.h"
+#include "rpc/framework/method_description.h"
 #include "util/translation.h"
 #include "json/univalue.h"
 
 #include <map>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -44,3 +46,12 @@ void SignRawTransactionToJson(CMutableTransaction& tx, const FlatSigningProvider
 void SigningResultToJson(const CMutableTransaction& tx, bool complete,
                          const std::map<COutPoint, UnspentCoin>& coins,
                          const std::map<int, bilingual_str>& errors, UniValue& result);
+
+// ---- What methods that sign say of themselves ----
+
+// `introduction` ends in front of the list of types.
+RPCArg SighashTypeArg(const std::string& introduction);
+// For LoadPrevoutsFromJson.
+RPCArg PreviousOutputsArg(const std::string& script_description);
+// What SigningResultToJson writes.
+std::vector<RPCResult> SigningResultDoc();

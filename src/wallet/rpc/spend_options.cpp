@@ -23,6 +23,8 @@ bool IsUnset(const UniValue& estimate_mode)
     return estimate_mode.IsNull() || estimate_mode.get_str() == "unset";
 }
 
+constexpr const char* NO_FEE_RATE{"not set, fall back to wallet fee estimation"};
+
 // The option's old name and the new one, in the order in which they are looked for.
 constexpr std::array<std::pair<const char*, const char*>, 6> OLD_OPTION_NAMES{{
     {"feeRate", "fee_rate (quark/vB)"},
@@ -164,9 +166,14 @@ RPCArg EstimateModeArg(RPCArgSettings settings)
 
 RPCArg FeeRateArg(RPCArgSettings settings)
 {
-    return {"fee_rate", RPCArg::Type::AMOUNT,
-            RPCArg::DefaultText{"not set, fall back to wallet fee estimation"},
+    return {"fee_rate", RPCArg::Type::AMOUNT, RPCArg::DefaultText{NO_FEE_RATE},
             "Specify a fee rate in quark/vB.", std::move(settings)};
+}
+
+RPCArg FeePerKvBArg()
+{
+    return {"feeRate", RPCArg::Type::AMOUNT, RPCArg::DefaultText{NO_FEE_RATE},
+            "Specify a fee rate in ZEMT/kvB."};
 }
 
 std::vector<RPCArg> OutputsArgument()

@@ -40,6 +40,8 @@ std::vector<SpendRecipient> BuildRecipients(const std::vector<std::pair<TxDestin
 RPCArg ConfTargetArg(RPCArgSettings settings = {});
 RPCArg EstimateModeArg(RPCArgSettings settings = {});
 RPCArg FeeRateArg(RPCArgSettings settings = {});
+// The old way to say it.
+RPCArg FeePerKvBArg();
 // The two forms of an element of "outputs".
 std::vector<RPCArg> OutputsArgument();
 

@@ -9,8 +9,11 @@ std::span<const CRPCCommand> ListWalletRpcCommands()
 {
     // clang-format off
     static const CRPCCommand COMMANDS[]{
+        {"rawtransactions", &fundrawtransaction},
         {"wallet", &abandontransaction},
         {"wallet", &abortrescan},
+        {"wallet", &bumpfee},
+        {"wallet", &psbtbumpfee},
         {"wallet", &createwallet},
         {"wallet", &getbalance},
         {"wallet", &getreceivedbyaddress},
@@ -29,10 +32,15 @@ std::span<const CRPCCommand> ListWalletRpcCommands()
         {"wallet", &loadwallet},
         {"wallet", &lockunspent},
         {"wallet", &rescanblockchain},
+        {"wallet", &send},
         {"wallet", &sendmany},
         {"wallet", &sendtoaddress},
         {"wallet", &settxfee},
+        {"wallet", &signrawtransactionwithwallet},
+        {"wallet", &sendall},
         {"wallet", &unloadwallet},
+        {"wallet", &walletcreatefundedpsbt},
+        {"wallet", &walletprocesspsbt},
     };
     // clang-format on
     return COMMANDS;
