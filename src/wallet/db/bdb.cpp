@@ -8,6 +8,7 @@
 #include "util/paths.h"
 #include "util/stopwatch.h"
 #include "util/version.h"
+#include "wallet/db/bdb_file_reader.h"
 #include "wallet/db/file_backup.h"
 
 #include <db_cxx.h>
@@ -154,7 +155,10 @@ bool BerkeleyDatabase::Verify(bilingual_str& error)
 
     FATAL_CHECK(m_refcount == 0);
     Db db{&m_env->Handle(), 0};
-    if (db.verify(PathToUtf8String(m_data_file_name).c_str(), nullptr, nullptr, 0) == 0) return true;
+    if (HasSoundTrees(DataFile()) &&
+        db.verify(PathToUtf8String(m_data_file_name).c_str(), nullptr, nullptr, 0) == 0) {
+        return true;
+    }
     error =
         tinyformat::formatBilingual(Tr("%s corrupt. Try using the wallet tool quorvane-wallet to salvage or "
                                        "restoring a backup."),

@@ -29,8 +29,8 @@ constexpr size_t ITEM_HEADER_SIZE = 3;
 constexpr size_t REFERENCE_SIZE = 9;
 constexpr uint8_t DELETED_MARK = 0x80;
 
-enum class PageType : uint8_t { Internal = 3, Leaf = 5, Overflow = 7, BtreeMeta = 9 };
-enum class ItemType : uint8_t { Data = 1, Overflow = 3 };
+enum class PageType : uint8_t { Free = 0, Internal = 3, Leaf = 5, Overflow = 7, BtreeMeta = 9 };
+enum class ItemType : uint8_t { Data = 1, DuplicateTree = 2, Overflow = 3 };
 
 [[noreturn]] void Fail(const char* reason) { throw std::runtime_error{reason}; }
 
@@ -275,7 +275,59 @@ void ReadTree(PageFile& file, const MetaPage& tree, BerkeleyRORecords& records)
     }
 }
 
+// The pages to which a page of a tree leads; none when it cannot belong to a wallet.
+std::optional<std::vector<uint32_t>> FindReferences(const PageBytes& page)
+{
+    const auto type = static_cast<PageType>(page.bytes[25]);
+    if (type == PageType::BtreeMeta) return std::vector{page.U32(88)};
+    if (type == PageType::Overflow || type == PageType::Free) return std::vector<uint32_t>{};
+    if (type != PageType::Internal && type != PageType::Leaf) return std::nullopt;
+
+    std::vector<uint32_t> references;
+    const size_t index_end = PAGE_HEADER_SIZE + 2 * size_t{page.U16(20)};
+    for (size_t index = PAGE_HEADER_SIZE; index < index_end; index += 2) {
+        if (index + 2 > page.bytes.size()) return std::nullopt;
+        const size_t offset = page.U16(index);
+        if (offset + ITEM_HEADER_SIZE + REFERENCE_SIZE > page.bytes.size()) {
+            if (type == PageType::Internal) return std::nullopt;
+            continue;
+        }
+        const auto item_type = static_cast<ItemType>(page.bytes[offset + 2] & ~DELETED_MARK);
+        if (type == PageType::Leaf && item_type == ItemType::DuplicateTree) return std::nullopt;
+        if (type == PageType::Internal) references.push_back(page.U32(offset + ITEM_HEADER_SIZE + 1));
+    }
+    return references;
+}
+
 } // namespace
+
+bool HasSoundTrees(const fs::path& data_file)
+{
+    try {
+        AutoFile file{OpenFileAtPath(data_file, "rb")};
+        Require(!file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
+        std::array<unsigned char, META_PAGE_SIZE> start;
+        file.read(start);
+        const MetaPage meta = ParseMetaPage(start, 0);
+        file.seek(0, SEEK_SET);
+
+        std::vector<bool> reached;
+        DataStream::Storage bytes(meta.page_size);
+        while (file.ReadUpTo(bytes) == bytes.size()) {
+            const auto references = FindReferences({bytes, meta.swapped});
+            if (!references) return false;
+            for (const uint32_t number : *references) {
+                if (number > meta.last_page) return false;
+                if (number >= reached.size()) reached.resize(size_t{number} + 1);
+                if (reached[number]) return false;
+                reached[number] = true;
+            }
+        }
+        return true;
+    } catch (const std::runtime_error&) {
+        return false;
+    }
+}
 
 BerkeleyROCursor::BerkeleyROCursor(const BerkeleyRODatabase& database, std::span<const unsigned char> prefix)
 {

@@ -87,6 +87,10 @@ private:
     BerkeleyRORecords m_entries;
 };
 
+// Whether the file holds only B-trees that reach each page once. In others the library's own check may run in
+// circles until the stack ends. No other damage counts here.
+bool HasSoundTrees(const std::filesystem::path& data_file);
+
 // Null on failure, with status and error set.
 std::unique_ptr<BerkeleyRODatabase> OpenBerkeleyRODatabase(const std::filesystem::path& wallet_path,
                                                            const WalletDatabaseOptions& options,
