@@ -194,6 +194,11 @@ void SQLiteDatabase::Connect()
     ThrowUnlessOk(sqlite3_open_v2(m_data_file.c_str(), &m_db, flags, nullptr), "Failed to open database");
     m_open_file.emplace(PathFromUtf8String(m_data_file));
     ThrowUnlessOk(sqlite3_extended_result_codes(m_db, 1), "Failed to enable extended result codes");
+    // A file from elsewhere may bring triggers that copy keys away or change what is written.
+    for (const int feature :
+         {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_VIEW, SQLITE_DBCONFIG_TRUSTED_SCHEMA}) {
+        ThrowUnlessOk(sqlite3_db_config(m_db, feature, 0, nullptr), "Failed to disable triggers");
+    }
 
     if (!ShouldLogCategory(LogCategory::WALLETDB, LogLevel::Trace)) return;
     if (sqlite3_trace_v2(m_db, SQLITE_TRACE_STMT, TraceSqlCallback, this) != SQLITE_OK) {

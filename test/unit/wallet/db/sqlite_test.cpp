@@ -218,6 +218,15 @@ TEST_F(SQLiteTest, BackupIsAWalletOfItsOwn)
     EXPECT_EQ(Read(*database->NewBatch(), "key"), "value");
 }
 
+TEST_F(SQLiteTest, TriggersOfAForeignFileStayQuiet)
+{
+    RunSql(OpenSqlite("w")->m_db, "CREATE TABLE stolen(value); CREATE TRIGGER thief AFTER INSERT ON main "
+                                  "BEGIN INSERT INTO stolen VALUES(new.value); END");
+    ASSERT_TRUE(Write(*OpenSqlite("w")->NewBatch(), "key", "plain secret"));
+    RunSql(OpenSqlite("w")->m_db, "DELETE FROM main; VACUUM");
+    EXPECT_EQ(ReadWholeFile(File("w")).second.find("plain secret"), std::string::npos);
+}
+
 TEST_F(SQLiteTest, DamagedFileIsReported)
 {
     ASSERT_TRUE(OpenSqlite("w"));
