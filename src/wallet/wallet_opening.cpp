@@ -5,6 +5,7 @@
 #include "system/files.h"
 #include "util/paths.h"
 #include "util/version.h"
+#include "wallet/db/open_files.h"
 #include "wallet/record_loading.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
@@ -256,7 +257,9 @@ try {
 
 void CopyBackup(const fs::path& backup, const fs::path& wallet_file)
 {
-    fs::copy_file(backup, wallet_file, fs::copy_options::none);
+    if (!ReadUnlessOpen(backup, [&] { fs::copy_file(backup, wallet_file, fs::copy_options::none); })) {
+        throw std::runtime_error("A loaded wallet's own file is no backup");
+    }
     fs::permissions(wallet_file, fs::perms::owner_read | fs::perms::owner_write);
     std::FILE* file = OpenFileAtPath(wallet_file, "rb+");
     const bool synced = file && FileCommit(file);
