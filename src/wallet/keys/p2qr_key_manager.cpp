@@ -20,11 +20,14 @@ namespace wallet {
 
 namespace {
 
-// Whether the record's seed gives its public key, and the key its program.
+// Whether the record's seed gives its public key, and the key its program. A pair that signs also tests
+// itself, which takes three times as long.
 bool IsKeyOfProgram(const uint256& program, const P2QRKeyRecord& record)
 {
-    P2QRKeyPair pair;
-    return pair.SetFromRecord(record) && pair.PubKey() == record.pubkey && pair.Program() == program;
+    std::vector<unsigned char> pubkey;
+    SecureBytes secret_key;
+    return MLDSA87KeyGenFromSeed(record.seed, pubkey, secret_key) && pubkey == record.pubkey &&
+           ComputeP2QRProgram(pubkey) == program;
 }
 
 // Empty when the policy is sound.

@@ -4,7 +4,6 @@
 #include "script/p2qr_scripts.h"
 #include "serialize/hash.h"
 #include "system/random.h"
-#include "wallet/records/key_records.h"
 
 #include <string_view>
 
@@ -23,8 +22,6 @@ bool P2QRKeyPair::SetFromSeed(std::span<const unsigned char> seed)
     m_seed.assign(seed.begin(), seed.end());
     return DeriveFromSeed();
 }
-
-bool P2QRKeyPair::SetFromRecord(const P2QRKeyRecord& record) { return SetFromSeed(record.seed); }
 
 bool P2QRKeyPair::IsValid() const
 {
