@@ -5,10 +5,6 @@
 #include <cstdio>
 #include <system_error>
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 namespace {
 
 bool WritePrivateFile(const std::filesystem::path& path, std::string_view content)
@@ -16,13 +12,8 @@ bool WritePrivateFile(const std::filesystem::path& path, std::string_view conten
     // A file left behind by a crash may have other rights.
     std::error_code ignored;
     std::filesystem::remove(path, ignored);
-    const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    if (descriptor < 0) return false;
-    std::FILE* file = fdopen(descriptor, "wb");
-    if (!file) {
-        close(descriptor);
-        return false;
-    }
+    std::FILE* file = CreatePrivateFile(path);
+    if (!file) return false;
     const bool is_written =
         std::fwrite(content.data(), 1, content.size(), file) == content.size() && FileCommit(file);
     return std::fclose(file) == 0 && is_written;

@@ -54,6 +54,15 @@ bool WriteWholeFile(const fs::path& path, std::string_view contents)
     return std::fclose(file) == 0 && written;
 }
 
+std::FILE* CreatePrivateFile(const fs::path& path)
+{
+    const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (descriptor < 0) return nullptr;
+    std::FILE* file = fdopen(descriptor, "wb");
+    if (!file) close(descriptor);
+    return file;
+}
+
 bool FileCommit(std::FILE* file)
 {
     if (std::fflush(file) != 0) {

@@ -18,6 +18,9 @@ std::pair<bool, std::string> ReadWholeFile(const std::filesystem::path& path,
 // False leaves the file as far as it was written.
 bool WriteWholeFile(const std::filesystem::path& path, std::string_view contents);
 
+// Creates a file for secrets, which only its owner can read. Null, with errno, when it cannot be created or
+// when anything has its name.
+std::FILE* CreatePrivateFile(const std::filesystem::path& path);
 // True when everything written to the file has reached the disk.
 bool FileCommit(std::FILE* file);
 bool TruncateOpenFile(std::FILE* file, uint32_t length);

@@ -6,6 +6,7 @@
 #include "script/p2qr_scripts.h"
 #include "util/format.h"
 #include "util/hex.h"
+#include "wallet/rpc/vault_backup.h"
 #include "wallet/spend/vault_payment.h"
 #include "wallet/spend/vault_payment_file.h"
 #include "wallet/wallet.h"
@@ -140,6 +141,19 @@ std::map<uint256, interfaces::VaultSummary> SummarizePolicies(const CWallet& wal
     return summaries;
 }
 
+// Backups are made and read as for RPC, whose errors are JSON objects.
+template <typename Operation>
+util::Outcome<std::string> ReportAsText(const Operation& operation)
+{
+    try {
+        return operation().Write(2);
+    } catch (const UniValue& error) {
+        return bilingual_str{error.Write(), ""};
+    } catch (const std::exception& error) {
+        return bilingual_str{error.what(), ""};
+    }
+}
+
 } // namespace
 
 // ---- Addresses and vaults ----
@@ -215,6 +229,20 @@ util::Outcome<std::string> FinalizeVaultPaymentText(CWallet& /*wallet*/, const s
     const auto tx = CheckVaultApprovals(*package);
     if (!tx) return OutcomeErrorText(tx);
     return TransactionToHex(**tx);
+}
+
+// ---- Backups ----
+
+util::Outcome<std::string> ExportVaultBackup(CWallet& wallet, const std::string& vault_address,
+                                             const std::string& filename)
+{
+    return ReportAsText([&] { return WriteVaultBackupFile(wallet, vault_address, filename); });
+}
+
+util::Outcome<std::string> ImportVaultBackup(CWallet& wallet, const std::string& filename,
+                                             const std::string& label)
+{
+    return ReportAsText([&] { return ReadVaultBackupFile(wallet, filename, label); });
 }
 
 // ---- Lists ----
