@@ -5,6 +5,7 @@
 #include "util/format.h"
 #include "wallet/keys/default_descriptors.h"
 #include "wallet/keys/key_crypter.h"
+#include "wallet/keys/script_expansion.h"
 #include "wallet/records/record_batch.h"
 #include "wallet/records/wallet_features.h"
 
@@ -41,31 +42,29 @@ bool DescriptorScriptPubKeyMan::SetupDescriptorGeneration(WalletBatch& batch, co
 
 // ---- Scripts ----
 
-bool DescriptorScriptPubKeyMan::EnterScripts(int32_t index, const std::vector<CScript>& scripts,
-                                             const FlatSigningProvider& found, ScriptSet& new_scripts)
+bool DescriptorScriptPubKeyMan::EnterPosition(const DescriptorPosition& position, ScriptSet& new_scripts)
 {
-    for (const CScript& script : scripts) {
+    const int32_t index = CachedRangeEnd();
+    for (const CScript& script : position.scripts) {
         if (!m_map_script_pub_keys.try_emplace(script, index).second) return false;
         new_scripts.insert(script);
     }
-    for (const auto& [id, pubkey] : found.pubkey_map) m_map_pubkeys.try_emplace(pubkey, index);
+    for (const CPubKey& pubkey : position.pubkeys) m_map_pubkeys.try_emplace(pubkey, index);
     ++m_max_cached_index;
     return true;
 }
 
-bool DescriptorScriptPubKeyMan::ExpandInto(int32_t index, FlatSigningProvider& private_keys,
-                                           ScriptSet& new_scripts)
+bool DescriptorScriptPubKeyMan::ExpandWithPrivateKeys(FlatSigningProvider& private_keys,
+                                                      ScriptSet& new_scripts)
 {
-    const Descriptor& descriptor = *m_wallet_descriptor.descriptor;
+    if (private_keys.key_map.empty()) private_keys = PrivateKeys();
     std::vector<CScript> scripts;
     FlatSigningProvider found;
-    if (!descriptor.ExpandAtFromCache(index, m_wallet_descriptor.cache, scripts, found)) {
-        if (private_keys.key_map.empty()) private_keys = PrivateKeys();
-        DescriptorXpubCache passed;
-        if (!descriptor.ExpandAt(index, private_keys, scripts, found, &passed)) return false;
-        m_unwritten_cache.MergeAndDiff(m_wallet_descriptor.cache.MergeAndDiff(passed));
-    }
-    EnterScripts(index, scripts, found, new_scripts);
+    DescriptorXpubCache passed;
+    if (!m_wallet_descriptor.descriptor->ExpandAt(CachedRangeEnd(), private_keys, scripts, found, &passed))
+        return false;
+    m_unwritten_cache.MergeAndDiff(m_wallet_descriptor.cache.MergeAndDiff(passed));
+    EnterPosition({std::move(scripts), found}, new_scripts);
     return true;
 }
 
@@ -83,7 +82,11 @@ bool DescriptorScriptPubKeyMan::ExtendRange(unsigned int size)
     ScriptSet new_scripts;
     bool complete = true;
     while (complete && CachedRangeEnd() < new_end) {
-        complete = ExpandInto(CachedRangeEnd(), private_keys, new_scripts);
+        for (const DescriptorPosition& position :
+             ExpandFromCache(*own.descriptor, own.cache, CachedRangeEnd(), static_cast<int32_t>(new_end))) {
+            EnterPosition(position, new_scripts);
+        }
+        complete = CachedRangeEnd() >= new_end || ExpandWithPrivateKeys(private_keys, new_scripts);
     }
     if (new_scripts.empty()) return complete;
     own.range_end = std::max(own.range_end, CachedRangeEnd());
@@ -141,28 +144,30 @@ bool DescriptorScriptPubKeyMan::RefillKeyPool(unsigned int size)
 void DescriptorScriptPubKeyMan::LoadCache(DescriptorXpubCache cache)
 {
     UniqueLock lock{m_mutex};
-    m_wallet_descriptor.cache = std::move(cache);
-    const int32_t end = m_wallet_descriptor.range_end;
-    m_map_script_pub_keys.reserve(std::max(0, end - m_wallet_descriptor.range_start));
+    WalletDescriptor& own = m_wallet_descriptor;
+    own.cache = std::move(cache);
+    const auto positions = ExpandFromCache(*own.descriptor, own.cache, own.range_start, own.range_end);
+    if (own.range_start + static_cast<int64_t>(positions.size()) < own.range_end)
+        throw std::runtime_error{"Error: Unable to expand wallet descriptor from cache"};
+
     ScriptSet new_scripts;
-    new_scripts.reserve(m_map_script_pub_keys.bucket_count());
-    for (int32_t index = m_wallet_descriptor.range_start; index < end; ++index) {
-        std::vector<CScript> scripts;
-        FlatSigningProvider found;
-        if (!m_wallet_descriptor.descriptor->ExpandAtFromCache(index, m_wallet_descriptor.cache, scripts,
-                                                               found)) {
-            throw std::runtime_error{"Error: Unable to expand wallet descriptor from cache"};
-        }
-        if (!EnterScripts(index, scripts, found, new_scripts)) {
-            const auto known = std::find_if(scripts.begin(), scripts.end(), [&](const CScript& script) {
-                return m_map_script_pub_keys.at(script) != index;
-            });
-            throw std::runtime_error{tinyformat::formatString(
-                "Error: Already loaded script at index %d as being at index %d", index,
-                known == scripts.end() ? index : m_map_script_pub_keys.at(*known))};
-        }
-    }
+    new_scripts.reserve(positions.size());
+    m_map_script_pub_keys.reserve(positions.size());
+    for (const DescriptorPosition& position : positions)
+        if (!EnterPosition(position, new_scripts)) ThrowForKnownScript(position);
     m_storage.OnKeyPoolTopUp(new_scripts, *this);
+}
+
+void DescriptorScriptPubKeyMan::ThrowForKnownScript(const DescriptorPosition& position) const
+{
+    const int32_t index = CachedRangeEnd();
+    int32_t known_index = index;
+    for (const CScript& script : position.scripts) {
+        const auto known = m_map_script_pub_keys.find(script);
+        if (known != m_map_script_pub_keys.end()) known_index = std::min(known_index, known->second);
+    }
+    throw std::runtime_error{tinyformat::formatString(
+        "Error: Already loaded script at index %d as being at index %d", index, known_index)};
 }
 
 IsMineResult DescriptorScriptPubKeyMan::IsMine(const CScript& script) const
