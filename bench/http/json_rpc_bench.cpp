@@ -38,7 +38,7 @@ RPCHelpMan getblockcount()
             {},
             RPCResult{RPCResult::Type::NUM, "", "The number"},
             RPCExampleText{""},
-            [](const RPCHelpMan&, const JSONRPCRequest&) { return UniValue{123'456}; }};
+            [](const RPCCall&) { return UniValue{123'456}; }};
 }
 
 // JSON-RPC as the node serves it.

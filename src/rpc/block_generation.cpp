@@ -62,10 +62,9 @@ void ProcessSolvedBlock(ChainstateManager& chainman, CBlock block)
     }
 }
 
-UniValue GenerateBlocks(const JSONRPCRequest& request, const CScript& output_script, int count,
-                        uint64_t tries)
+UniValue GenerateBlocks(const RPCCall& call, const CScript& output_script, int count, uint64_t tries)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     ChainstateManager& chainman = RequireChainman(node);
     interfaces::Mining& miner = RequireMining(node);
 
@@ -150,13 +149,13 @@ void RequireValidBlock(ChainstateManager& chainman, const CBlock& block)
                              tinyformat::formatString("TestBlockValidity failed: %s", state.ToString()));
 }
 
-UniValue GenerateBlock(const JSONRPCRequest& request, const CScript& output_script, bool submit)
+UniValue GenerateBlock(const RPCCall& call, const CScript& output_script, bool submit)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     ChainstateManager& chainman = RequireChainman(node);
     const CTxMemPool& mempool = RequireMemPool(node);
     std::vector<TransactionRef> transactions;
-    for (const UniValue& text : request.params[1].get_array()) {
+    for (const UniValue& text : call["transactions"].get_array()) {
         transactions.push_back(ReadBlockTransaction(text.get_str(), mempool));
     }
     const std::unique_ptr<interfaces::BlockTemplate> block_template =
@@ -213,13 +212,13 @@ RPCHelpMan generatetoaddress()
         BlockHashesResult(),
         RPCExampleText{"\nMine 11 blocks for myaddress\n" +
                        FormatCliExample("generatetoaddress", "11 \"myaddress\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            const TxDestination destination = ParseAddress(self.ArgOrDefault<std::string>("address"));
+        [](const RPCCall& call) {
+            const TxDestination destination = ParseAddress(call.ArgOrDefault<std::string>("address"));
             if (!DestinationHasAddress(destination)) {
                 throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Error: Invalid address");
             }
-            return GenerateBlocks(request, ScriptForDestination(destination),
-                                  self.ArgOrDefault<int>("nblocks"), self.ArgOrDefault<uint64_t>("maxtries"));
+            return GenerateBlocks(call, ScriptForDestination(destination), call.ArgOrDefault<int>("nblocks"),
+                                  call.ArgOrDefault<uint64_t>("maxtries"));
         },
     };
 }
@@ -238,13 +237,13 @@ RPCHelpMan generatetodescriptor()
         BlockHashesResult(),
         RPCExampleText{"\nMine 11 blocks for mydescriptor\n" +
                        FormatCliExample("generatetodescriptor", "11 \"mydescriptor\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
+        [](const RPCCall& call) {
             std::string error;
             const std::optional<CScript> script =
-                ScriptOfDescriptor(self.ArgOrDefault<std::string>("descriptor"), error);
+                ScriptOfDescriptor(call.ArgOrDefault<std::string>("descriptor"), error);
             if (!script) throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, error);
-            return GenerateBlocks(request, *script, self.ArgOrDefault<int>("num_blocks"),
-                                  self.ArgOrDefault<uint64_t>("maxtries"));
+            return GenerateBlocks(call, *script, call.ArgOrDefault<int>("num_blocks"),
+                                  call.ArgOrDefault<uint64_t>("maxtries"));
         },
     };
 }
@@ -276,9 +275,9 @@ RPCHelpMan generateblock()
                   }},
         RPCExampleText{"\nMine two transactions for myaddress\n" +
                        FormatCliExample("generateblock", R"("myaddress" '["rawtx", "mempool_txid"]')")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return GenerateBlock(request, ScriptOfOutput(self.ArgOrDefault<std::string>("output")),
-                                 self.ArgOrDefault<bool>("submit"));
+        [](const RPCCall& call) {
+            return GenerateBlock(call, ScriptOfOutput(call.ArgOrDefault<std::string>("output")),
+                                 call.ArgOrDefault<bool>("submit"));
         },
     };
 }
@@ -291,8 +290,8 @@ RPCHelpMan generate()
         {},
         {},
         RPCExampleText{""},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            throw JSONRPCErrorObject(RPC_METHOD_NOT_FOUND, self.HelpText());
+        [](const RPCCall& call) -> UniValue {
+            throw JSONRPCErrorObject(RPC_METHOD_NOT_FOUND, call.method.HelpText());
         },
     };
 }

@@ -177,10 +177,10 @@ RPCHelpMan getblockhash()
         },
         RPCResult{Result::STR_HEX, "", "The block hash"},
         BothExamples("getblockhash", "1000"),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
-            const CBlockIndex* const block = chainman.ActiveChain()[self.ArgOrDefault<int>("height")];
+            const CBlockIndex* const block = chainman.ActiveChain()[call.ArgOrDefault<int>("height")];
             if (!block) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Block height out of range");
             return block->GetBlockHash().GetHex();
         },
@@ -205,11 +205,11 @@ RPCHelpMan getblockheader()
                       "A string that is serialized, hex-encoded data for block 'hash'"},
         },
         BothExamples("getblockheader", EXAMPLE_HASH),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "hash");
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const uint256 hash = ParseHashValue(call["blockhash"], "hash");
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const auto [block, tip] = LookUpBlock(chainman, hash);
-            if (!self.ArgOrDefault<bool>("verbose")) return HeaderHex(chainman.m_blockman, block);
+            if (!call.ArgOrDefault<bool>("verbose")) return HeaderHex(chainman.m_blockman, block);
 
             UniValue result = HeaderIndexToJSON(tip, block, chainman.GetConsensus().powTargetLimit);
             if (const auto header = ReadHeaderIfStored(chainman.m_blockman, block)) {
@@ -240,11 +240,11 @@ RPCHelpMan getblock()
         },
         DescribeBlock(),
         BothExamples("getblock", EXAMPLE_HASH),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
-            const int verbosity = ParseVerbosityValue(request.params[1], /*default_verbosity=*/1,
+        [](const RPCCall& call) -> UniValue {
+            const uint256 hash = ParseHashValue(call["blockhash"], "blockhash");
+            const int verbosity = ParseVerbosityValue(call["verbosity"], /*default_verbosity=*/1,
                                                       /*allow_bool=*/true);
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const BlockAndTip found = LookUpBlock(chainman, hash);
             const std::vector<unsigned char> bytes = ReadStoredBlock(chainman.m_blockman, found.block);
             if (verbosity <= 0) return BytesToHex(bytes);
@@ -276,12 +276,12 @@ RPCHelpMan getblockfrompeer()
         RPCResult{Result::OBJ, "", "", std::vector<RPCResult>{}},
         RPCExampleText{FormatCliExample("getblockfrompeer", std::string{EXAMPLE_HASH} + " 0") +
                        FormatRpcCurlExample("getblockfrompeer", std::string{EXAMPLE_HASH} + ", 0")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             PeerManager& peerman = RequirePeerman(node);
-            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
-            const auto peer_id = request.params[1].get_int<NodeId>();
+            const uint256 hash = ParseHashValue(call["blockhash"], "blockhash");
+            const auto peer_id = call.ArgOrDefault<NodeId>("peer_id");
 
             const CBlockIndex* block;
             {

@@ -411,10 +411,10 @@ RPCHelpMan getblockstats()
                        FormatCliExample("getblockstats", "1000 '" + selected + "'") +
                        FormatRpcCurlExample("getblockstats", hash + ", " + selected) +
                        FormatRpcCurlExample("getblockstats", "1000, " + selected)},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
-            const CBlockIndex& entry = ParseHashOrHeight(request.params[size_t{0}], chainman);
-            const StatsSelection selection{request.params[1]};
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
+            const CBlockIndex& entry = ParseHashOrHeight(call["hash_or_height"], chainman);
+            const StatsSelection selection{call["stats"]};
             const CBlock block = ReadBlockForRPC(chainman.m_blockman, entry);
             const CBlockUndo undo = ReadUndoForRPC(chainman.m_blockman, entry);
             BlockStatistics statistics{selection, entry};
@@ -461,11 +461,11 @@ RPCHelpMan getchaintxstats()
             }},
         RPCExampleText{FormatCliExample("getchaintxstats", "") +
                        FormatRpcCurlExample("getchaintxstats", "2016")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
-            const CBlockIndex& last = FindWindowEnd(chainman, request.params[1]);
-            const int block_count = ReadWindowSize(request.params[size_t{0}], last.nHeight,
-                                                   chainman.GetConsensus().targetSpacing);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
+            const CBlockIndex& last = FindWindowEnd(chainman, call["blockhash"]);
+            const int block_count =
+                ReadWindowSize(call["nblocks"], last.nHeight, chainman.GetConsensus().targetSpacing);
             UniValue result = UniValue::Object();
             result.Add("time", last.GetBlockTime());
             if (last.HaveNumChainTxs()) result.Add("txcount", last.m_chain_tx_count);

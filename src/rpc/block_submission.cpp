@@ -97,8 +97,9 @@ RPCHelpMan submitblock()
             RPCResult{"Otherwise", Type::STR, "", "Why it was not, according to BIP22"},
         },
         BothExamples("submitblock", "\"mydata\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return SubmitBlock(RequireAnyChainman(request.context), request.params[size_t{0}].get_str());
+        [](const RPCCall& call) {
+            return SubmitBlock(RequireAnyChainman(call.request.context),
+                               call.ArgOrDefault<std::string>("hexdata"));
         },
     };
 }
@@ -114,8 +115,8 @@ RPCHelpMan submitheader()
         },
         RPCResult{Type::NULL_VALUE, "", "None"},
         BothExamples("submitheader", "\"aabbcc\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            SubmitHeader(RequireAnyChainman(request.context), request.params[size_t{0}].get_str());
+        [](const RPCCall& call) -> UniValue {
+            SubmitHeader(RequireAnyChainman(call.request.context), call.ArgOrDefault<std::string>("hexdata"));
             return {};
         },
     };
@@ -143,13 +144,13 @@ RPCHelpMan createauxblock()
                       {Type::STR_HEX, "_target", "target in reversed byte order, deprecated"},
                   }},
         BothExamples("createauxblock", "\"address\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            const TxDestination destination = ParseAddress(request.params[size_t{0}].get_str());
+        [](const RPCCall& call) {
+            const TxDestination destination = ParseAddress(call.ArgOrDefault<std::string>("address"));
             if (!DestinationHasAddress(destination)) {
                 throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY,
                                          "Error: Invalid coinbase payout address");
             }
-            return AuxpowMiningState::Get().CreateAuxBlock(request, ScriptForDestination(destination));
+            return AuxpowMiningState::Get().CreateAuxBlock(call.request, ScriptForDestination(destination));
         },
     };
 }
@@ -165,9 +166,9 @@ RPCHelpMan submitauxblock()
         },
         RPCResult{Type::BOOL, "", "whether the submitted block was correct"},
         BothExamples("submitauxblock", "\"hash\", \"serialised auxpow\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            return AuxpowMiningState::Get().SubmitAuxBlock(request, request.params[size_t{0}].get_str(),
-                                                           request.params[1].get_str());
+        [](const RPCCall& call) -> UniValue {
+            return AuxpowMiningState::Get().SubmitAuxBlock(call.request, call.ArgOrDefault<std::string>("hash"),
+                                                           call.ArgOrDefault<std::string>("auxpow"));
         },
     };
 }

@@ -293,14 +293,14 @@ std::set<std::string> ReadClientRules(const UniValue& rules)
     return names;
 }
 
-UniValue AnswerTemplateRequest(const JSONRPCRequest& rpc_request)
+UniValue AnswerTemplateRequest(const RPCCall& call)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(rpc_request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     ChainstateManager& chainman = RequireChainman(node);
     interfaces::Mining& miner = RequireMining(node);
     NONFATAL_CHECK(miner.getTip());
 
-    const UniValue& request = rpc_request.params[size_t{0}];
+    const UniValue& request = call["template_request"];
     const UniValue& mode = request["mode"];
     if (mode.IsString() && mode.get_str() == "proposal") return CheckProposal(request, chainman);
     if (!mode.IsNull() && !(mode.IsString() && mode.get_str() == "template")) {
@@ -445,6 +445,6 @@ RPCHelpMan getblocktemplate()
         },
         RPCExampleText{FormatCliExample("getblocktemplate", R"('{"rules": ["segwit"]}')") +
                        FormatRpcCurlExample("getblocktemplate", R"({"rules": ["segwit"]})")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return AnswerTemplateRequest(request); },
+        AnswerTemplateRequest,
     };
 }

@@ -38,9 +38,9 @@ RPCResult TipResult()
 }
 
 // Zero for none.
-std::chrono::milliseconds ReadTimeout(const RPCHelpMan& method)
+std::chrono::milliseconds ReadTimeout(const RPCCall& call)
 {
-    const int timeout = method.ArgOrDefault<int>("timeout");
+    const int timeout = call.ArgOrDefault<int>("timeout");
     if (timeout < 0) throw JSONRPCErrorObject(RPC_MISC_ERROR, "Negative timeout");
     return std::chrono::milliseconds{timeout};
 }
@@ -54,10 +54,10 @@ UniValue TipToJSON(const BlockHashAndHeight& tip)
 }
 
 // Waits until the tip is right, the time is over or the node stops.
-UniValue WaitForTip(const JSONRPCRequest& request, std::chrono::milliseconds timeout,
+UniValue WaitForTip(const RPCCall& call, std::chrono::milliseconds timeout,
                     const std::function<bool(const BlockHashAndHeight& tip)>& is_right)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     interfaces::Mining& miner = RequireMining(node);
     BlockHashAndHeight tip = *NONFATAL_CHECK(miner.getTip());
     const auto deadline = std::chrono::steady_clock::now() + timeout;
@@ -82,9 +82,9 @@ RPCHelpMan waitfornewblock()
         {TimeoutArgument()},
         TipResult(),
         BothExamples("waitfornewblock", "1000"),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             bool has_waited = false;
-            return WaitForTip(request, ReadTimeout(self),
+            return WaitForTip(call, ReadTimeout(call),
                               [&](const BlockHashAndHeight&) { return std::exchange(has_waited, true); });
         },
     };
@@ -103,9 +103,9 @@ RPCHelpMan waitforblock()
         TipResult(),
         RPCExampleText{FormatCliExample("waitforblock", hash + " 1000") +
                        FormatRpcCurlExample("waitforblock", hash + ", 1000")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const uint256 wanted = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
-            return WaitForTip(request, ReadTimeout(self),
+        [](const RPCCall& call) -> UniValue {
+            const uint256 wanted = ParseHashValue(call["blockhash"], "blockhash");
+            return WaitForTip(call, ReadTimeout(call),
                               [&](const BlockHashAndHeight& tip) { return tip.hash == wanted; });
         },
     };
@@ -125,9 +125,9 @@ RPCHelpMan waitforblockheight()
         TipResult(),
         RPCExampleText{FormatCliExample("waitforblockheight", "100 1000") +
                        FormatRpcCurlExample("waitforblockheight", "100, 1000")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const int wanted = self.ArgOrDefault<int>("height");
-            return WaitForTip(request, ReadTimeout(self),
+        [](const RPCCall& call) -> UniValue {
+            const int wanted = call.ArgOrDefault<int>("height");
+            return WaitForTip(call, ReadTimeout(call),
                               [&](const BlockHashAndHeight& tip) { return tip.height >= wanted; });
         },
     };
@@ -142,8 +142,8 @@ RPCHelpMan syncwithvalidationinterfacequeue()
         {},
         RPCResult{Result::NULL_VALUE, "", ""},
         BothExamples("syncwithvalidationinterfacequeue"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             NONFATAL_CHECK(node.validation_signals.get())->SyncWithValidationInterfaceQueue();
             return {};
         },

@@ -232,11 +232,11 @@ RPCHelpMan getblockchaininfo()
                  true},
             }},
         BothExamples("getblockchaininfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             UniValue result = DescribeChainState(chainman);
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             result.Add("warnings", WarningsForRPC(*NONFATAL_CHECK(node.warnings.get()),
                                                   DeprecatedRPCAllowed("warnings")));
             return result;
@@ -265,12 +265,13 @@ RPCHelpMan getdeploymentinfo()
                        {{Result::OBJ, "xxxx", "name of the deployment", DeploymentResultDescription()}}},
                   }},
         BothExamples("getdeploymentinfo"),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
-            const UniValue* const hash = self.OptionalArg<UniValue>("blockhash");
-            const CBlockIndex& block = hash ? RequireBlockIndex(chainman, ParseHashValue(*hash, "blockhash"))
-                                            : *NONFATAL_CHECK(chainman.ActiveTip());
+            const UniValue& hash = call["blockhash"];
+            const CBlockIndex& block = hash.IsNull()
+                                           ? *NONFATAL_CHECK(chainman.ActiveTip())
+                                           : RequireBlockIndex(chainman, ParseHashValue(hash, "blockhash"));
             UniValue result = UniValue::Object();
             result.Add("hash", block.GetBlockHash().GetHex());
             result.Add("height", block.nHeight);
@@ -288,8 +289,8 @@ RPCHelpMan getblockcount()
         {},
         RPCResult{Result::NUM, "", "The current block count"},
         BothExamples("getblockcount"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             return chainman.ActiveChain().Height();
         },
@@ -304,8 +305,8 @@ RPCHelpMan getbestblockhash()
         {},
         RPCResult{Result::STR_HEX, "", "the block hash, hex-encoded"},
         BothExamples("getbestblockhash"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             return NONFATAL_CHECK(chainman.ActiveTip())->GetBlockHash().GetHex();
         },
@@ -320,8 +321,8 @@ RPCHelpMan getdifficulty()
         {},
         RPCResult{Result::NUM, "", "the proof-of-work difficulty as a multiple of the minimum difficulty."},
         BothExamples("getdifficulty"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             return DifficultyFromBits(NONFATAL_CHECK(chainman.ActiveTip())->nBits);
         },
@@ -361,8 +362,8 @@ RPCHelpMan getchaintips()
                    "certainly valid"},
               }}}},
         BothExamples("getchaintips"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             const CBlockIndexChain& chain = chainman.ActiveChain();
             UniValue result = UniValue::Array();
@@ -396,9 +397,9 @@ RPCHelpMan getchainstates()
                        {{Result::OBJ, "", "", ChainstateResultDescription()}}},
                   }},
         BothExamples("getchainstates"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             const UniqueLock lock{cs_main};
-            const ChainstateManager& chainman = RequireAnyChainman(request.context);
+            const ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const std::vector<Chainstate*> chainstates = chainman.GetAll();
             UniValue list = UniValue::Array();
             for (const Chainstate* chainstate : chainstates) {

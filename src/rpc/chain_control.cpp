@@ -61,9 +61,9 @@ RPCHelpMan BlockMethod(const char* name, const char* description, const char* ar
         {{"blockhash", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, argument_description}},
         RPCResult{Result::NULL_VALUE, "", ""},
         BothExamples(name, "\"blockhash\""),
-        [action](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
-            action(chainman, ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash"));
+        [action](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
+            action(chainman, ParseHashValue(call["blockhash"], "blockhash"));
             return {};
         },
     };
@@ -166,12 +166,12 @@ RPCHelpMan verifychain()
         RPCResult{Result::BOOL, "",
                   "Verification finished successfully. If false, check debug.log for reason."},
         BothExamples("verifychain"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const UniValue& level = request.params[size_t{0}];
-            const UniValue& depth = request.params[1];
+        [](const RPCCall& call) -> UniValue {
+            const UniValue& level = call["checklevel"];
+            const UniValue& depth = call["nblocks"];
             const int check_level = level.IsNull() ? DEFAULT_VERIFY_LEVEL : level.get_int<int>();
             const int check_depth = depth.IsNull() ? DEFAULT_VERIFY_DEPTH : depth.get_int<int>();
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             Chainstate& chainstate = chainman.GetActiveChainstate();
             return ChainDBVerifier{chainman.GetNotifications()}.VerifyDB(chainstate, chainman.GetConsensus(),
@@ -195,15 +195,15 @@ RPCHelpMan pruneblockchain()
         },
         RPCResult{Result::NUM, "", "Height of the last block pruned, or -1 if none was"},
         BothExamples("pruneblockchain", "1000"),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             if (!chainman.m_blockman.IsPruneMode()) {
                 throw JSONRPCErrorObject(RPC_MISC_ERROR,
                                          "Cannot prune blocks because node is not in prune mode.");
             }
             const UniqueLock lock{cs_main};
             Chainstate& chainstate = chainman.GetActiveChainstate();
-            const int height = ReadPruneHeight(self.ArgOrDefault<int>("height"), chainstate.m_chain,
+            const int height = ReadPruneHeight(call.ArgOrDefault<int>("height"), chainstate.m_chain,
                                                chainman.GetParams().pruneAfterHeight);
             if (height > 0) PruneBlockFilesManual(chainstate, height);
             return node::GetPruneHeight(chainman.m_blockman, chainstate.m_chain).value_or(-1);

@@ -375,9 +375,7 @@ RPCHelpMan decodepsbt()
         {{"psbt", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The PSBT base64 string"}},
         RPCResult{Type::OBJ, "", "", DecodedPsbtDoc()},
         RPCExampleText{FormatCliExample("decodepsbt", "\"psbt\"")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return PsbtToJSON(ParsePsbtArgument(request.params[size_t{0}]));
-        },
+        [](const RPCCall& call) { return PsbtToJSON(ParsePsbtArgument(call["psbt"])); },
     };
 }
 
@@ -416,8 +414,6 @@ RPCHelpMan analyzepsbt()
                 {Type::STR, "error", true, "Error message (if there is one)"},
             }},
         RPCExampleText{FormatCliExample("analyzepsbt", "\"psbt\"")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return AnalysisToJSON(PsbtAnalyze(ParsePsbtArgument(request.params[size_t{0}])));
-        },
+        [](const RPCCall& call) { return AnalysisToJSON(PsbtAnalyze(ParsePsbtArgument(call["psbt"]))); },
     };
 }

@@ -150,8 +150,6 @@ RPCHelpMan decodescript()
                  }},
             }},
         BothExamples("decodescript", "\"hexstring\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return DecodeScript(request.params[size_t{0}]);
-        },
+        [](const RPCCall& call) { return DecodeScript(call["hexstring"]); },
     };
 }

@@ -214,13 +214,13 @@ RPCHelpMan getdescriptoractivity()
             FormatCliExample("getdescriptoractivity",
                              "'[\"000000000000000000001347062c12fded7c528943c8ce133987e2e2f5a840ee\"]' "
                              "'[\"addr(2ND8PB9RrfCaAcjfjP1Y6nAgFd9zWHYX4DN)\"]'")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
-            const BlockSet blocks = ReadBlocks(request.params[size_t{0}], chainman);
-            ActivityList activity{request.params[1]};
+            const BlockSet blocks = ReadBlocks(call["blockhashes"], chainman);
+            ActivityList activity{call["scanobjects"]};
             for (const CBlockIndex* block : blocks) AddBlockActivity(activity, chainman.m_blockman, *block);
-            if (self.ArgOrDefault<bool>("include_mempool")) {
+            if (call.ArgOrDefault<bool>("include_mempool")) {
                 AddMempoolActivity(activity, RequireMemPool(node), chainman);
             }
             UniValue result = UniValue::Object();

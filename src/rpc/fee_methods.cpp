@@ -45,16 +45,16 @@ bool ReadConservative(const UniValue& mode_name)
     return mode == FeeMode::CONSERVATIVE;
 }
 
-UniValue EstimateSmartFee(const JSONRPCRequest& request)
+UniValue EstimateSmartFee(const RPCCall& call)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     const CBlockPolicyEstimator& estimator = RequireFeeEstimator(node);
     const CTxMemPool& mempool = RequireMemPool(node);
     NONFATAL_CHECK(mempool.m_opts.signals)->SyncWithValidationInterfaceQueue();
 
     const unsigned target =
-        ParseConfirmationTarget(request.params[size_t{0}], estimator.MaxTrackedTarget(FeeHorizon::LONG));
-    const bool conservative = ReadConservative(request.params[1]);
+        ParseConfirmationTarget(call["conf_target"], estimator.MaxTrackedTarget(FeeHorizon::LONG));
+    const bool conservative = ReadConservative(call["estimate_mode"]);
     FeeEstimateReport report;
     const CFeeRatePerKvB estimate = estimator.EstimateSmartFeeRate(target, &report, conservative);
 
@@ -99,7 +99,7 @@ RPCHelpMan estimatesmartfee()
                       {Type::NUM, "blocks", "block number where estimate was found"},
                   }},
         BothExamples("estimatesmartfee", "6"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return EstimateSmartFee(request); },
+        EstimateSmartFee,
     };
 }
 
@@ -139,15 +139,15 @@ UniValue RawEstimateToJSON(CFeeRatePerKvB feerate, const FeeEstimateDetail& deta
     return result;
 }
 
-UniValue EstimateRawFee(const JSONRPCRequest& request)
+UniValue EstimateRawFee(const RPCCall& call)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     const CBlockPolicyEstimator& estimator = RequireFeeEstimator(node);
     NONFATAL_CHECK(node.validation_signals)->SyncWithValidationInterfaceQueue();
 
     const unsigned target =
-        ParseConfirmationTarget(request.params[size_t{0}], estimator.MaxTrackedTarget(FeeHorizon::LONG));
-    const double threshold = ReadThreshold(request.params[1]);
+        ParseConfirmationTarget(call["conf_target"], estimator.MaxTrackedTarget(FeeHorizon::LONG));
+    const double threshold = ReadThreshold(call["threshold"]);
     UniValue result = UniValue::Object();
     for (const FeeHorizon horizon : {FeeHorizon::SHORT, FeeHorizon::MEDIUM, FeeHorizon::LONG}) {
         if (estimator.MaxTrackedTarget(horizon) < target) continue;
@@ -229,7 +229,7 @@ RPCHelpMan estimaterawfee()
                       HorizonDescription(FeeHorizon::LONG),
                   }},
         RPCExampleText{FormatCliExample("estimaterawfee", "6 0.9")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return EstimateRawFee(request); },
+        EstimateRawFee,
     };
 }
 

@@ -136,10 +136,10 @@ RPCHelpMan gettxoutproof()
         },
         RPCResult{Type::STR, "data", "A string that is a serialized, hex-encoded data for the proof."},
         RPCExampleText{""},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const std::set<uint256> txids = ReadTxids(request.params[size_t{0}]);
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
-            const CBlockIndex& entry = FindProofBlock(chainman, txids, request.params[1]);
+        [](const RPCCall& call) -> UniValue {
+            const std::set<uint256> txids = ReadTxids(call["txids"]);
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
+            const CBlockIndex& entry = FindProofBlock(chainman, txids, call["blockhash"]);
             return ProveInclusion(ReadProofBlock(chainman, entry), txids);
         },
     };
@@ -160,11 +160,11 @@ RPCHelpMan verifytxoutproof()
                     "The txid(s) which the proof commits to, or empty array if the proof cannot be "
                     "validated."}}},
         RPCExampleText{""},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            DataStream bytes{ParseHexValue(request.params[size_t{0}], "proof")};
+        [](const RPCCall& call) -> UniValue {
+            DataStream bytes{ParseHexValue(call["proof"], "proof")};
             MerkleBlock proof;
             bytes >> proof;
-            return VerifyProof(proof, request.context);
+            return VerifyProof(proof, call.request.context);
         },
     };
 }

@@ -157,11 +157,11 @@ const CTxMemPoolEntry& RequireEntry(const CTxMemPool& mempool, const uint256& tx
 
 // What both methods that list relatives do with the entries that `collect` finds.
 template <typename Collect>
-UniValue ListRelatives(const RPCHelpMan& self, const JSONRPCRequest& request, const Collect& collect)
+UniValue ListRelatives(const RPCCall& call, const Collect& collect)
 {
-    const bool verbose = self.ArgOrDefault<bool>("verbose");
-    const uint256 txid = ParseHashValue(request.params[size_t{0}], "parameter 1");
-    const CTxMemPool& mempool = RequireAnyMemPool(request.context);
+    const bool verbose = call.ArgOrDefault<bool>("verbose");
+    const uint256 txid = ParseHashValue(call["txid"], "parameter 1");
+    const CTxMemPool& mempool = RequireAnyMemPool(call.request.context);
 
     const UniqueLock lock{mempool.cs_mempool};
     const EntrySet relatives = collect(mempool, RequireEntry(mempool, txid));
@@ -199,8 +199,8 @@ RPCHelpMan getmempoolancestors()
         RelativesArguments(),
         {TxidsResult("The transaction id of an in-mempool ancestor transaction"), EntriesResult()},
         BothExamples("getmempoolancestors", "\"mytxid\""),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return ListRelatives(self, request, [](const CTxMemPool& mempool, const CTxMemPoolEntry& entry) {
+        [](const RPCCall& call) {
+            return ListRelatives(call, [](const CTxMemPool& mempool, const CTxMemPoolEntry& entry) {
                 return mempool.CollectAncestors(entry);
             });
         },
@@ -215,8 +215,8 @@ RPCHelpMan getmempooldescendants()
         RelativesArguments(),
         {TxidsResult("The transaction id of an in-mempool descendant transaction"), EntriesResult()},
         BothExamples("getmempooldescendants", "\"mytxid\""),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return ListRelatives(self, request, [](const CTxMemPool& mempool, const CTxMemPoolEntry& entry) {
+        [](const RPCCall& call) {
+            return ListRelatives(call, [](const CTxMemPool& mempool, const CTxMemPoolEntry& entry) {
                 EntrySet descendants;
                 mempool.CollectDescendants(entry, descendants);
                 descendants.erase(&entry);
@@ -235,9 +235,9 @@ RPCHelpMan getmempoolentry()
           "The transaction id (must be in mempool)"}},
         RPCResult{Type::OBJ, "", "", EntryDescription()},
         BothExamples("getmempoolentry", "\"mytxid\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            const uint256 txid = ParseHashValue(request.params[size_t{0}], "parameter 1");
-            const CTxMemPool& mempool = RequireAnyMemPool(request.context);
+        [](const RPCCall& call) {
+            const uint256 txid = ParseHashValue(call["txid"], "parameter 1");
+            const CTxMemPool& mempool = RequireAnyMemPool(call.request.context);
             const UniqueLock lock{mempool.cs_mempool};
             const CTxMemPoolEntry& entry = RequireEntry(mempool, txid);
             return entryToJSON(entry, IsReplaceable(mempool, entry),
@@ -273,9 +273,9 @@ RPCHelpMan getrawmempool()
                       }},
         },
         BothExamples("getrawmempool", "true"),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return MempoolToJSON(RequireAnyMemPool(request.context), self.ArgOrDefault<bool>("verbose"),
-                                 self.ArgOrDefault<bool>("mempool_sequence"));
+        [](const RPCCall& call) {
+            return MempoolToJSON(RequireAnyMemPool(call.request.context), call.ArgOrDefault<bool>("verbose"),
+                                 call.ArgOrDefault<bool>("mempool_sequence"));
         },
     };
 }

@@ -60,9 +60,7 @@ RPCHelpMan getmempoolinfo()
                  "True if the mempool accepts RBF without replaceability signaling inspection (DEPRECATED)"},
             }},
         BothExamples("getmempoolinfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return MempoolInfoToJSON(RequireAnyMemPool(request.context));
-        },
+        [](const RPCCall& call) { return MempoolInfoToJSON(RequireAnyMemPool(call.request.context)); },
     };
 }
 
@@ -77,12 +75,12 @@ RPCHelpMan savemempool()
                   "",
                   {{Type::STR, "filename", "the directory and file where the mempool was saved"}}},
         BothExamples("savemempool"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            const CTxMemPool& mempool = RequireAnyMemPool(request.context);
+        [](const RPCCall& call) {
+            const CTxMemPool& mempool = RequireAnyMemPool(call.request.context);
             if (!mempool.WasLoadAttempted()) {
                 throw JSONRPCErrorObject(RPC_MISC_ERROR, "The mempool was not loaded yet");
             }
-            const std::filesystem::path path = node::MempoolDatPath(RequireAnyArgsman(request.context));
+            const std::filesystem::path path = node::MempoolDatPath(RequireAnyArgsman(call.request.context));
             if (!DumpMempool(mempool, path, OpenFileAtPath, /*skip_commit=*/false)) {
                 throw JSONRPCErrorObject(RPC_MISC_ERROR, "Unable to dump mempool to disk");
             }
@@ -137,8 +135,8 @@ RPCHelpMan importmempool()
         },
         RPCResult{Type::OBJ, "", "", std::vector<RPCResult>{}},
         BothExamples("importmempool", "\"/path/to/mempool.dat\""),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             CTxMemPool& mempool = RequireMemPool(node);
             ChainstateManager& chainman = RequireChainman(node);
             if (chainman.IsInitialBlockDownload()) {
@@ -146,8 +144,8 @@ RPCHelpMan importmempool()
                     RPC_CLIENT_IN_INITIAL_DOWNLOAD,
                     "Can only import the mempool after the block download and sync is done.");
             }
-            if (!LoadMempool(mempool, PathFromUtf8String(self.ArgOrDefault<std::string>("filepath")),
-                             chainman.GetActiveChainstate(), ReadLoadOptions(request.params[1]))) {
+            if (!LoadMempool(mempool, PathFromUtf8String(call.ArgOrDefault<std::string>("filepath")),
+                             chainman.GetActiveChainstate(), ReadLoadOptions(call["options"]))) {
                 throw JSONRPCErrorObject(RPC_MISC_ERROR,
                                          "Unable to import mempool file, see debug.log for details.");
             }
@@ -213,15 +211,15 @@ RPCHelpMan getorphantxs()
             RPCResult{"for verbose = 2", Type::ARR, "", "", {{Type::OBJ, "", "", std::move(with_hex)}}},
         },
         BothExamples("getorphantxs", "2"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            const int verbosity = ParseVerbosityValue(request.params[size_t{0}], 0, /*allow_bool=*/false);
+        [](const RPCCall& call) {
+            const int verbosity = ParseVerbosityValue(call["verbosity"], 0, /*allow_bool=*/false);
             if (verbosity < 0 || verbosity > 2) {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
                                          "Invalid verbosity value " + std::to_string(verbosity));
             }
             UniValue result = UniValue::Array();
             for (const OrphanInfo& orphan :
-                 RequirePeerman(EnsureAnyNodeContext(request.context)).ListOrphans()) {
+                 RequirePeerman(EnsureAnyNodeContext(call.request.context)).ListOrphans()) {
                 UniValue entry = verbosity == 0 ? orphan.tx->GetHash().ToString() : OrphanToJSON(orphan);
                 if (verbosity == 2) entry.Add("hex", TransactionToHex(*orphan.tx));
                 result.Append(std::move(entry));

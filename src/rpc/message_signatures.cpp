@@ -39,10 +39,10 @@ RPCHelpMan verifymessage()
             FormatCliExample("walletpassphrase", "\"mypassphrase\" 30") + "\nCreate the signature\n" +
             FormatCliExample("signmessage", EXAMPLE_ADDRESS + " \"my message\"") + VerifyExample() +
             FormatRpcCurlExample("verifymessage", EXAMPLE_ADDRESS + ", \"signature\", \"my message\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            switch (VerifySignedMessage(self.ArgOrDefault<std::string>("address"),
-                                        self.ArgOrDefault<std::string>("signature"),
-                                        self.ArgOrDefault<std::string>("message"))) {
+        [](const RPCCall& call) -> UniValue {
+            switch (VerifySignedMessage(call.ArgOrDefault<std::string>("address"),
+                                        call.ArgOrDefault<std::string>("signature"),
+                                        call.ArgOrDefault<std::string>("message"))) {
             case MessageVerifyOutcome::InvalidAddress:
                 throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid address");
             case MessageVerifyOutcome::AddressHasNoKey:
@@ -74,11 +74,11 @@ RPCHelpMan signmessagewithprivkey()
                        FormatCliExample("signmessagewithprivkey", "\"privkey\" \"my message\"") +
                        VerifyExample() +
                        FormatRpcCurlExample("signmessagewithprivkey", "\"privkey\", \"my message\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            const CKey key = PrivKeyFromWif(self.ArgOrDefault<std::string>("privkey"));
+        [](const RPCCall& call) -> UniValue {
+            const CKey key = PrivKeyFromWif(call.ArgOrDefault<std::string>("privkey"));
             if (!key.IsValid()) throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid private key");
             std::string signature;
-            if (!SignMessageWithKey(key, self.ArgOrDefault<std::string>("message"), signature)) {
+            if (!SignMessageWithKey(key, call.ArgOrDefault<std::string>("message"), signature)) {
                 throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Sign failed");
             }
             return signature;

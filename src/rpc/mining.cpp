@@ -72,10 +72,10 @@ RPCHelpMan getnetworkhashps()
         },
         RPCResult{Type::NUM, "", "Hashes per second estimated"},
         BothExamples("getnetworkhashps"),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            return EstimateNetworkHashRate(RequireAnyChainman(request.context),
-                                           self.ArgOrDefault<int>("nblocks"),
-                                           self.ArgOrDefault<int>("height"));
+        [](const RPCCall& call) -> UniValue {
+            return EstimateNetworkHashRate(RequireAnyChainman(call.request.context),
+                                           call.ArgOrDefault<int>("nblocks"),
+                                           call.ArgOrDefault<int>("height"));
         },
     };
 }
@@ -165,9 +165,7 @@ RPCHelpMan getmininginfo()
                  /*no_type_check=*/true},
             }},
         BothExamples("getmininginfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return DescribeMining(EnsureAnyNodeContext(request.context));
-        },
+        [](const RPCCall& call) { return DescribeMining(EnsureAnyNodeContext(call.request.context)); },
     };
 }
 
@@ -194,16 +192,16 @@ RPCHelpMan prioritisetransaction()
         RPCResult{Type::BOOL, "", "Returns true"},
         RPCExampleText{FormatCliExample("prioritisetransaction", "\"txid\" 0 10000") +
                        FormatRpcCurlExample("prioritisetransaction", "\"txid\", 0, 10000")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const uint256 txid = ParseHashValue(request.params[size_t{0}], "txid");
-            const UniValue& dummy = request.params[1];
-            const CAmount fee_delta = request.params[2].get_int<CAmount>();
+        [](const RPCCall& call) -> UniValue {
+            const uint256 txid = ParseHashValue(call["txid"], "txid");
+            const UniValue& dummy = call["dummy"];
+            const CAmount fee_delta = call.ArgOrDefault<CAmount>("fee_delta");
             if (!dummy.IsNull() && dummy.get_real() != 0) {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
                                          "Priority is no longer supported, dummy argument to "
                                          "prioritisetransaction must be 0.");
             }
-            CTxMemPool& mempool = RequireAnyMemPool(request.context);
+            CTxMemPool& mempool = RequireAnyMemPool(call.request.context);
             const TransactionRef tx = mempool.get(txid);
             if (tx && mempool.m_opts.require_standard && HasDust(*tx, mempool.m_opts)) {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
@@ -235,9 +233,9 @@ RPCHelpMan getprioritisedtransactions()
                          "modified fee in quarks. Only returned if in_mempool=true"},
                     }}}},
         BothExamples("getprioritisedtransactions"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
+        [](const RPCCall& call) {
             UniValue result = UniValue::Object();
-            for (const PrioritisedTxInfo& info : RequireAnyMemPool(request.context).ListFeeDeltas()) {
+            for (const PrioritisedTxInfo& info : RequireAnyMemPool(call.request.context).ListFeeDeltas()) {
                 UniValue entry = UniValue::Object();
                 entry.Add("fee_delta", info.delta);
                 entry.Add("in_mempool", info.in_mempool);

@@ -360,8 +360,8 @@ RPCHelpMan getpeerinfo()
         {},
         RPCResult{Result::ARR, "", "", {{Result::OBJ, "", "", PeerResult()}}},
         BothExamples("getpeerinfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             const CConnman& connman = RequireConnman(node);
             const PeerManager& peerman = RequirePeerman(node);
             std::vector<CNodeStats> nodes;
@@ -405,8 +405,8 @@ RPCHelpMan getnettotals()
                        }},
                   }},
         BothExamples("getnettotals"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const CConnman& connman = RequireConnman(EnsureAnyNodeContext(request.context));
+        [](const RPCCall& call) -> UniValue {
+            const CConnman& connman = RequireConnman(EnsureAnyNodeContext(call.request.context));
             const auto now = std::chrono::system_clock::now().time_since_epoch();
             UniValue result = UniValue::Object();
             result.Add("totalbytesrecv", connman.GetTotalBytesRecv());
@@ -426,8 +426,8 @@ RPCHelpMan getnetworkinfo()
         {},
         RPCResult{Result::OBJ, "", "", NetworkInfoResult()},
         BothExamples("getnetworkinfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             const UniqueLock lock{cs_main};
             return NetworkInfoToJSON(node);
         },

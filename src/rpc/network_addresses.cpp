@@ -136,11 +136,11 @@ RPCHelpMan getnodeaddresses()
                        FormatCliExample("-named getnodeaddresses", "network=onion count=12") +
                        FormatRpcCurlExample("getnodeaddresses", "8") +
                        FormatRpcCurlExample("getnodeaddresses", "4, \"i2p\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const CConnman& connman = RequireConnman(EnsureAnyNodeContext(request.context));
-            const int count = self.ArgOrDefault<int>("count");
+        [](const RPCCall& call) -> UniValue {
+            const CConnman& connman = RequireConnman(EnsureAnyNodeContext(call.request.context));
+            const int count = call.ArgOrDefault<int>("count");
             if (count < 0) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Address count out of range");
-            const std::optional<Network> network = ReadNetwork(self.OptionalArg<std::string>("network"));
+            const std::optional<Network> network = ReadNetwork(call.OptionalArg<std::string>("network"));
             UniValue list = UniValue::Array();
             for (const CAddress& address : connman.GetAddresses(count, /*max_percent=*/0, network)) {
                 list.Append(AddressToJSON(address));
@@ -174,8 +174,8 @@ RPCHelpMan getaddrmaninfo()
                   {Result::NUM, "total", "total number of addresses in both new/tried tables"},
               }}}},
         BothExamples("getaddrmaninfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const AddrMan& addrman = RequireAnyAddrman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const AddrMan& addrman = RequireAnyAddrman(call.request.context);
             UniValue result = UniValue::Object();
             for (const Network network : {NET_IPV4, NET_IPV6, NET_ONION, NET_I2P, NET_CJDNS}) {
                 result.Add(GetNetworkName(network), CountsToJSON(addrman, network));
@@ -207,11 +207,11 @@ RPCHelpMan addpeeraddress()
                   }},
         RPCExampleText{FormatCliExample("addpeeraddress", "\"1.2.3.4\" 7777 true") +
                        FormatRpcCurlExample("addpeeraddress", "\"1.2.3.4\", 7777, true")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            AddrMan& addrman = RequireAnyAddrman(request.context);
-            const std::string& text = self.ArgOrDefault<std::string>("address");
-            const auto port = self.ArgOrDefault<UniValue>("port").get_int<uint16_t>();
-            const bool tried = self.ArgOrDefault<bool>("tried");
+        [](const RPCCall& call) -> UniValue {
+            AddrMan& addrman = RequireAnyAddrman(call.request.context);
+            const std::string& text = call.ArgOrDefault<std::string>("address");
+            const auto port = call.ArgOrDefault<uint16_t>("port");
+            const bool tried = call.ArgOrDefault<bool>("tried");
             const std::optional<CNetAddr> host = LookupHostFirst(text, /*allow_lookup=*/false);
             const std::string error = host ? AddToTables(addrman, *host, port, tried) : "";
             UniValue result = UniValue::Object();
@@ -251,9 +251,9 @@ RPCHelpMan getrawaddrman()
                           {Result::NUM, "source_mapped_as", true, MappedASHelp("source")},
                       }}}}}},
         BothExamples("getrawaddrman"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const AddrMan& addrman = RequireAnyAddrman(request.context);
-            const CConnman& connman = RequireConnman(EnsureAnyNodeContext(request.context));
+        [](const RPCCall& call) -> UniValue {
+            const AddrMan& addrman = RequireAnyAddrman(call.request.context);
+            const CConnman& connman = RequireConnman(EnsureAnyNodeContext(call.request.context));
             UniValue result = UniValue::Object();
             result.Add("new", TableToJSON(addrman, /*tried=*/false, connman));
             result.Add("tried", TableToJSON(addrman, /*tried=*/true, connman));

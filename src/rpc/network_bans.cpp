@@ -76,18 +76,18 @@ RPCHelpMan setban()
         RPCExampleText{FormatCliExample("setban", "\"192.168.0.6\" \"add\" 86400") +
                        FormatCliExample("setban", "\"192.168.0.0/24\" \"add\"") +
                        FormatRpcCurlExample("setban", "\"192.168.0.6\", \"add\", 86400")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const std::string& command = self.ArgOrDefault<std::string>("command");
-            if (command != "add" && command != "remove") throw std::runtime_error{self.HelpText()};
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const std::string& command = call.ArgOrDefault<std::string>("command");
+            if (command != "add" && command != "remove") throw std::runtime_error{call.method.HelpText()};
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             BanMan& banman = RequireBanman(node);
-            const BanTarget target{self.ArgOrDefault<std::string>("subnet")};
+            const BanTarget target{call.ArgOrDefault<std::string>("subnet")};
             if (!target.IsValid()) {
                 throw JSONRPCErrorObject(RPC_CLIENT_INVALID_IP_OR_SUBNET, "Error: Invalid IP/Subnet");
             }
             if (command == "add") {
-                AddBan(node, banman, target, self.ArgOrDefault<UniValue>("bantime").get_int<int64_t>(),
-                       self.ArgOrDefault<bool>("absolute"));
+                AddBan(node, banman, target, call.ArgOrDefault<int64_t>("bantime"),
+                       call.ArgOrDefault<bool>("absolute"));
             } else if (!target.Apply([&](const auto& banned) { return banman.Unban(banned); })) {
                 throw JSONRPCErrorObject(
                     RPC_CLIENT_INVALID_IP_OR_SUBNET,
@@ -121,9 +121,9 @@ RPCHelpMan listbanned()
                          "The time remaining until the ban expires, in seconds"},
                     }}}},
         BothExamples("listbanned"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             BanMap bans;
-            RequireAnyBanman(request.context).GetBanned(bans);
+            RequireAnyBanman(call.request.context).GetBanned(bans);
             const int64_t now = GetMockableTimeSeconds();
             UniValue list = UniValue::Array();
             for (const auto& [subnet, ban] : bans) {
@@ -148,8 +148,8 @@ RPCHelpMan clearbanned()
         {},
         RPCResult{Result::NULL_VALUE, "", ""},
         BothExamples("clearbanned"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            RequireAnyBanman(request.context).ClearBanned();
+        [](const RPCCall& call) -> UniValue {
+            RequireAnyBanman(call.request.context).ClearBanned();
             return {};
         },
     };

@@ -35,9 +35,9 @@ constexpr std::array TESTED_CONNECTION_TYPES{
 
 RPCResult NullResult() { return {Result::NULL_VALUE, "", ""}; }
 
-CConnman& ConnmanOf(const JSONRPCRequest& request)
+CConnman& ConnmanOf(const RPCCall& call)
 {
-    return RequireConnman(EnsureAnyNodeContext(request.context));
+    return RequireConnman(EnsureAnyNodeContext(call.request.context));
 }
 
 bool OffersV2(const CConnman& connman) { return (connman.GetLocalServices() & NODE_P2P_V2) != 0; }
@@ -86,8 +86,8 @@ RPCHelpMan getconnectioncount()
         {},
         RPCResult{Result::NUM, "", "The connection count"},
         BothExamples("getconnectioncount"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            return ConnmanOf(request).GetNodeCount(ConnectionDirection::Both);
+        [](const RPCCall& call) -> UniValue {
+            return ConnmanOf(call).GetNodeCount(ConnectionDirection::Both);
         },
     };
 }
@@ -103,8 +103,8 @@ RPCHelpMan ping()
         {},
         NullResult(),
         BothExamples("ping"),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            RequirePeerman(EnsureAnyNodeContext(request.context)).QueuePingsToAll();
+        [](const RPCCall& call) -> UniValue {
+            RequirePeerman(EnsureAnyNodeContext(call.request.context)).QueuePingsToAll();
             return {};
         },
     };
@@ -133,14 +133,14 @@ RPCHelpMan addnode()
         NullResult(),
         RPCExampleText{FormatCliExample("addnode", "\"192.168.0.6:7777\" \"onetry\" true") +
                        FormatRpcCurlExample("addnode", "\"192.168.0.6:7777\", \"onetry\", true")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const std::string& command = self.ArgOrDefault<std::string>("command");
+        [](const RPCCall& call) -> UniValue {
+            const std::string& command = call.ArgOrDefault<std::string>("command");
             if (command != "onetry" && command != "remove" && command != "add") {
-                throw std::runtime_error{self.HelpText()};
+                throw std::runtime_error{call.method.HelpText()};
             }
-            CConnman& connman = ConnmanOf(request);
-            const std::string& node = self.ArgOrDefault<std::string>("node");
-            const bool use_v2 = ChooseTransport(connman, self.OptionalArg<bool>("v2transport"));
+            CConnman& connman = ConnmanOf(call);
+            const std::string& node = call.ArgOrDefault<std::string>("node");
+            const bool use_v2 = ChooseTransport(connman, call.OptionalArg<bool>("v2transport"));
             if (command == "onetry") {
                 connman.OpenNetworkConnection(CAddress{}, /*count_failure=*/false, SemaphoreGrant{},
                                               node.c_str(), ConnectionType::MANUAL, use_v2);
@@ -177,15 +177,15 @@ RPCHelpMan disconnectnode()
                        FormatCliExample("disconnectnode", "\"\" 1") +
                        FormatRpcCurlExample("disconnectnode", "\"192.168.0.6:7777\"") +
                        FormatRpcCurlExample("disconnectnode", "\"\", 1")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            CConnman& connman = ConnmanOf(request);
-            const std::string* address = self.OptionalArg<std::string>("address");
-            const UniValue* node_id = self.OptionalArg<UniValue>("nodeid");
+        [](const RPCCall& call) -> UniValue {
+            CConnman& connman = ConnmanOf(call);
+            const std::string* address = call.OptionalArg<std::string>("address");
+            const UniValue& node_id = call["nodeid"];
             bool found = false;
-            if (address && !node_id) {
+            if (address && node_id.IsNull()) {
                 found = connman.DisconnectNode(*address);
-            } else if (node_id && (!address || address->empty())) {
-                found = connman.DisconnectNode(node_id->get_int<NodeId>());
+            } else if (!node_id.IsNull() && (!address || address->empty())) {
+                found = connman.DisconnectNode(node_id.get_int<NodeId>());
             } else {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMS,
                                          "Only one of address and nodeid should be provided.");
@@ -229,11 +229,11 @@ RPCHelpMan getaddednodeinfo()
                            }}}},
                     }}}},
         BothExamples("getaddednodeinfo", "\"192.168.0.201\""),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const std::string* node = self.OptionalArg<std::string>("node");
+        [](const RPCCall& call) -> UniValue {
+            const std::string* node = call.OptionalArg<std::string>("node");
             UniValue list = UniValue::Array();
             for (const AddedNodeStatus& status :
-                 ConnmanOf(request).GetAddedNodeInfo(/*include_connected=*/true)) {
+                 ConnmanOf(call).GetAddedNodeInfo(/*include_connected=*/true)) {
                 if (!node || status.m_entry.m_text == *node) list.Append(AddedNodeToJSON(status));
             }
             if (node && list.empty()) {
@@ -255,9 +255,9 @@ RPCHelpMan setnetworkactive()
         },
         RPCResult{Result::BOOL, "", "The value that was passed in"},
         RPCExampleText{""},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            CConnman& connman = ConnmanOf(request);
-            connman.SetNetworkActive(self.ArgOrDefault<bool>("state"));
+        [](const RPCCall& call) -> UniValue {
+            CConnman& connman = ConnmanOf(call);
+            connman.SetNetworkActive(call.ArgOrDefault<bool>("state"));
             return connman.GetNetworkActive();
         },
     };
@@ -287,17 +287,17 @@ RPCHelpMan addconnection()
         RPCExampleText{
             FormatCliExample("addconnection", "\"192.168.0.6:7777\" \"outbound-full-relay\" true") +
             FormatRpcCurlExample("addconnection", "\"192.168.0.6:7777\", \"outbound-full-relay\", true")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             if (GetChainParams().chainType != ChainType::REGTEST) {
                 throw std::runtime_error{"addconnection is for regression testing (-regtest mode) only."};
             }
-            const std::string& address = self.ArgOrDefault<std::string>("address");
+            const std::string& address = call.ArgOrDefault<std::string>("address");
             const std::string_view type_name =
-                TrimWhitespace(self.ArgOrDefault<std::string>("connection_type"));
+                TrimWhitespace(call.ArgOrDefault<std::string>("connection_type"));
             const std::optional<ConnectionType> type = TestedTypeFromName(type_name);
-            if (!type) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, self.HelpText());
-            const bool use_v2 = self.ArgOrDefault<bool>("v2transport");
-            CConnman& connman = ConnmanOf(request);
+            if (!type) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, call.method.HelpText());
+            const bool use_v2 = call.ArgOrDefault<bool>("v2transport");
+            CConnman& connman = ConnmanOf(call);
             if (use_v2 && !OffersV2(connman)) {
                 throw JSONRPCErrorObject(
                     RPC_INVALID_PARAMETER,
@@ -332,18 +332,18 @@ RPCHelpMan sendmsgtopeer()
         RPCResult{Result::OBJ, "", ""},
         RPCExampleText{FormatCliExample("sendmsgtopeer", "0 \"addr\" \"ffffff\"") +
                        FormatRpcCurlExample("sendmsgtopeer", "0, \"addr\", \"ffffff\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const auto peer_id = self.ArgOrDefault<UniValue>("peer_id").get_int<NodeId>();
-            const std::string& type = self.ArgOrDefault<std::string>("msg_type");
+        [](const RPCCall& call) -> UniValue {
+            const auto peer_id = call.ArgOrDefault<NodeId>("peer_id");
+            const std::string& type = call.ArgOrDefault<std::string>("msg_type");
             if (type.size() > MAX_MESSAGE_TYPE_LENGTH) {
                 throw JSONRPCErrorObject(
                     RPC_INVALID_PARAMETER,
                     tinyformat::formatString("Error: msg_type too long, max length is %i",
                                              MAX_MESSAGE_TYPE_LENGTH));
             }
-            auto payload = TryParseHexBytes(self.ArgOrDefault<std::string>("msg"));
+            auto payload = TryParseHexBytes(call.ArgOrDefault<std::string>("msg"));
             if (!payload) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Error parsing input for msg");
-            CConnman& connman = ConnmanOf(request);
+            CConnman& connman = ConnmanOf(call);
             CSerializedNetMsg message{std::move(*payload), type};
             const bool sent = connman.ForNode(peer_id, [&](CNode& node) {
                 connman.PushMessage(node, std::move(message));

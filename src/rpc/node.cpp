@@ -72,8 +72,8 @@ RPCHelpMan getmemoryinfo()
             RPCResult{"mode \"mallocinfo\"", Result::STR, "", "\"<malloc version=\"1\">...\""},
         },
         BothExamples("getmemoryinfo"),
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            const std::string& mode = self.ArgOrDefault<std::string>("mode");
+        [](const RPCCall& call) -> UniValue {
+            const std::string& mode = call.ArgOrDefault<std::string>("mode");
             if (mode == "mallocinfo") {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "mallocinfo mode not available");
             }
@@ -93,10 +93,10 @@ RPCHelpMan getmemoryinfo()
     };
 }
 
-void SwitchCategories(const UniValue* names, bool (LogManager::*change)(std::string_view))
+void SwitchCategories(const UniValue& names, bool (LogManager::*change)(std::string_view))
 {
-    if (!names) return;
-    for (const UniValue& name : names->get_array()) {
+    if (names.IsNull()) return;
+    for (const UniValue& name : names.get_array()) {
         if (!(GlobalLog().*change)(name.get_str())) {
             throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "unknown logging category " + name.get_str());
         }
@@ -145,10 +145,10 @@ RPCHelpMan logging()
                   {{Result::BOOL, "category", "if being debug logged or not. false:inactive, true:active"}}},
         RPCExampleText{FormatCliExample("logging", R"("[\"all\"]" "[\"http\"]")") +
                        FormatRpcCurlExample("logging", R"(["all"], ["libevent"])")},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             const bool libevent_before = GlobalLog().IsCategoryActive(LogCategory::LIBEVENT);
-            SwitchCategories(self.OptionalArg<UniValue>("include"), &LogManager::ActivateCategory);
-            SwitchCategories(self.OptionalArg<UniValue>("exclude"), &LogManager::DeactivateCategory);
+            SwitchCategories(call["include"], &LogManager::ActivateCategory);
+            SwitchCategories(call["exclude"], &LogManager::DeactivateCategory);
             const bool libevent_now = GlobalLog().IsCategoryActive(LogCategory::LIBEVENT);
             if (libevent_now != libevent_before) SetHTTPLibraryDebugLogging(libevent_now);
             UniValue result = UniValue::Object();
@@ -181,8 +181,8 @@ RPCHelpMan getindexinfo()
                     }}}},
         RPCExampleText{BothExamples("getindexinfo").m_text + FormatCliExample("getindexinfo", "txindex") +
                        FormatRpcCurlExample("getindexinfo", "\"txindex\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            const std::string* wanted = self.OptionalArg<std::string>("index_name");
+        [](const RPCCall& call) -> UniValue {
+            const std::string* wanted = call.OptionalArg<std::string>("index_name");
             UniValue result = UniValue::Object();
             const auto add = [&](const BaseIndex& index) {
                 const IndexSyncSummary summary = index.Summarize();
@@ -217,11 +217,11 @@ RPCHelpMan setmocktime()
         },
         RPCResult{Result::NULL_VALUE, "", ""},
         RPCExampleText{""},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             RequireMockableChain("setmocktime");
             // What reads the clock under this lock sees one time.
             const UniqueLock lock{cs_main};
-            const auto time = self.ArgOrDefault<UniValue>("timestamp").get_int<int64_t>();
+            const auto time = call.ArgOrDefault<int64_t>("timestamp");
             if (time < 0 || time > MAX_MOCK_TIME.count()) {
                 throw JSONRPCErrorObject(
                     RPC_INVALID_PARAMETER,
@@ -229,7 +229,7 @@ RPCHelpMan setmocktime()
                                              MAX_MOCK_TIME.count(), time));
             }
             SetMockTime(time);
-            for (const auto& client : EnsureAnyNodeContext(request.context).chain_clients) {
+            for (const auto& client : EnsureAnyNodeContext(call.request.context).chain_clients) {
                 client->setMockTime(time);
             }
             return {};
@@ -248,13 +248,13 @@ RPCHelpMan mockscheduler()
         },
         RPCResult{Result::NULL_VALUE, "", ""},
         RPCExampleText{""},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             RequireMockableChain("mockscheduler");
-            const std::chrono::seconds step{self.ArgOrDefault<UniValue>("delta_time").get_int<int64_t>()};
+            const std::chrono::seconds step{call.ArgOrDefault<int64_t>("delta_time")};
             if (step.count() < 1 || step.count() > MAX_SCHEDULER_STEP) {
                 throw std::runtime_error{"delta_time must be between 1 and 3600 seconds (1 hr)"};
             }
-            const node::NodeContext& node_context = EnsureAnyNodeContext(request.context);
+            const node::NodeContext& node_context = EnsureAnyNodeContext(call.request.context);
             NONFATAL_CHECK(node_context.scheduler)->shiftTasksEarlier(step);
             NONFATAL_CHECK(node_context.validation_signals)->SyncWithValidationInterfaceQueue();
             for (const auto& client : node_context.chain_clients) client->schedulerMockForward(step);
@@ -279,7 +279,8 @@ RPCHelpMan EchoMethod(const std::string& name)
         std::move(args),
         RPCResult{Result::UNCHECKED, "", "Returns whatever was passed in"},
         RPCExampleText{""},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
+            const JSONRPCRequest& request = call.request;
             if (request.params[9].IsString()) {
                 NONFATAL_CHECK(request.params[9].get_str() != "trigger_internal_bug");
             }
@@ -300,10 +301,10 @@ RPCHelpMan echoipc()
         {{"arg", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The string to echo"}},
         RPCResult{Result::STR, "echo", "The echoed string."},
         BothExamples("echo", "\"Hello world\""),
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            interfaces::Init* init = NONFATAL_CHECK(EnsureAnyNodeContext(request.context).init);
+        [](const RPCCall& call) -> UniValue {
+            interfaces::Init* init = NONFATAL_CHECK(EnsureAnyNodeContext(call.request.context).init);
             const std::unique_ptr<interfaces::Echo> echo = NONFATAL_CHECK(init->makeEchoObject());
-            return echo->echo(self.ArgOrDefault<std::string>("arg"));
+            return echo->echo(call.ArgOrDefault<std::string>("arg"));
         },
     };
 }

@@ -89,11 +89,11 @@ RPCHelpMan validateaddress()
         {{"address", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The quorvane address to validate"}},
         RPCResult{Result::OBJ, "", "", ValidatedAddressResult()},
         BothExamples("validateaddress", std::string{"\""} + ExampleAddresses[0] + "\""),
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             std::string error_msg;
             std::vector<int> error_positions;
             const TxDestination destination =
-                ParseAddressWithError(self.ArgOrDefault<std::string>("address"), error_msg, &error_positions);
+                ParseAddressWithError(call.ArgOrDefault<std::string>("address"), error_msg, &error_positions);
             const bool isValid = DestinationHasAddress(destination);
             NONFATAL_CHECK(isValid == error_msg.empty());
             UniValue result = UniValue::Object();
@@ -151,8 +151,8 @@ RPCHelpMan getdescriptorinfo()
                                     "\"wpkh([d34db33f/84h/0h/0h]"
                                     "0279be667ef9dcbbac55a06295Ce870b07029Bfcdb2dce28d959f2815b16f81798)\"")
                            .m_text},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            const std::string& text = self.ArgOrDefault<std::string>("descriptor");
+        [](const RPCCall& call) -> UniValue {
+            const std::string& text = call.ArgOrDefault<std::string>("descriptor");
             FlatSigningProvider keys;
             const auto descriptors = ParseDescriptor(text, keys, /*require_checksum=*/false);
             UniValue result = UniValue::Object();
@@ -233,14 +233,14 @@ RPCHelpMan deriveaddresses()
         RPCExampleText{"First three native segwit receive addresses\n" +
                        FormatCliExample("deriveaddresses", EXAMPLE_DESCRIPTOR + " \"[0,2]\"") +
                        FormatRpcCurlExample("deriveaddresses", EXAMPLE_DESCRIPTOR + ", \"[0,2]\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             // A null that was given counts as a parameter, though not as a range.
-            const bool has_parameter = request.params.size() > 1;
-            const UniValue* range = self.OptionalArg<UniValue>("range");
+            const bool has_parameter = call.request.params.size() > 1;
+            const UniValue& range = call["range"];
             const auto [begin, end] =
-                range ? ParseDescriptorRangeValue(*range) : std::pair<int64_t, int64_t>{};
+                range.IsNull() ? std::pair<int64_t, int64_t>{} : ParseDescriptorRangeValue(range);
             FlatSigningProvider keys;
-            const auto descriptors = ParseDescriptor(self.ArgOrDefault<std::string>("descriptor"), keys,
+            const auto descriptors = ParseDescriptor(call.ArgOrDefault<std::string>("descriptor"), keys,
                                                      /*require_checksum=*/true);
             if (!descriptors[0]->IsRange() && has_parameter) {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
@@ -313,13 +313,13 @@ RPCHelpMan createmultisig()
             FormatCliExample("createmultisig", R"(2 "[\")" + key1 + R"(\",\")" + key2 + R"(\"]")") +
             "\nAs a JSON-RPC call\n" +
             FormatRpcCurlExample("createmultisig", R"(2, [")" + key1 + R"(",")" + key2 + R"("])")},
-        [](const RPCHelpMan& self, const JSONRPCRequest&) -> UniValue {
-            const int required = self.ArgOrDefault<int>("nrequired");
+        [](const RPCCall& call) -> UniValue {
+            const int required = call.ArgOrDefault<int>("nrequired");
             std::vector<CPubKey> keys;
-            for (const UniValue& key : self.ArgOrDefault<UniValue>("keys").get_array()) {
+            for (const UniValue& key : call["keys"].get_array()) {
                 keys.push_back(HexToPublicKey(key.get_str()));
             }
-            const OutputType type = MultisigOutputType(self.ArgOrDefault<std::string>("address_type"));
+            const OutputType type = MultisigOutputType(call.ArgOrDefault<std::string>("address_type"));
             const bool all_compressed =
                 std::all_of(keys.begin(), keys.end(), std::mem_fn(&CPubKey::IsCompressed));
             if (type == OutputType::P2QR && all_compressed) {

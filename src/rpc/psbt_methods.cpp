@@ -144,9 +144,7 @@ RPCHelpMan combinepsbt()
         {PsbtListArgument(RPCArg::Presence::OPTIONAL_NO_DEFAULT)},
         PsbtResult("The base64-encoded partially signed transaction"),
         RPCExampleText{FormatCliExample("combinepsbt", R"('["mybase64_1", "mybase64_2", "mybase64_3"]')")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return CombinePsbts(request.params[size_t{0}]);
-        },
+        [](const RPCCall& call) { return CombinePsbts(call["txs"]); },
     };
 }
 
@@ -177,9 +175,8 @@ RPCHelpMan finalizepsbt()
                 {Type::BOOL, "complete", "If the transaction has a complete set of signatures"},
             }},
         RPCExampleText{FormatCliExample("finalizepsbt", "\"psbt\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return FinalizePsbt(ParsePsbtArgument(request.params[size_t{0}]),
-                                self.ArgOrDefault<bool>("extract"));
+        [](const RPCCall& call) {
+            return FinalizePsbt(ParsePsbtArgument(call["psbt"]), call.ArgOrDefault<bool>("extract"));
         },
     };
 }
@@ -194,9 +191,7 @@ RPCHelpMan createpsbt()
         PsbtResult("The resulting raw transaction (base64-encoded string)"),
         RPCExampleText{FormatCliExample("createpsbt", R"("[{\"txid\":\"myid\",\"vout\":0}]" )"
                                                       R"("[{\"data\":\"00010203\"}]")")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            return PsbtToBase64(Psbt{BuildDescribedTransaction(request.params)});
-        },
+        [](const RPCCall& call) -> UniValue { return PsbtToBase64(Psbt{BuildDescribedTransaction(call)}); },
     };
 }
 
@@ -222,9 +217,9 @@ RPCHelpMan converttopsbt()
                                                                 R"("[{\"data\":\"00010203\"}]")") +
                        "\nConvert the transaction to a PSBT\n" +
                        FormatCliExample("converttopsbt", "\"rawtransaction\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            CMutableTransaction tx = DecodeTransactionArgument(request.params[size_t{0}], request.params[2]);
-            RemoveSignatures(tx, self.ArgOrDefault<bool>("permitsigdata"));
+        [](const RPCCall& call) -> UniValue {
+            CMutableTransaction tx = DecodeTransactionArgument(call["hexstring"], call["iswitness"]);
+            RemoveSignatures(tx, call.ArgOrDefault<bool>("permitsigdata"));
             return PsbtToBase64(Psbt{std::move(tx)});
         },
     };
@@ -240,6 +235,6 @@ RPCHelpMan joinpsbts()
         {PsbtListArgument(RPCArg::Presence::REQUIRED)},
         PsbtResult("The base64-encoded partially signed transaction"),
         RPCExampleText{FormatCliExample("joinpsbts", "\"psbt\"")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return JoinPsbts(request.params[size_t{0}]); },
+        [](const RPCCall& call) { return JoinPsbts(call["txs"]); },
     };
 }

@@ -109,15 +109,15 @@ FlatSigningProvider ExpandDescriptors(const UniValue& descriptors, bool with_pri
     return provider;
 }
 
-UniValue ProcessWithDescriptors(const RPCHelpMan& self, const JSONRPCRequest& request)
+UniValue ProcessWithDescriptors(const RPCCall& call)
 {
-    const FlatSigningProvider provider = ExpandDescriptors(request.params[1], /*with_private_keys=*/true);
-    const int hash_type = ParseSighashName(request.params[2]);
-    const bool hide_origin = !self.ArgOrDefault<bool>("bip32derivs");
+    const FlatSigningProvider provider = ExpandDescriptors(call["descriptors"], /*with_private_keys=*/true);
+    const int hash_type = ParseSighashName(call["sighashtype"]);
+    const bool hide_origin = !call.ArgOrDefault<bool>("bip32derivs");
     const Psbt psbtx =
-        PsbtUpdateAndSign(request.params[size_t{0}], request.context,
+        PsbtUpdateAndSign(call["psbt"], call.request.context,
                           HidingSigningProvider{&provider, /*hide_secret=*/false, hide_origin},
-                          {.hash_type = hash_type, .finalize = self.ArgOrDefault<bool>("finalize")});
+                          {.hash_type = hash_type, .finalize = call.ArgOrDefault<bool>("finalize")});
 
     // Final scripts that somebody else put there need not verify.
     Psbt psbtx_copy = psbtx;
@@ -166,11 +166,11 @@ RPCHelpMan utxoupdatepsbt()
         },
         RPCResult{Type::STR, "", "The base64-encoded partially signed transaction with inputs updated"},
         RPCExampleText{FormatCliExample("utxoupdatepsbt", "\"psbt\"")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             const FlatSigningProvider provider =
-                ExpandDescriptors(request.params[1], /*with_private_keys=*/false);
+                ExpandDescriptors(call["descriptors"], /*with_private_keys=*/false);
             return PsbtToBase64(PsbtUpdateAndSign(
-                request.params[size_t{0}], request.context,
+                call["psbt"], call.request.context,
                 HidingSigningProvider{&provider, /*hide_secret=*/true, /*hide_origin=*/false},
                 {.sign = false, .finalize = false}));
         },
@@ -188,7 +188,7 @@ RPCHelpMan descriptorprocesspsbt()
         {
             {"psbt", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The transaction base64 string"},
             DescriptorsArgument(RPCArg::Presence::REQUIRED),
-            {"sighashtype", RPCArg::Type::STR, RPCArg::Default{"DEFAULT for Taproot, ALL otherwise"},
+            {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{R"("DEFAULT for Taproot, ALL otherwise")"},
              SighashTypesHelp(
                  "The signature hash type to sign with if not specified by the PSBT. Must be one of")},
             {"bip32derivs", RPCArg::Type::BOOL, RPCArg::Default{true},
@@ -205,8 +205,6 @@ RPCHelpMan descriptorprocesspsbt()
                   }},
         RPCExampleText{FormatCliExample(METHOD, R"("psbt" "[\"descriptor1\", \"descriptor2\"]")") +
                        FormatCliExample(METHOD, R"("psbt" "[{\"desc\":\"mydescriptor\", \"range\":21}]")")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return ProcessWithDescriptors(self, request);
-        },
+        ProcessWithDescriptors,
     };
 }

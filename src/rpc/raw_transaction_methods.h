@@ -37,7 +37,7 @@ RPCHelpMan descriptorprocesspsbt();
 
 // The four arguments that describe a transaction to be built, and the transaction.
 std::vector<RPCArg> CreateTransactionArgsDoc();
-CMutableTransaction BuildDescribedTransaction(const UniValue& params);
+CMutableTransaction BuildDescribedTransaction(const RPCCall& call);
 
 // The argument that says how a transaction is written, and the transaction read so.
 RPCArg IsWitnessArgument();

@@ -25,12 +25,11 @@ namespace {
 using Type = RPCResult::Type;
 
 // With a spent coin for every output that is not there.
-std::map<COutPoint, UnspentCoin> LookUpSpentCoins(const JSONRPCRequest& request,
-                                                  const CMutableTransaction& tx)
+std::map<COutPoint, UnspentCoin> LookUpSpentCoins(const RPCCall& call, const CMutableTransaction& tx)
 {
     std::map<COutPoint, UnspentCoin> coins;
     for (const CTxIn& input : tx.vin) coins[input.prevout];
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     const CTxMemPool& mempool = RequireMemPool(node);
     node::LookupCoins(RequireChainman(node), mempool, coins);
     return coins;
@@ -83,11 +82,11 @@ void MergeSignatures(CMutableTransaction& merged, uint32_t input_index, const CT
     ApplySignatureToInput(merged.vin[input_index], data);
 }
 
-UniValue CombineTransactions(const JSONRPCRequest& request)
+UniValue CombineTransactions(const RPCCall& call)
 {
-    const std::vector<CMutableTransaction> variants = ReadVariants(request.params[size_t{0}]);
+    const std::vector<CMutableTransaction> variants = ReadVariants(call["txs"]);
     CMutableTransaction merged = variants.front();
-    const std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(request, merged);
+    const std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(call, merged);
     for (uint32_t i = 0; i < merged.vin.size(); ++i) {
         const UnspentCoin& coin = coins.at(merged.vin[i].prevout);
         if (coin.IsSpent()) {
@@ -115,18 +114,18 @@ FlatSigningProvider ReadPrivateKeys(const UniValue& texts)
     return provider;
 }
 
-UniValue SignTransaction(const JSONRPCRequest& request)
+UniValue SignTransaction(const RPCCall& call)
 {
     CMutableTransaction tx;
-    if (!DecodeTransactionHex(tx, request.params[size_t{0}].get_str())) {
+    if (!DecodeTransactionHex(tx, call.ArgOrDefault<std::string>("hexstring"))) {
         throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR,
                                  "TX decode failed. Make sure the tx has at least one input.");
     }
-    FlatSigningProvider provider = ReadPrivateKeys(request.params[1]);
-    std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(request, tx);
-    LoadPrevoutsFromJson(request.params[2], &provider, coins);
+    FlatSigningProvider provider = ReadPrivateKeys(call["privkeys"]);
+    std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(call, tx);
+    LoadPrevoutsFromJson(call["prevtxs"], &provider, coins);
     UniValue result = UniValue::Object();
-    SignRawTransactionToJson(tx, provider, coins, request.params[3], result);
+    SignRawTransactionToJson(tx, provider, coins, call["sighashtype"], result);
     return result;
 }
 
@@ -158,7 +157,7 @@ std::vector<RPCArg> SigningArguments()
                 "(required for P2WSH or P2SH-P2WSH) witness script"},
                {"amount", RPCArg::Type::AMOUNT, OPTIONAL, "(required for Segwit inputs) the amount spent"},
            }}}},
-        {"sighashtype", RPCArg::Type::STR, RPCArg::Default{"DEFAULT for Taproot, ALL otherwise"},
+        {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{R"("DEFAULT for Taproot, ALL otherwise")"},
          SighashTypesHelp("The signature hash type. Must be one of:") + "\n"},
     };
 }
@@ -215,7 +214,7 @@ RPCHelpMan combinerawtransaction()
         },
         RPCResult{Type::STR, "", "The hex-encoded raw transaction with signature(s)"},
         RPCExampleText{FormatCliExample("combinerawtransaction", R"('["myhex1", "myhex2", "myhex3"]')")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return CombineTransactions(request); },
+        CombineTransactions,
     };
 }
 
@@ -234,6 +233,6 @@ RPCHelpMan signrawtransactionwithkey()
         RPCResult{Type::OBJ, "", "", SigningResult()},
         RPCExampleText{FormatCliExample(METHOD, "\"myhex\" " + keys) +
                        FormatRpcCurlExample(METHOD, "\"myhex\", " + keys)},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return SignTransaction(request); },
+        SignTransaction,
     };
 }

@@ -133,18 +133,18 @@ const CBlockIndex* ReadBlockArgument(const ChainstateManager& chainman, const Un
     throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Block hash not found");
 }
 
-UniValue GetRawTransaction(const JSONRPCRequest& request)
+UniValue GetRawTransaction(const RPCCall& call)
 {
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     const ChainstateManager& chainman = RequireChainman(node);
-    const uint256 txid = ParseHashValue(request.params[size_t{0}], "parameter 1");
+    const uint256 txid = ParseHashValue(call["txid"], "parameter 1");
     if (txid == chainman.GetParams().genesis.hashMerkleRoot) {
         throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY,
                                  "The genesis block coinbase is not considered an ordinary transaction and "
                                  "cannot be retrieved");
     }
-    const int verbosity = ParseVerbosityValue(request.params[1], 0, /*allow_bool=*/true);
-    const CBlockIndex* const given_block = ReadBlockArgument(chainman, request.params[2]);
+    const int verbosity = ParseVerbosityValue(call["verbosity"], 0, /*allow_bool=*/true);
+    const CBlockIndex* const given_block = ReadBlockArgument(chainman, call["blockhash"]);
     const bool index_ready =
         !given_block && g_transaction_index && g_transaction_index->BlockUntilSyncedToCurrentChain();
 
@@ -250,7 +250,7 @@ RPCHelpMan getrawtransaction()
                        FormatCliExample(METHOD, "\"mytxid\" 0 \"myblockhash\"") +
                        FormatCliExample(METHOD, "\"mytxid\" 1 \"myblockhash\"") +
                        FormatCliExample(METHOD, "\"mytxid\" 2 \"myblockhash\"")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) { return GetRawTransaction(request); },
+        GetRawTransaction,
     };
 }
 
@@ -273,8 +273,8 @@ RPCHelpMan createrawtransaction()
                        FormatCliExample(METHOD, input + " " + data) +
                        FormatRpcCurlExample(METHOD, input + ", " + address) +
                        FormatRpcCurlExample(METHOD, input + ", " + data)},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            return TransactionToHex(CTransaction{BuildDescribedTransaction(request.params)});
+        [](const RPCCall& call) -> UniValue {
+            return TransactionToHex(CTransaction{BuildDescribedTransaction(call)});
         },
     };
 }
@@ -290,8 +290,8 @@ RPCHelpMan decoderawtransaction()
         },
         RPCResult{Type::OBJ, "", "", DecodedTransactionDoc("The transaction id")},
         BothExamples("decoderawtransaction", "\"hexstring\""),
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            const CTransaction tx{DecodeTransactionArgument(request.params[size_t{0}], request.params[1])};
+        [](const RPCCall& call) {
+            const CTransaction tx{DecodeTransactionArgument(call["hexstring"], call["iswitness"])};
             UniValue result = UniValue::Object();
             TxToUniv(tx, /*block_hash=*/uint256{}, result, /*include_hex=*/false);
             return result;
@@ -346,18 +346,17 @@ std::vector<RPCArg> CreateTransactionArgsDoc()
          RPCArgSettings{.no_type_check = true}},
         {"locktime", RPCArg::Type::NUM, RPCArg::Default{0},
          "Raw locktime. Non-0 value also locktime-activates inputs"},
-        {"replaceable", RPCArg::Type::BOOL, RPCArg::Default{true},
+        {"replaceable", RPCArg::Type::BOOL, RPCArg::DefaultText{"true"},
          "Marks this transaction as BIP125-replaceable.\n"
          "Allows this transaction to be replaced by a transaction with higher fees. If provided, it is an "
          "error if explicit sequence numbers are incompatible."},
     };
 }
 
-CMutableTransaction BuildDescribedTransaction(const UniValue& params)
+CMutableTransaction BuildDescribedTransaction(const RPCCall& call)
 {
-    const UniValue& replaceable = params[3];
-    return BuildRawTransaction(params[size_t{0}], params[1], params[2],
-                               replaceable.IsNull() ? std::nullopt : std::optional{replaceable.get_bool()});
+    return BuildRawTransaction(call["inputs"], call["outputs"], call["locktime"],
+                               call.OptionalArg<bool>("replaceable"));
 }
 
 RPCArg IsWitnessArgument()

@@ -184,14 +184,15 @@ private:
     UniValue m_relevant_blocks{UniValue::Array()};
 };
 
-UniValue ScanFilters(const RPCHelpMan& method, const JSONRPCRequest& request)
+UniValue ScanFilters(const RPCCall& call)
 {
-    const BlockFilterIndex& index = RequireFilterIndex(method.ArgOrDefault<std::string>("filtertype"));
-    const UniValue& confirm_matches = request.params[5]["filter_false_positives"];
+    const BlockFilterIndex& index = RequireFilterIndex(call.ArgOrDefault<std::string>("filtertype"));
+    const UniValue& confirm_matches = call["options"]["filter_false_positives"];
     const bool confirm = !confirm_matches.IsNull() && confirm_matches.get_bool();
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
-    const HeightRange range = ReadHeightRange(request.params[2], request.params[3], RequireChainman(node));
-    return FilterScan{index, node, ExpandScanObjects(request.params[1]), confirm}.Run(range);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
+    const HeightRange range =
+        ReadHeightRange(call["start_height"], call["stop_height"], RequireChainman(node));
+    return FilterScan{index, node, ExpandScanObjects(call["scanobjects"]), confirm}.Run(range);
 }
 
 UniValue ReportProgress()
@@ -283,10 +284,9 @@ RPCHelpMan scanblocks()
                        FormatRpcCurlExample(method, "\"start\", " + descriptors + ", 300000") +
                        FormatRpcCurlExample(method, "\"start\", " + descriptors + ", 100, 150, \"basic\"") +
                        FormatRpcCurlExample(method, "\"status\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             return g_filter_scan.Handle(
-                self.ArgOrDefault<std::string>("action"), [&] { return ScanFilters(self, request); },
-                ReportProgress);
+                call.ArgOrDefault<std::string>("action"), [&] { return ScanFilters(call); }, ReportProgress);
         },
     };
 }
@@ -311,10 +311,10 @@ RPCHelpMan getblockfilter()
                   }},
         RPCExampleText{FormatCliExample("getblockfilter", hash + " \"basic\"") +
                        FormatRpcCurlExample("getblockfilter", hash + ", \"basic\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const uint256 hash = ParseHashValue(self.ArgOrDefault<UniValue>("blockhash"), "blockhash");
-            const BlockFilterIndex& index = RequireFilterIndex(self.ArgOrDefault<std::string>("filtertype"));
-            ChainstateManager& chainman = RequireAnyChainman(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const uint256 hash = ParseHashValue(call["blockhash"], "blockhash");
+            const BlockFilterIndex& index = RequireFilterIndex(call.ArgOrDefault<std::string>("filtertype"));
+            ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const CBlockIndex* block;
             bool was_connected;
             {

@@ -109,14 +109,14 @@ UniValue FoundCoinToJSON(const COutPoint& outpoint, const UnspentCoin& coin, con
     return object;
 }
 
-UniValue ScanCoins(const JSONRPCRequest& request)
+UniValue ScanCoins(const RPCCall& call)
 {
-    if (request.params.size() < 2) {
+    if (call.request.params.size() < 2) {
         throw JSONRPCErrorObject(RPC_MISC_ERROR, "scanobjects argument is required for the start action");
     }
-    const Needles needles{request.params[1].get_array()};
+    const Needles needles{call["scanobjects"].get_array()};
 
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     ChainstateManager& chainman = RequireChainman(node);
     std::unique_ptr<CCoinsViewCursor> cursor;
     const CBlockIndex* tip;
@@ -226,9 +226,9 @@ RPCHelpMan scantxoutset()
                        FormatRpcCurlExample(method, "\"start\", [\"" + descriptor + "\"]") +
                        FormatRpcCurlExample(method, "\"status\"") +
                        FormatRpcCurlExample(method, "\"abort\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
+        [](const RPCCall& call) -> UniValue {
             return g_utxo_scan.Handle(
-                self.ArgOrDefault<std::string>("action"), [&] { return ScanCoins(request); }, ReportProgress);
+                call.ArgOrDefault<std::string>("action"), [&] { return ScanCoins(call); }, ReportProgress);
         },
     };
 }

@@ -42,7 +42,7 @@ RPCHelpMan getrpcinfo()
                       {RPCResult::Type::STR, "logpath", "The complete file path to the debug log"},
                   }},
         BothExamples("getrpcinfo"),
-        [](const RPCHelpMan&, const JSONRPCRequest&) -> UniValue {
+        [](const RPCCall&) -> UniValue {
             const std::vector<ActiveRPCCommand> commands = GetActiveRPCCommands();
             const auto now = std::chrono::steady_clock::now();
             UniValue active = UniValue::Array();
@@ -75,13 +75,13 @@ RPCHelpMan help()
             RPCResult{RPCResult::Type::UNCHECKED, "", ""},
         },
         RPCExampleText{""},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const std::string* command = self.OptionalArg<std::string>("command");
+        [](const RPCCall& call) -> UniValue {
+            const std::string* command = call.OptionalArg<std::string>("command");
             // What clients are made from; not for people.
             if (command && *command == "dump_all_command_conversions") {
-                return g_rpc_command_table.collectArgumentMaps(request);
+                return g_rpc_command_table.collectArgumentMaps(call.request);
             }
-            return g_rpc_command_table.help(command ? *command : "", request);
+            return g_rpc_command_table.help(command ? *command : "", call.request);
         },
     };
 }
@@ -98,11 +98,11 @@ RPCHelpMan stop()
         },
         RPCResult{RPCResult::Type::STR, "", "A string with the content '" + RESULT + "'"},
         RPCExampleText{""},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             NONFATAL_CHECK(node.shutdown_request);
             NONFATAL_CHECK(node.shutdown_request());
-            const UniValue& wait = request.params[size_t{0}];
+            const UniValue& wait = call["wait"];
             if (wait.IsNumber()) SleepMicroseconds(std::chrono::milliseconds{wait.get_int<int>()});
             return RESULT;
         },
@@ -117,9 +117,7 @@ RPCHelpMan uptime()
         {},
         RPCResult{RPCResult::Type::NUM, "", "The number of seconds that the server has been running"},
         BothExamples("uptime"),
-        [](const RPCHelpMan&, const JSONRPCRequest&) -> UniValue {
-            return GetMockableTimeSeconds() - ProcessStartTime();
-        },
+        [](const RPCCall&) -> UniValue { return GetMockableTimeSeconds() - ProcessStartTime(); },
     };
 }
 

@@ -308,18 +308,18 @@ RPCHelpMan dumptxoutset()
             FormatCliExample("-rpcclienttimeout=0 dumptxoutset", "utxo.dat latest") +
             FormatCliExample("-rpcclienttimeout=0 dumptxoutset", "utxo.dat rollback") +
             FormatCliExample("-rpcclienttimeout=0 -named dumptxoutset", "utxo.dat rollback=853456")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             const CBlockIndex* tip;
             {
                 const UniqueLock lock{cs_main};
                 tip = NONFATAL_CHECK(chainman.ActiveTip());
             }
-            const CBlockIndex& target = ReadDumpTarget(self.ArgOrDefault<std::string>("type"),
-                                                       request.params[2]["rollback"], chainman, *tip);
+            const CBlockIndex& target = ReadDumpTarget(call.ArgOrDefault<std::string>("type"),
+                                                       call["options"]["rollback"], chainman, *tip);
             const SnapshotPaths paths =
-                ChoosePaths(RequireArgsman(node), self.ArgOrDefault<std::string>("path"));
+                ChoosePaths(RequireArgsman(node), call.ArgOrDefault<std::string>("path"));
             AutoFile file{OpenFileAtPath(paths.temporary, "wb")};
             if (file.IsNull()) {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Couldn't open file " +
@@ -364,11 +364,11 @@ RPCHelpMan loadtxoutset()
                       {Result::STR, "path", "the absolute path that the snapshot was loaded from"},
                   }},
         RPCExampleText{FormatCliExample("-rpcclienttimeout=0 loadtxoutset", "utxo.dat")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             const std::filesystem::path file_path = ResolveConfigPath(
-                RequireArgsman(node), PathFromUtf8String(self.ArgOrDefault<std::string>("path")),
+                RequireArgsman(node), PathFromUtf8String(call.ArgOrDefault<std::string>("path")),
                 /*per_network=*/true);
             const std::string path = PathToUtf8String(file_path);
             AutoFile file{OpenFileAtPath(file_path, "rb")};

@@ -140,10 +140,10 @@ bool AddTestVerdict(const MempoolAcceptResult& result, CFeeRatePerKvB max_feerat
     return true;
 }
 
-UniValue TestTransactions(const JSONRPCRequest& request, CFeeRatePerKvB max_feerate)
+UniValue TestTransactions(const RPCCall& call, CFeeRatePerKvB max_feerate)
 {
-    const Package transactions = ReadTransactions(request.params[size_t{0}]);
-    const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    const Package transactions = ReadTransactions(call["rawtxs"]);
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     CTxMemPool& mempool = RequireMemPool(node);
     const PackageMempoolAcceptResult verdict = TestAcceptance(RequireChainman(node), mempool, transactions);
 
@@ -245,16 +245,16 @@ UniValue PackageResultToJSON(std::string message, const PackageMempoolAcceptResu
     return reply;
 }
 
-UniValue SubmitTransactions(const JSONRPCRequest& request, CFeeRatePerKvB max_feerate, CAmount max_burn)
+UniValue SubmitTransactions(const RPCCall& call, CFeeRatePerKvB max_feerate, CAmount max_burn)
 {
-    const Package transactions = ReadTransactions(request.params[size_t{0}]);
+    const Package transactions = ReadTransactions(call["package"]);
     for (const TransactionRef& tx : transactions) CheckBurnedAmounts(*tx, max_burn);
     if (transactions.size() > 1 && !IsChildWithParentsTreePackage(transactions)) {
         throw JSONRPCTxSubmitErrorObject(
             TxSubmitError::INVALID_PACKAGE,
             "package topology disallowed. not child-with-parents or parents depend on each other.");
     }
-    node::NodeContext& node = EnsureAnyNodeContext(request.context);
+    node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     CTxMemPool& mempool = RequireMemPool(node);
     Chainstate& chainstate = RequireChainman(node).GetActiveChainstate();
     const std::optional<CFeeRatePerKvB> cap =
@@ -333,20 +333,20 @@ RPCHelpMan sendrawtransaction()
                        "\nSend the transaction (signed hex)\n" +
                        FormatCliExample("sendrawtransaction", "\"signedhex\"") + "\nAs a JSON-RPC call\n" +
                        FormatRpcCurlExample("sendrawtransaction", "\"signedhex\"")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const CAmount max_burn = AmountFromUniValue(self.ArgOrDefault<UniValue>("maxburnamount"));
+        [](const RPCCall& call) -> UniValue {
+            const CAmount max_burn = AmountFromUniValue(call["maxburnamount"]);
             CMutableTransaction draft;
-            if (!DecodeTransactionHex(draft, request.params[size_t{0}].get_str())) {
+            if (!DecodeTransactionHex(draft, call.ArgOrDefault<std::string>("hexstring"))) {
                 throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR,
                                          "TX decode failed. Make sure the tx has at least one input.");
             }
             const TransactionRef tx = MakeTransactionRef(std::move(draft));
             CheckBurnedAmounts(*tx, max_burn);
-            const CAmount max_fee = FeeRateFromUniValue(self.ArgOrDefault<UniValue>("maxfeerate"))
-                                        .FeeFor(GetTxVirtualSize(*tx, 0, 0));
+            const CAmount max_fee =
+                FeeRateFromUniValue(call["maxfeerate"]).FeeFor(GetTxVirtualSize(*tx, 0, 0));
             std::string error;
             const TxSubmitError code =
-                node::BroadcastTransaction(EnsureAnyNodeContext(request.context), tx, error, max_fee,
+                node::BroadcastTransaction(EnsureAnyNodeContext(call.request.context), tx, error, max_fee,
                                            /*relay=*/true, /*wait_for_listeners=*/true);
             if (code != TxSubmitError::OK) throw JSONRPCTxSubmitErrorObject(code, error);
             return tx->GetHash().ToString();
@@ -394,9 +394,7 @@ RPCHelpMan testmempoolaccept()
               }}}},
         RPCExampleText{FormatCliExample("testmempoolaccept", R"('["signedhex"]')") +
                        FormatRpcCurlExample("testmempoolaccept", R"(["signedhex"])")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return TestTransactions(request, FeeRateFromUniValue(self.ArgOrDefault<UniValue>("maxfeerate")));
-        },
+        [](const RPCCall& call) { return TestTransactions(call, FeeRateFromUniValue(call["maxfeerate"])); },
     };
 }
 
@@ -451,9 +449,9 @@ RPCHelpMan submitpackage()
             }},
         RPCExampleText{FormatCliExample("submitpackage", R"('["raw-parent-tx-1", "raw-child-tx"]')") +
                        FormatRpcCurlExample("submitpackage", R"(["raw-parent-tx-1", "raw-child-tx"])")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) {
-            return SubmitTransactions(request, FeeRateFromUniValue(self.ArgOrDefault<UniValue>("maxfeerate")),
-                                      AmountFromUniValue(self.ArgOrDefault<UniValue>("maxburnamount")));
+        [](const RPCCall& call) {
+            return SubmitTransactions(call, FeeRateFromUniValue(call["maxfeerate"]),
+                                      AmountFromUniValue(call["maxburnamount"]));
         },
     };
 }
@@ -489,8 +487,8 @@ RPCHelpMan gettxspendingprevout()
                     }}}},
         RPCExampleText{FormatCliExample("gettxspendingprevout", R"("[{\"txid\":\"mytxid\",\"vout\":3}]")") +
                        FormatRpcCurlExample("gettxspendingprevout", R"([{"txid":"mytxid","vout":3}])")},
-        [](const RPCHelpMan&, const JSONRPCRequest& request) {
-            return FindSpenders(request.params[size_t{0}], RequireAnyMemPool(request.context));
+        [](const RPCCall& call) {
+            return FindSpenders(call["outputs"], RequireAnyMemPool(call.request.context));
         },
     };
 }

@@ -209,10 +209,10 @@ RPCHelpMan gettxoutsetinfo()
                        FormatRpcCurlExample(method, "") + FormatRpcCurlExample(method, R"("none")") +
                        FormatRpcCurlExample(method, R"("none", 1000)") +
                        FormatRpcCurlExample(method, R"("none", )" + quoted_hash)},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const UtxoSetHashKind kind = ParseUtxoHashKind(self.ArgOrDefault<std::string>("hash_type"));
-            const bool use_index = self.ArgOrDefault<bool>("use_index");
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const UtxoSetHashKind kind = ParseUtxoHashKind(call.ArgOrDefault<std::string>("hash_type"));
+            const bool use_index = call.ArgOrDefault<bool>("use_index");
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             Chainstate& chainstate = chainman.GetActiveChainstate();
             chainstate.ForceFlushStateToDisk();
@@ -223,7 +223,7 @@ RPCHelpMan gettxoutsetinfo()
                 coins = &chainstate.CoinsDB();
                 target = NONFATAL_CHECK(chainman.m_blockman.LookupBlockIndex(coins->GetBestBlock()));
             }
-            const UniValue& hash_or_height = request.params[1];
+            const UniValue& hash_or_height = call["hash_or_height"];
             if (!hash_or_height.IsNull()) {
                 target = &ReadStatsTarget(hash_or_height, kind, use_index, chainman);
             }
@@ -273,15 +273,14 @@ RPCHelpMan gettxout()
         RPCExampleText{"\nGet unspent transactions\n" + FormatCliExample("listunspent", "") +
                        "\nView the details\n" + FormatCliExample("gettxout", "\"txid\" 1") +
                        "\nAs a JSON-RPC call\n" + FormatRpcCurlExample("gettxout", "\"txid\", 1")},
-        [](const RPCHelpMan& self, const JSONRPCRequest& request) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(request.context);
+        [](const RPCCall& call) -> UniValue {
+            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             const UniqueLock lock{cs_main};
-            const COutPoint outpoint{ParseHashValue(self.ArgOrDefault<UniValue>("txid"), "txid"),
-                                     request.params[1].get_int<uint32_t>()};
+            const COutPoint outpoint{ParseHashValue(call["txid"], "txid"), call.ArgOrDefault<uint32_t>("n")};
             CCoinsViewCache& coins_tip = chainman.GetActiveChainstate().CoinsTip();
             const CTxMemPool* const mempool =
-                self.ArgOrDefault<bool>("include_mempool") ? &RequireMemPool(node) : nullptr;
+                call.ArgOrDefault<bool>("include_mempool") ? &RequireMemPool(node) : nullptr;
             const std::optional<UnspentCoin> coin = FindCoin(outpoint, coins_tip, mempool);
             if (!coin) return {};
             return CoinToJSON(*coin, RequireBlockIndex(chainman, coins_tip.GetBestBlock()));

@@ -280,14 +280,6 @@ RPCHelpMan::RPCHelpMan(std::string name, std::string description, std::vector<RP
     CheckArgTable();
 }
 
-RPCHelpMan::RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args,
-                       RPCResultSet results, RPCExampleText examples, OldHandler handler)
-    : RPCHelpMan{std::move(name),    std::move(description), std::move(args),
-                 std::move(results), std::move(examples),    Handler{}}
-{
-    m_old_handler = std::move(handler);
-}
-
 void RPCHelpMan::CheckArgTable() const
 {
     ParamTypes types;
@@ -323,12 +315,7 @@ UniValue RPCHelpMan::HandleRequest(const JSONRPCRequest& request) const
     }
     CheckArgTypes(request);
 
-    const auto run_old_handler = [&] {
-        RPCHelpMan bound{*this};
-        bound.m_req = &request;
-        return m_old_handler(bound, request);
-    };
-    UniValue result = m_old_handler ? run_old_handler() : m_handler(RPCCall{*this, request});
+    UniValue result = m_handler(RPCCall{*this, request});
     if (g_process_args.OptionBool("-rpcdoccheck", false)) CheckResult(result);
     return result;
 }
@@ -406,79 +393,4 @@ size_t RPCHelpMan::GetParamIndex(std::string_view name) const
                                  [name](const RPCArg& arg) { return arg.GetPrimaryName() == name; });
     NONFATAL_CHECK(it != m_args.end());
     return it - m_args.begin();
-}
-
-const UniValue* RPCHelpMan::DetailMaybeArg(ArgCheck* check, size_t i) const
-{
-    const std::vector<RPCArg>& params = m_args;
-    const JSONRPCRequest* const req = m_req;
-    NONFATAL_CHECK(i < params.size());
-    NONFATAL_CHECK(req);
-    if (check) check(params[i]);
-    const UniValue& given = req->params[i];
-    return given.IsNull() ? std::get_if<RPCArg::Default>(&params[i].m_fallback) : &given;
-}
-
-const UniValue& RPCHelpMan::RequiredArg(size_t position) const
-{
-    const UniValue* const maybe_arg = DetailMaybeArg(CheckRequiredOrDefault, position);
-    NONFATAL_CHECK(maybe_arg);
-    return *maybe_arg;
-}
-
-template <>
-const UniValue* RPCHelpMan::ArgValue<const UniValue*>(size_t position) const
-{
-    return DetailMaybeArg(nullptr, position);
-}
-
-template <>
-std::optional<double> RPCHelpMan::ArgValue<std::optional<double>>(size_t position) const
-{
-    const UniValue* const value = DetailMaybeArg(nullptr, position);
-    return value ? std::optional{value->get_real()} : std::nullopt;
-}
-
-template <>
-std::optional<bool> RPCHelpMan::ArgValue<std::optional<bool>>(size_t position) const
-{
-    const UniValue* const value = DetailMaybeArg(nullptr, position);
-    return value ? std::optional{value->get_bool()} : std::nullopt;
-}
-
-template <>
-const std::string* RPCHelpMan::ArgValue<const std::string*>(size_t position) const
-{
-    const UniValue* const value = DetailMaybeArg(nullptr, position);
-    return value ? &value->get_str() : nullptr;
-}
-
-template <>
-const UniValue& RPCHelpMan::ArgValue<const UniValue&>(size_t position) const
-{
-    return RequiredArg(position);
-}
-
-template <>
-bool RPCHelpMan::ArgValue<bool>(size_t position) const
-{
-    return RequiredArg(position).get_bool();
-}
-
-template <>
-int RPCHelpMan::ArgValue<int>(size_t position) const
-{
-    return RequiredArg(position).get_int<int>();
-}
-
-template <>
-uint64_t RPCHelpMan::ArgValue<uint64_t>(size_t position) const
-{
-    return RequiredArg(position).get_int<uint64_t>();
-}
-
-template <>
-const std::string& RPCHelpMan::ArgValue<const std::string&>(size_t position) const
-{
-    return RequiredArg(position).get_str();
 }

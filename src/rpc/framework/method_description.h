@@ -1,5 +1,5 @@
-// How an RPC method describes itself. One description checks the arguments and the result, gives access to
-// the arguments, names them for callers and writes the help text.
+// How an RPC method describes itself. One description checks the arguments and the result, finds the
+// arguments, names them for callers and writes the help text.
 //
 // A method is a function that returns its description; the last part of it is the handler, which gets each
 // call as an RPCCall:
@@ -235,40 +235,10 @@ public:
 
     RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args, RPCResultSet results,
                RPCExampleText examples, Handler handler = {});
-    // The old form; it goes when the last method has the new one.
-    using OldHandler = std::function<UniValue(const RPCHelpMan& self, const JSONRPCRequest& request)>;
-    RPCHelpMan(std::string name, std::string description, std::vector<RPCArg> args, RPCResultSet results,
-               RPCExampleText examples, OldHandler handler);
 
     // Runs the method, or does what the request's mode asks for. A wrong number of arguments throws the help
     // text, a wrong type an error object.
     UniValue HandleRequest(const JSONRPCRequest& request) const;
-
-    // The argument's value or its default, while the handler runs. R is UniValue, bool, int, uint64_t or
-    // std::string; for arguments that must be given or have a Default.
-    template <typename R>
-    decltype(auto) ArgOrDefault(std::string_view name) const
-    {
-        if constexpr (std::is_arithmetic_v<R>) {
-            return ArgValue<R>(GetParamIndex(name));
-        } else {
-            return ArgValue<const R&>(GetParamIndex(name));
-        }
-    }
-    // The same for any argument, with nothing when there is no value: an optional for bool and double, a
-    // pointer for UniValue and std::string.
-    template <typename R>
-    auto OptionalArg(std::string_view name) const
-    {
-        if constexpr (std::is_arithmetic_v<R>) {
-            return ArgValue<std::optional<R>>(GetParamIndex(name));
-        } else {
-            return ArgValue<const R*>(GetParamIndex(name));
-        }
-    }
-    // By position; R as the two above use it.
-    template <typename R>
-    R ArgValue(size_t position) const;
 
     const std::string& GetMethodName() const { return m_name; }
     const std::vector<RPCArg>& GetArgs() const { return m_args; }
@@ -282,13 +252,9 @@ public:
     size_t GetParamIndex(std::string_view name) const;
 
 private:
-    using ArgCheck = void(const RPCArg& arg);
-
     void CheckArgTable() const;
     void CheckArgTypes(const JSONRPCRequest& request) const;
     void CheckResult(const UniValue& result) const;
-    const UniValue* DetailMaybeArg(ArgCheck* check, size_t position) const;
-    const UniValue& RequiredArg(size_t position) const;
 
     std::string m_name;
     Handler m_handler;
@@ -296,26 +262,4 @@ private:
     std::vector<RPCArg> m_args;
     RPCResultSet m_result_set;
     RPCExampleText m_example_text;
-    // Set while the handler runs.
-    const JSONRPCRequest* m_req{nullptr};
-    OldHandler m_old_handler;
 };
-
-template <>
-const UniValue* RPCHelpMan::ArgValue<const UniValue*>(size_t position) const;
-template <>
-std::optional<double> RPCHelpMan::ArgValue<std::optional<double>>(size_t position) const;
-template <>
-std::optional<bool> RPCHelpMan::ArgValue<std::optional<bool>>(size_t position) const;
-template <>
-const std::string* RPCHelpMan::ArgValue<const std::string*>(size_t position) const;
-template <>
-const UniValue& RPCHelpMan::ArgValue<const UniValue&>(size_t position) const;
-template <>
-bool RPCHelpMan::ArgValue<bool>(size_t position) const;
-template <>
-int RPCHelpMan::ArgValue<int>(size_t position) const;
-template <>
-uint64_t RPCHelpMan::ArgValue<uint64_t>(size_t position) const;
-template <>
-const std::string& RPCHelpMan::ArgValue<const std::string&>(size_t position) const;

@@ -23,10 +23,10 @@ RPCHelpMan echo()
             {{"value", RPCArg::Type::NUM, RPCArg::Presence::OPTIONAL_NO_DEFAULT, ""}},
             RPCResult{RPCResult::Type::UNCHECKED, "", ""},
             RPCExampleText{""},
-            [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
+            [](const RPCCall& call) -> UniValue {
                 ++g_calls;
-                if (request.params.empty()) throw JSONRPCErrorObject(RPC_MISC_ERROR, "nothing to say");
-                return request.params;
+                if (call.request.params.empty()) throw JSONRPCErrorObject(RPC_MISC_ERROR, "nothing to say");
+                return call.request.params;
             }};
 }
 
@@ -38,9 +38,7 @@ RPCHelpMan whoami()
             {},
             RPCResult{RPCResult::Type::UNCHECKED, "", ""},
             RPCExampleText{""},
-            [](const RPCHelpMan&, const JSONRPCRequest& request) -> UniValue {
-                return request.auth_user + " " + request.uri;
-            }};
+            [](const RPCCall& call) -> UniValue { return call.request.auth_user + " " + call.request.uri; }};
 }
 
 class RpcEndpoint : public testing::Test
