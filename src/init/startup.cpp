@@ -39,19 +39,10 @@
 #include "node/program_parts.h"
 #include "policy/fee_estimator.h"
 #include "rest/rest_server.h"
-#include "rpc/blockchain.h"
-#include "rpc/fee_methods.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/server_state.h"
-#include "rpc/inclusion_proofs.h"
-#include "rpc/mempool_methods.h"
-#include "rpc/message_signatures.h"
-#include "rpc/mining.h"
-#include "rpc/network.h"
-#include "rpc/node.h"
-#include "rpc/output_scripts.h"
-#include "rpc/raw_transactions.h"
-#include "rpc/server_control.h"
+#include "rpc/merged_mining.h"
+#include "rpc/method_tables.h"
 #include "system/fast_random.h"
 #include "system/files.h"
 #include "system/process.h"
@@ -84,21 +75,6 @@ using tinyformat::formatBilingual;
 namespace {
 
 constexpr const char* DEFAULT_ASMAP_FILE = "ip_asn.map";
-
-void RegisterNodeMethods(RPCCommandTable& table)
-{
-    RegisterServerControlMethods(table);
-    RegisterBlockchainMethods(table);
-    RegisterFeeRPCs(table);
-    RegisterMempoolRPCCommands(table);
-    RegisterMiningRPCs(table);
-    RegisterNetRPCs(table);
-    RegisterNodeRPCs(table);
-    RegisterMessageSigningRPCs(table);
-    RegisterOutputScriptRPCs(table);
-    RegisterRawTransactionRPCs(table);
-    RegisterTxOutProofCommands(table);
-}
 
 bool AppInitServers(node::NodeContext& node)
 {
@@ -493,6 +469,7 @@ bool AppInitInterfaces(node::NodeContext& node)
 {
     node.chain = node.init->makeChainObject();
     node.mining = node.init->makeMiningObject();
+    node.merged_miner = std::make_unique<AuxpowMiningState>(node);
     return true;
 }
 

@@ -78,6 +78,19 @@ struct BlockInfo;
 // Whether a change of the settings is written to their file at once.
 enum class SettingsAction { WRITE, SKIP_WRITE };
 
+// Blocks for merged mining. Any thread may ask; what a caller got wrong, and a node that cannot mine, are
+// thrown as error objects.
+class MergedMiner
+{
+public:
+    virtual ~MergedMiner() = default;
+    // The block to mine for this payout script: "hash", "height", "bits" and what else the miner must know.
+    // The same one as before, while it is good.
+    virtual UniValue createAuxBlock(const CScript& payout_script) = 0;
+    // False when validation refuses the block with its proof.
+    virtual bool submitAuxBlock(const std::string& hash, const std::string& auxpow_hex) = 0;
+};
+
 // The node as a wallet sees it. Any thread may call it, under none of the node's locks.
 class Chain
 {
@@ -185,6 +198,10 @@ public:
     // Tells of every transaction in the mempool, with cs_main and the mempool's lock held: the caller must
     // hold the locks that its listener takes.
     virtual void replayMempoolTransactions(Notifications& notifications) = 0;
+
+    // ---- Mining ----
+
+    virtual MergedMiner& mergedMiner() = 0;
 
     // ---- RPC ----
 

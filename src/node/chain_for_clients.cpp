@@ -402,6 +402,14 @@ public:
         }
     }
 
+    // ---- Mining ----
+
+    interfaces::MergedMiner& mergedMiner() override
+    {
+        FATAL_CHECK(m_node.merged_miner);
+        return *m_node.merged_miner;
+    }
+
     // ---- RPC ----
 
     std::unique_ptr<Handler> registerRpcCommand(const CRPCCommand& command) override

@@ -27,6 +27,7 @@ namespace interfaces {
 class Chain;
 class ChainClient;
 class Init;
+class MergedMiner;
 class Mining;
 class WalletLoader;
 } // namespace interfaces
@@ -66,6 +67,7 @@ struct NodeContext {
     std::unique_ptr<interfaces::Chain> chain;
     std::vector<std::unique_ptr<interfaces::ChainClient>> chain_clients;
     std::unique_ptr<interfaces::Mining> mining;
+    std::unique_ptr<interfaces::MergedMiner> merged_miner;
     interfaces::WalletLoader* wallet_loader{nullptr};
     std::unique_ptr<CScheduler> scheduler;
     // Throws once the RPC server is interrupted.

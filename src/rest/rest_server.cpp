@@ -3,6 +3,7 @@
 #include "node/node_context.h"
 #include "rest/endpoints.h"
 #include "rpc/framework/server_state.h"
+#include "rpc/node_access.h"
 #include "util/build_info.h"
 #include "util/format.h"
 #include "util/hex.h"
@@ -50,12 +51,6 @@ bool Reply(HTTPRequest& request, const char* type, auto body)
     request.AddReplyHeader("Content-Type", type);
     request.WriteReply(200, std::move(body));
     return true;
-}
-
-node::NodeContext* FindNodeContext(const std::any& context)
-{
-    const auto* holder = std::any_cast<node::NodeContext*>(&context);
-    return holder ? *holder : nullptr;
 }
 
 void ReportMissing(HTTPRequest& request, const char* what, const char* function, int line)

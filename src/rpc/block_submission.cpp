@@ -150,7 +150,8 @@ RPCHelpMan createauxblock()
                 throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY,
                                          "Error: Invalid coinbase payout address");
             }
-            return AuxpowMiningState::Get().CreateAuxBlock(call.request, ScriptForDestination(destination));
+            return RequireMergedMiner(EnsureAnyNodeContext(call.request.context))
+                .createAuxBlock(ScriptForDestination(destination));
         },
     };
 }
@@ -167,8 +168,9 @@ RPCHelpMan submitauxblock()
         RPCResult{Type::BOOL, "", "whether the submitted block was correct"},
         BothExamples("submitauxblock", "\"hash\", \"serialised auxpow\""),
         [](const RPCCall& call) -> UniValue {
-            return AuxpowMiningState::Get().SubmitAuxBlock(call.request, call.ArgOrDefault<std::string>("hash"),
-                                                           call.ArgOrDefault<std::string>("auxpow"));
+            return RequireMergedMiner(EnsureAnyNodeContext(call.request.context))
+                .submitAuxBlock(call.ArgOrDefault<std::string>("hash"),
+                                call.ArgOrDefault<std::string>("auxpow"));
         },
     };
 }

@@ -61,20 +61,13 @@ int32_t MergedVersion(int32_t version, int32_t chain_id)
 
 } // namespace
 
-AuxpowMiningState& AuxpowMiningState::Get()
-{
-    static AuxpowMiningState state;
-    return state;
-}
-
-UniValue AuxpowMiningState::CreateAuxBlock(const JSONRPCRequest& request, const CScript& payout_script)
+UniValue AuxpowMiningState::createAuxBlock(const CScript& payout_script)
 {
     const UniqueLock lock{m_mutex};
-    const node::NodeContext& node = RequireAnyNodeContextOfMiner(request);
-    CheckMiningReady(node);
-    const BlockRef block = GetCurrentBlock(node, payout_script);
+    CheckMiningReady(m_node);
+    const BlockRef block = GetCurrentBlock(payout_script);
     const uint256 target = TargetOf(block->nBits);
-    const CBlockIndex& parent = *NONFATAL_CHECK(FindBlock(RequireChainman(node), block->hashPrevBlock));
+    const CBlockIndex& parent = *NONFATAL_CHECK(FindBlock(RequireChainman(m_node), block->hashPrevBlock));
 
     UniValue result = UniValue::Object();
     result.Add("hash", block->GetHash().ToString());
@@ -87,11 +80,10 @@ UniValue AuxpowMiningState::CreateAuxBlock(const JSONRPCRequest& request, const 
     return result;
 }
 
-AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const node::NodeContext& node,
-                                                               const CScript& payout_script)
+AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& payout_script)
 {
-    interfaces::Mining& miner = RequireMining(node);
-    const uint32_t updates = RequireMemPool(node).UpdateCounter();
+    interfaces::Mining& miner = RequireMining(m_node);
+    const uint32_t updates = RequireMemPool(m_node).UpdateCounter();
     const uint256 tip = NONFATAL_CHECK(miner.getTip())->hash;
     const int64_t now = GetMockableTimeSeconds();
     const int64_t age = now - m_build_time; // below zero when the clock was set back
@@ -114,7 +106,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const node::NodeC
     if (!block_template) throw JSONRPCErrorObject(RPC_OUT_OF_MEMORY, "out of memory");
     const auto block = std::make_shared<CBlock>(block_template->block());
     RecomputeBlockMerkleRoot(*block);
-    block->nVersion = MergedVersion(block->nVersion, RequireChainman(node).GetConsensus().auxpowChainId);
+    block->nVersion = MergedVersion(block->nVersion, RequireChainman(m_node).GetConsensus().auxpowChainId);
 
     forget_blocks_before(block->hashPrevBlock); // the tip may have changed once more
     m_mempool_updates = updates;
@@ -135,11 +127,9 @@ AuxpowMiningState::BlockRef AuxpowMiningState::LookupSavedBlock(std::string_view
     return found->second;
 }
 
-bool AuxpowMiningState::SubmitAuxBlock(const JSONRPCRequest& request, std::string_view hash,
-                                       std::string_view auxpow_hex)
+bool AuxpowMiningState::submitAuxBlock(const std::string& hash, const std::string& auxpow_hex)
 {
-    const node::NodeContext& node = RequireAnyNodeContextOfMiner(request);
-    CheckMiningReady(node);
+    CheckMiningReady(m_node);
     const auto block = [&] {
         const UniqueLock lock{m_mutex};
         return std::make_shared<CBlock>(*LookupSavedBlock(hash));
@@ -148,6 +138,6 @@ bool AuxpowMiningState::SubmitAuxBlock(const JSONRPCRequest& request, std::strin
     auto auxpow = std::make_unique<CAuxPow>();
     bytes >> *auxpow;
     block->AttachAuxPow(std::move(auxpow));
-    return RequireChainman(node).ProcessNewBlock(block, /*force_processing=*/true, /*min_pow_checked=*/true,
-                                                 /*new_block=*/nullptr);
+    return RequireChainman(m_node).ProcessNewBlock(block, /*force_processing=*/true, /*min_pow_checked=*/true,
+                                                   /*new_block=*/nullptr);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "interfaces/chain_interface.h"
 #include "primitives/block.h"
 #include "primitives/script.h"
 #include "util/locks.h"
@@ -9,33 +10,30 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <string>
 #include <string_view>
 
-struct JSONRPCRequest;
 namespace node {
 struct NodeContext;
 } // namespace node
 
 // The blocks that merged miners work on, kept until they come back with a proof or the tip changes.
-//
-// Any thread may call it. What a caller got wrong, and a node that cannot mine, are thrown as errors.
-class AuxpowMiningState
+class AuxpowMiningState final : public interfaces::MergedMiner
 {
 public:
-    // The one of this process.
-    static AuxpowMiningState& Get();
+    explicit AuxpowMiningState(const node::NodeContext& node) : m_node{node} {}
 
-    // Gives the block to mine for this payout script: the one that was given before, while it is good.
-    UniValue CreateAuxBlock(const JSONRPCRequest& request, const CScript& payout_script);
-    // False when validation refuses the block with its proof.
-    bool SubmitAuxBlock(const JSONRPCRequest& request, std::string_view hash, std::string_view auxpow_hex);
+    UniValue createAuxBlock(const CScript& payout_script) override;
+    bool submitAuxBlock(const std::string& hash, const std::string& auxpow_hex) override;
 
 private:
     using BlockRef = std::shared_ptr<const CBlock>;
 
     // With the lock held.
-    BlockRef GetCurrentBlock(const node::NodeContext& node, const CScript& payout_script);
+    BlockRef GetCurrentBlock(const CScript& payout_script);
     BlockRef LookupSavedBlock(std::string_view hash) const;
+
+    const node::NodeContext& m_node;
 
     // Taken before cs_main; guards everything below.
     Mutex m_mutex;

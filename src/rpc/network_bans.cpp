@@ -3,8 +3,8 @@
 #include "net/name_lookup.h"
 #include "node/node_context.h"
 #include "rpc/framework/help_text.h"
+#include "rpc/network_methods.h"
 #include "rpc/node_access.h"
-#include "rpc/node_methods.h"
 #include "util/clock.h"
 
 #include <cstdint>

@@ -12,17 +12,6 @@
 
 namespace {
 
-node::NodeContext* FindNodeContext(const std::any& context)
-{
-    const auto* holder = std::any_cast<node::NodeContext*>(&context);
-    return holder ? *holder : nullptr;
-}
-
-[[noreturn]] void RefuseWithoutContext()
-{
-    throw JSONRPCErrorObject(RPC_INTERNAL_ERROR, "Node context not found");
-}
-
 template <typename Pointer>
 auto& Require(const Pointer& part, RPCErrorCode code, const char* message)
 {
@@ -34,17 +23,15 @@ constexpr const char* NO_PEERS = "Error: Peer-to-peer functionality missing or d
 
 } // namespace
 
-node::NodeContext& EnsureAnyNodeContext(const std::any& context)
+node::NodeContext* FindNodeContext(const std::any& context)
 {
-    if (node::NodeContext* node = FindNodeContext(context)) return *node;
-    RefuseWithoutContext();
+    const auto* holder = std::any_cast<node::NodeContext*>(&context);
+    return holder ? *holder : nullptr;
 }
 
-node::NodeContext& RequireAnyNodeContextOfMiner(const JSONRPCRequest& request)
+node::NodeContext& EnsureAnyNodeContext(const std::any& context)
 {
-    if (node::NodeContext* node = FindNodeContext(request.context)) return *node;
-    if (node::NodeContext* node = FindNodeContext(request.context2)) return *node;
-    RefuseWithoutContext();
+    return Require(FindNodeContext(context), RPC_INTERNAL_ERROR, "Node context not found");
 }
 
 ArgsManager& RequireArgsman(const node::NodeContext& node)
@@ -75,6 +62,11 @@ CBlockPolicyEstimator& RequireFeeEstimator(const node::NodeContext& node)
 CConnman& RequireConnman(const node::NodeContext& node)
 {
     return Require(node.connection_manager, RPC_CLIENT_P2P_DISABLED, NO_PEERS);
+}
+
+interfaces::MergedMiner& RequireMergedMiner(const node::NodeContext& node)
+{
+    return Require(node.merged_miner, RPC_INTERNAL_ERROR, "Node miner not found");
 }
 
 interfaces::Mining& RequireMining(const node::NodeContext& node)

@@ -13,21 +13,20 @@ class CTxMemPool;
 class ChainstateManager;
 class PeerManager;
 class uint256;
-struct JSONRPCRequest;
 namespace Consensus {
 struct ConsensusParams;
 } // namespace Consensus
 namespace interfaces {
+class MergedMiner;
 class Mining;
 } // namespace interfaces
 namespace node {
 struct NodeContext;
 } // namespace node
 
-// From the `context` of a request.
+// From the `context` of a request; null when there is none.
+node::NodeContext* FindNodeContext(const std::any& context);
 node::NodeContext& EnsureAnyNodeContext(const std::any& context);
-// Also from the second context, where wallet methods have it.
-node::NodeContext& RequireAnyNodeContextOfMiner(const JSONRPCRequest& request);
 
 ArgsManager& RequireArgsman(const node::NodeContext& node);
 CTxMemPool& RequireMemPool(const node::NodeContext& node);
@@ -35,6 +34,7 @@ BanMan& RequireBanman(const node::NodeContext& node);
 ChainstateManager& RequireChainman(const node::NodeContext& node);
 CBlockPolicyEstimator& RequireFeeEstimator(const node::NodeContext& node);
 CConnman& RequireConnman(const node::NodeContext& node);
+interfaces::MergedMiner& RequireMergedMiner(const node::NodeContext& node);
 interfaces::Mining& RequireMining(const node::NodeContext& node);
 PeerManager& RequirePeerman(const node::NodeContext& node);
 AddrMan& RequireAddrman(const node::NodeContext& node);

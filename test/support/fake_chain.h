@@ -261,6 +261,30 @@ public:
         for (const auto& [txid, tx] : pool) notifications.transactionAddedToMempool(tx);
     }
 
+    // ---- Mining ----
+
+    // Every call asks for a new block, and gets its number for a hash.
+    struct MergedMiner final : interfaces::MergedMiner {
+        UniValue createAuxBlock(const CScript& payout_script) override
+        {
+            payouts.push_back(payout_script);
+            const std::string number = std::to_string(payouts.size());
+            UniValue block = UniValue::Object();
+            block.Add("hash", std::string(64 - number.size(), '0') + number);
+            return block;
+        }
+        bool submitAuxBlock(const std::string& hash, const std::string&) override
+        {
+            submitted.push_back(hash);
+            return accepts;
+        }
+
+        std::vector<CScript> payouts;
+        std::vector<std::string> submitted;
+        bool accepts{true};
+    } miner;
+    interfaces::MergedMiner& mergedMiner() override { return miner; }
+
     // ---- RPC ----
 
     std::unique_ptr<interfaces::Handler> registerRpcCommand(const CRPCCommand&) override

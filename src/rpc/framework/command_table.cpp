@@ -155,7 +155,6 @@ JSONRPCRequest WithParams(const JSONRPCRequest& request, UniValue params)
             .auth_user = request.auth_user,
             .peer_addr = request.peer_addr,
             .context = request.context,
-            .context2 = request.context2,
             .dialect = request.dialect};
 }
 

@@ -37,9 +37,8 @@ struct JSONRPCRequest {
     std::string uri{};
     std::string auth_user{};
     std::string peer_addr{};
-    // Holds a node::NodeContext*, or what a wallet method needs; the node context is in the second one then.
+    // Holds a node::NodeContext*, or what a wallet method needs.
     std::any context{};
-    std::any context2{};
     JSONRPCDialect dialect{JSONRPCDialect::Legacy};
 
     // Takes id, dialect, method and params from a request object, in this order. Throws an error object when

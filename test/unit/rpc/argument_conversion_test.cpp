@@ -13,6 +13,6 @@ TEST_F(ArgumentConversion, TheCommandLineGivesMethodsWhatTheyExpect)
         const std::string& name = argument[2].get_str();
         if (method == "echojson") continue;
         EXPECT_EQ(RPCConvertTable::ShouldConvertName(method, name), !argument[3].get_bool())
-            << method << name;
+            << method << ' ' << name << ": see the rows of src/rpc/protocol/conversion_table.h";
     }
 }

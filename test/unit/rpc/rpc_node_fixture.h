@@ -12,18 +12,10 @@
 #include "node/mining_interface.h"
 #include "node/node_context.h"
 #include "policy/fee_estimator.h"
-#include "rpc/blockchain.h"
-#include "rpc/fee_methods.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/server_state.h"
-#include "rpc/inclusion_proofs.h"
-#include "rpc/mempool_methods.h"
-#include "rpc/message_signatures.h"
-#include "rpc/mining.h"
-#include "rpc/network.h"
-#include "rpc/node.h"
-#include "rpc/output_scripts.h"
-#include "rpc/raw_transactions.h"
+#include "rpc/merged_mining.h"
+#include "rpc/method_tables.h"
 #include "test/unit/node/lonely_peer_manager.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 
@@ -61,6 +53,7 @@ protected:
         node.chainman.reset(chain.chainman.get());
         node.validation_signals.reset(&chain.signals);
         node.mining = MakeMining(node);
+        node.merged_miner = std::make_unique<AuxpowMiningState>(node);
         chain.signals.RegisterValidationInterface(&m_tip_reporter);
         m_tip_reporter.ActiveTipChange(*chain.Tip(), false);
     }
@@ -120,16 +113,7 @@ private:
         static const bool once = [] {
             SelectChainParams(ChainType::REGTEST);
             g_process_args.ForceOption("-rpcdoccheck", "1");
-            RegisterBlockchainMethods(g_rpc_command_table);
-            RegisterMempoolRPCCommands(g_rpc_command_table);
-            RegisterTxOutProofCommands(g_rpc_command_table);
-            RegisterMiningRPCs(g_rpc_command_table);
-            RegisterFeeRPCs(g_rpc_command_table);
-            RegisterNetRPCs(g_rpc_command_table);
-            RegisterNodeRPCs(g_rpc_command_table);
-            RegisterMessageSigningRPCs(g_rpc_command_table);
-            RegisterOutputScriptRPCs(g_rpc_command_table);
-            RegisterRawTransactionRPCs(g_rpc_command_table);
+            RegisterNodeMethods(g_rpc_command_table);
             StartRPC();
             FinishRPCWarmup();
             return true;

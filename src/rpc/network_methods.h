@@ -1,4 +1,4 @@
-// The definitions of the network, node and utility methods, each in the file of its subject.
+// The definitions of the network methods, each in the file of its subject.
 #pragma once
 
 #include "rpc/framework/method_description.h"
