@@ -222,7 +222,7 @@ util::Outcome<std::string> ApproveVaultPaymentText(CWallet& wallet, const std::s
     return WriteVaultPaymentFile(*approved);
 }
 
-util::Outcome<std::string> FinalizeVaultPaymentText(CWallet& /*wallet*/, const std::string& payment)
+util::Outcome<std::string> FinalizeVaultPaymentText(const std::string& payment)
 {
     const auto package = ParseVaultPaymentFile(payment);
     if (!package) return OutcomeErrorText(package);
