@@ -469,7 +469,9 @@ int CWallet::TxDepthInMainChain(const CWalletTx& wtx) const
 
 int CWallet::BlocksToMaturity(const CWalletTx& wtx) const
 {
-    return wtx.IsCoinBase() ? std::max(0, COINBASE_CONFIRMATIONS - TxDepthInMainChain(wtx)) : 0;
+    // Most transactions are so deep that they need not be looked at.
+    const int missing = COINBASE_CONFIRMATIONS - TxDepthInMainChain(wtx);
+    return missing > 0 && wtx.IsCoinBase() ? missing : 0;
 }
 
 bool CWallet::IsImmatureCoinbaseTx(const CWalletTx& wtx) const { return BlocksToMaturity(wtx) > 0; }

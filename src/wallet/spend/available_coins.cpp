@@ -10,28 +10,18 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <memory>
+#include <set>
 #include <string>
 #include <unordered_map>
 
 namespace wallet {
 
-void CoinsByType::Add(OutputType type, COutput coin)
+void CoinsByType::Add(OutputType type, const CoinRef& coin)
 {
-    total_value += coin.txout.nValue;
-    if (coin.HasEffectiveValue()) total_effective_value += coin.EffectiveValue();
-    by_type[type].push_back(std::move(coin));
-}
-
-void CoinsByType::Remove(const std::set<COutPoint>& outpoints)
-{
-    for (auto& [type, coins] : by_type) {
-        std::erase_if(coins, [&](const COutput& coin) {
-            if (!outpoints.contains(coin.outpoint)) return false;
-            total_value -= coin.txout.nValue;
-            if (coin.HasEffectiveValue()) total_effective_value -= coin.EffectiveValue();
-            return true;
-        });
-    }
+    total_value += coin->txout.nValue;
+    if (coin->HasEffectiveValue()) total_effective_value += coin->EffectiveValue();
+    by_type[type].push_back(coin);
 }
 
 void CoinsByType::Shuffle(FastRandomGenerator& random)
@@ -43,7 +33,9 @@ std::vector<COutput> CoinsByType::Flatten() const
 {
     std::vector<COutput> all;
     all.reserve(Count());
-    for (const auto& [type, coins] : by_type) all.insert(all.end(), coins.begin(), coins.end());
+    for (const auto& [type, coins] : by_type) {
+        for (const CoinRef& coin : coins) all.push_back(*coin);
+    }
     return all;
 }
 
@@ -147,8 +139,8 @@ private:
             if (!spendable && m_query.spendable_only) continue;
             if (!facts.known || (m_query.payable_only && !facts.payable)) continue;
 
-            m_coins.Add(facts.type, COutput{outpoint, output, origin.depth, facts.size, spendable, solvable,
-                                            origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate});
+            m_coins.Add(facts.type, std::make_shared<COutput>(outpoint, output, origin.depth, facts.size, spendable, solvable,
+                                            origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate));
             ++m_count;
             if (HasEnough()) return false;
         }
@@ -233,18 +225,18 @@ private:
         // Confirmed coins have no ancestors to pay for.
         std::vector<COutPoint> unconfirmed;
         for (const auto& [type, coins] : m_coins.by_type) {
-            for (const COutput& coin : coins) {
-                if (coin.depth == 0) unconfirmed.push_back(coin.outpoint);
+            for (const CoinRef& coin : coins) {
+                if (coin->depth == 0) unconfirmed.push_back(coin->outpoint);
             }
         }
         if (unconfirmed.empty()) return;
         const auto bump_fees = m_wallet.chain().bumpFeesPerOutpoint(unconfirmed, *m_fee_rate);
         for (auto& [type, coins] : m_coins.by_type) {
-            for (COutput& coin : coins) {
+            for (const CoinRef& coin : coins) {
                 // Too many relatives: whoever chooses the coin hears of it.
-                const auto found = bump_fees.find(coin.outpoint);
+                const auto found = bump_fees.find(coin->outpoint);
                 if (found == bump_fees.end() || found->second == 0) continue;
-                coin.ApplyAncestorBumpFee(found->second);
+                coin->ApplyAncestorBumpFee(found->second);
                 m_coins.total_effective_value -= found->second;
             }
         }

@@ -190,6 +190,8 @@ std::optional<bilingual_str> ReasonForShortage(const std::vector<CandidateGroup>
 {
     CAmount discarded = 0, in_long_chains{0};
     for (const CandidateGroup& candidate : candidates) {
+        // Those for the positive list alone hold coins that others hold, too.
+        if (!candidate.for_mixed) continue;
         const auto lets_through = [&](const FilterStep& step) { return IsEligible(candidate, step.filter); };
         if (std::any_of(steps.begin(), steps.end(), lets_through)) continue;
         const CoinGroup& group = candidate.coins;
@@ -260,32 +262,34 @@ private:
     std::unordered_map<uint256, Counts, TxidSipHasher> m_counts;
 };
 
-// All coins of a script and type, in groups that are not too large.
+// All coins of an address, in groups that are not too large. With `positive_only`, those that add something.
 void GroupByAddress(std::vector<CandidateGroup>& candidates, const CoinsByType& available,
-                    const SelectionParams& params, RelativesCounter& relatives)
+                    const SelectionParams& params, RelativesCounter& relatives, bool positive_only)
 {
-    // Those that add something must not be lost with the others, so they have groups of their own, too.
-    for (const bool positive_only : {false, true}) {
-        std::map<std::pair<CScript, OutputType>, std::vector<CoinGroup>> by_address;
-        for (const auto& [type, coins] : available.by_type) {
-            for (const COutput& coin : coins) {
-                if (positive_only && coin.EffectiveValue() <= 0) continue;
-                std::vector<CoinGroup>& groups = by_address[{coin.txout.scriptPubKey, type}];
-                if (groups.empty() || groups.back().m_coins.size() >= MAX_GROUP_SIZE) {
-                    groups.emplace_back(params);
-                }
-                const auto counts = relatives.Of(coin);
-                groups.back().AddCoin(std::make_shared<COutput>(coin), counts.ancestors, counts.descendants);
-            }
+    for (const auto& [type, coins] : available.by_type) {
+        std::unordered_map<CScript, std::vector<CoinGroup>, SipKeyedHasher> by_address;
+        for (const CoinRef& coin : coins) {
+            if (positive_only && coin->EffectiveValue() <= 0) continue;
+            std::vector<CoinGroup>& groups = by_address[coin->txout.scriptPubKey];
+            if (groups.empty() || groups.back().m_coins.size() >= MAX_GROUP_SIZE) groups.emplace_back(params);
+            const auto counts = relatives.Of(*coin);
+            groups.back().AddCoin(coin, counts.ancestors, counts.descendants);
         }
-        for (auto& [address, groups] : by_address) {
+        for (auto& [script, groups] : by_address) {
             for (size_t i = groups.size(); i-- > 0;) {
                 const bool partial = groups.size() > 1 && i + 1 == groups.size();
-                candidates.push_back(
-                    {std::move(groups[i]), address.second, positive_only, !positive_only, partial});
+                candidates.push_back({std::move(groups[i]), type, positive_only, !positive_only, partial});
             }
         }
     }
+}
+
+bool AllAddSomething(const CoinsByType& available)
+{
+    return std::all_of(available.by_type.begin(), available.by_type.end(), [](const auto& entry) {
+        return std::all_of(entry.second.begin(), entry.second.end(),
+                           [](const CoinRef& coin) { return coin->EffectiveValue() > 0; });
+    });
 }
 
 } // namespace
@@ -295,17 +299,21 @@ std::vector<CandidateGroup> BuildCoinGroups(const CWallet& wallet, const CoinsBy
 {
     RelativesCounter relatives{wallet.chain()};
     std::vector<CandidateGroup> candidates;
-    candidates.reserve(available.Count());
     if (params.group_by_address) {
-        GroupByAddress(candidates, available, params, relatives);
+        GroupByAddress(candidates, available, params, relatives, false);
+        if (AllAddSomething(available)) {
+            for (CandidateGroup& candidate : candidates) candidate.for_positive = true;
+        } else {
+            GroupByAddress(candidates, available, params, relatives, true);
+        }
         return candidates;
     }
+    candidates.reserve(available.Count());
     for (const auto& [type, coins] : available.by_type) {
-        for (const COutput& coin : coins) {
-            CoinGroup group{params};
-            const auto counts = relatives.Of(coin);
-            group.AddCoin(std::make_shared<COutput>(coin), counts.ancestors, counts.descendants);
-            candidates.push_back({std::move(group), type});
+        for (const CoinRef& coin : coins) {
+            const auto counts = relatives.Of(*coin);
+            CandidateGroup& candidate = candidates.emplace_back(CandidateGroup{CoinGroup{params}, type});
+            candidate.coins.AddCoin(coin, counts.ancestors, counts.descendants);
         }
     }
     return candidates;

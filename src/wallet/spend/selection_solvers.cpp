@@ -22,7 +22,7 @@ namespace {
 constexpr size_t SELECTION_TRIES{100'000};
 constexpr size_t SUBSET_TRIES{1'000};
 // Of the subset search, groups times tries: a wallet may have a hundred thousand coins.
-constexpr size_t SUBSET_STEPS{10'000'000};
+constexpr size_t SUBSET_STEPS{3'000'000};
 
 // What the searches read of a group, side by side in memory.
 struct Candidate {

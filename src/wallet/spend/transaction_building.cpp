@@ -95,22 +95,42 @@ struct Draft {
     std::optional<uint256> vault;
 };
 
+// What all attempts at one payment share.
+struct PaymentRequest {
+    CWallet& wallet;
+    const std::vector<SpendRecipient>& recipients;
+    std::optional<uint32_t> change_pos;
+    Purpose purpose;
+    CAmount replaced_fee{0};
+
+    // Listing the coins is most of the work.
+    std::optional<CoinsByType> available{};
+    CFeeRatePerKvB available_rate{};
+
+    CoinsByType& AvailableCoins(const CoinControlSettings& coin_control, CFeeRatePerKvB fee_rate)
+    {
+        if (!available || available_rate != fee_rate) {
+            available = CollectAvailableCoins(wallet, &coin_control, fee_rate, {.payable_only = true});
+            available_rate = fee_rate;
+        }
+        return *available;
+    }
+};
+
 // One attempt at a payment. Under the wallet's mutex.
 class PaymentDrafter
 {
 public:
-    PaymentDrafter(CWallet& wallet, const std::vector<SpendRecipient>& recipients,
-                   std::optional<uint32_t> change_pos, const CoinControlSettings& coin_control,
-                   Purpose purpose, CAmount replaced_fee)
-        : m_wallet{wallet}, m_recipients{recipients},
-          m_coin_control{coin_control}, m_purpose{purpose}, m_change{change_pos}
+    PaymentDrafter(PaymentRequest& request, const CoinControlSettings& coin_control)
+        : m_request{request}, m_wallet{request.wallet}, m_recipients{request.recipients},
+          m_coin_control{coin_control}, m_purpose{request.purpose}, m_change{request.change_pos}
     {
         m_params.group_by_address = coin_control.m_whole_address_groups;
         m_params.include_unsafe_inputs = coin_control.m_allow_unsafe;
-        m_params.long_term_feerate = wallet.m_settings.consolidate_fee_rate;
-        if (purpose != Purpose::REPLACE) return;
-        m_draft.demand.replaced_fee = replaced_fee;
-        m_draft.demand.replacement_rate = wallet.chain().relayIncrementalFeeRate();
+        m_params.long_term_feerate = m_wallet.m_settings.consolidate_fee_rate;
+        if (m_purpose != Purpose::REPLACE) return;
+        m_draft.demand.replaced_fee = request.replaced_fee;
+        m_draft.demand.replacement_rate = m_wallet.chain().relayIncrementalFeeRate();
     }
 
     util::Outcome<Draft> Run()
@@ -147,6 +167,7 @@ private:
     std::vector<CoinRef> OrderedCoins() const;
     CAmount FeePaid() const { return m_selection->SelectedValue() - SumOf(m_draft.tx.vout); }
 
+    PaymentRequest& m_request;
     CWallet& m_wallet;
     const std::vector<SpendRecipient>& m_recipients;
     const CoinControlSettings& m_coin_control;
@@ -260,11 +281,10 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
         if (!loaded) return util::OutcomeErrorText(loaded);
         preset = std::move(*loaded);
     }
-    CoinsByType available;
-    if (m_coin_control.m_add_wallet_inputs) {
-        available = CollectAvailableCoins(m_wallet, &m_coin_control, m_params.effective_feerate,
-                                          {.payable_only = true});
-    }
+    CoinsByType none;
+    CoinsByType& available = m_coin_control.m_add_wallet_inputs
+                                 ? m_request.AvailableCoins(m_coin_control, m_params.effective_feerate)
+                                 : none;
     auto chosen = CoverTarget(m_wallet, available, preset, target, m_coin_control, m_params);
     if (HasDetailedError(chosen)) return util::OutcomeErrorText(chosen);
     if (!chosen) return Translatable(Tr("Insufficient funds"));
@@ -460,19 +480,17 @@ void PaymentDrafter::LogResult() const
 
 // All coins of an address go together when that costs hardly more: it tells others less. None when the first
 // draft is as good.
-std::optional<Draft> DraftWithWholeAddresses(CWallet& wallet, const Draft& first,
-                                             const std::vector<SpendRecipient>& recipients,
-                                             std::optional<uint32_t> change_pos,
-                                             CoinControlSettings coin_control, Purpose purpose,
-                                             CAmount replaced_fee)
+std::optional<Draft> DraftWithWholeAddresses(PaymentRequest& request, const Draft& first,
+                                             CoinControlSettings coin_control)
 {
+    CWallet& wallet = request.wallet;
     const CAmount most_extra = wallet.m_settings.max_grouping_fee;
     if (first.fee == 0 || most_extra < 0 || coin_control.m_whole_address_groups) return std::nullopt;
     coin_control.m_whole_address_groups = true;
     if (first.change_pos) {
         DestinationFromScript(first.tx.vout[*first.change_pos].scriptPubKey, coin_control.m_change_dest);
     }
-    auto grouped = PaymentDrafter{wallet, recipients, change_pos, coin_control, purpose, replaced_fee}.Run();
+    auto grouped = PaymentDrafter{request, coin_control}.Run();
     // The change address is that of the first draft: it must not lead into a vault or out of it.
     if (!grouped || grouped->vault != first.vault) return std::nullopt;
     const bool is_cheap = grouped->fee <= first.fee + most_extra;
@@ -499,11 +517,9 @@ util::Outcome<void> Sign(const CWallet& wallet, Draft& draft)
         FormatCoinAmount(draft.fee), FormatCoinAmount(needed), sizes.adjusted);
 }
 
-util::Outcome<BuiltTransaction> Build(CWallet& wallet, const std::vector<SpendRecipient>& recipients,
-                                      std::optional<uint32_t> change_pos,
-                                      const CoinControlSettings& coin_control, Purpose purpose,
-                                      CAmount replaced_fee = 0)
+util::Outcome<BuiltTransaction> Build(PaymentRequest request, const CoinControlSettings& coin_control)
 {
+    const std::vector<SpendRecipient>& recipients = request.recipients;
     if (recipients.empty()) {
         return Translatable(Tr("Transaction must have at least one recipient"));
     }
@@ -511,15 +527,12 @@ util::Outcome<BuiltTransaction> Build(CWallet& wallet, const std::vector<SpendRe
                     [](const SpendRecipient& recipient) { return recipient.amount < 0; })) {
         return Translatable(Tr("Transaction amounts must not be negative"));
     }
-    UniqueLock lock{wallet.m_wallet_mutex};
-    auto draft = PaymentDrafter{wallet, recipients, change_pos, coin_control, purpose, replaced_fee}.Run();
+    UniqueLock lock{request.wallet.m_wallet_mutex};
+    auto draft = PaymentDrafter{request, coin_control}.Run();
     if (!draft) return util::OutcomeErrorText(draft);
-    if (auto grouped = DraftWithWholeAddresses(wallet, *draft, recipients, change_pos, coin_control, purpose,
-                                               replaced_fee)) {
-        draft = std::move(*grouped);
-    }
-    if (purpose == Purpose::SIGN) {
-        const auto is_signed = Sign(wallet, *draft);
+    if (auto grouped = DraftWithWholeAddresses(request, *draft, coin_control)) draft = std::move(*grouped);
+    if (request.purpose == Purpose::SIGN) {
+        const auto is_signed = Sign(request.wallet, *draft);
         if (!is_signed) return util::OutcomeErrorText(is_signed);
     }
     return BuiltTransaction{MakeTransactionRef(std::move(draft->tx)), draft->fee, draft->fee_calc,
@@ -543,7 +556,7 @@ util::Outcome<BuiltTransaction> BuildTransaction(CWallet& wallet,
                                                  std::optional<uint32_t> change_pos,
                                                  const CoinControlSettings& coin_control, bool sign)
 {
-    return Build(wallet, recipients, change_pos, coin_control, sign ? Purpose::SIGN : Purpose::FUND);
+    return Build({wallet, recipients, change_pos, sign ? Purpose::SIGN : Purpose::FUND}, coin_control);
 }
 
 util::Outcome<BuiltTransaction> BuildReplacement(CWallet& wallet,
@@ -551,7 +564,7 @@ util::Outcome<BuiltTransaction> BuildReplacement(CWallet& wallet,
                                                  const CoinControlSettings& coin_control,
                                                  CAmount replaced_fee)
 {
-    return Build(wallet, recipients, std::nullopt, coin_control, Purpose::REPLACE, replaced_fee);
+    return Build({wallet, recipients, std::nullopt, Purpose::REPLACE, replaced_fee}, coin_control);
 }
 
 util::Outcome<BuiltTransaction> FundExistingTransaction(CWallet& wallet, const CMutableTransaction& tx,
