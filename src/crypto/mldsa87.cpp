@@ -1,11 +1,14 @@
 #include "crypto/mldsa87.h"
 
 #include "crypto/mldsa87_implementation.h"
+#include "crypto/mldsa87_poly.h"
 #include "crypto/processor_features.h"
 #include "util/cleanse.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <iterator>
 
 #include <sys/random.h>
 
@@ -109,6 +112,15 @@ bool MLDSA87Verify(std::span<const unsigned char> public_key, std::span<const un
     if (public_key.size() != MLDSA87_PUBLIC_KEY_SIZE || signature.size() != MLDSA87_SIGNATURE_SIZE)
         return false;
     return MLDSAVerifyWithContext(signature, message, {}, public_key.first<MLDSA87_PUBLIC_KEY_SIZE>()) == 0;
+}
+
+bool MLDSA87SeedFitsKey(std::span<const unsigned char> seed, std::span<const unsigned char> public_key)
+{
+    if (seed.size() != MLDSA87_SEED_SIZE || public_key.size() != MLDSA87_PUBLIC_KEY_SIZE) return false;
+    static constexpr unsigned char DIMENSIONS[2] = {MLDSA_ROWS, MLDSA_COLUMNS};
+    unsigned char matrix_seed[MLDSA87_SEED_SIZE];
+    MLDSAHash(matrix_seed, sizeof(matrix_seed), ToRun(seed), {DIMENSIONS, sizeof(DIMENSIONS)});
+    return std::equal(std::begin(matrix_seed), std::end(matrix_seed), public_key.begin());
 }
 
 bool MLDSA87Sign(std::span<const unsigned char> secret_key, std::span<const unsigned char> message,

@@ -64,6 +64,10 @@ bool MLDSA87KeyGenFromSeed(std::span<const unsigned char> seed,
     return false;
 }
 
+// Whether the public key, if it is sound, is the seed's: a key begins with 32 bytes that only its seed gives.
+// Takes a tenth of the time of making the key.
+bool MLDSA87SeedFitsKey(std::span<const unsigned char> seed, std::span<const unsigned char> public_key);
+
 // False, with the output as it was, unless the secret key has its 4,896 bytes.
 bool MLDSA87Sign(std::span<const unsigned char> secret_key, std::span<const unsigned char> message,
                  std::vector<unsigned char>& signature);

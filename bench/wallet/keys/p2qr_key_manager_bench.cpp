@@ -66,7 +66,8 @@ void LoadPlainKey(benchmark::State& state)
     P2QRKeyPair pair;
     pair.SetFromSeed(SecureBytes(32, 1));
     const P2QRKeyRecord record{pair.Seed(), pair.PubKey(), 1};
-    for (auto _ : state) benchmark::DoNotOptimize(manager.LoadKey(pair.Program(), record));
+    const uint256 program = pair.Program();
+    for (auto _ : state) benchmark::DoNotOptimize(manager.LoadKey(program, record));
 }
 BENCHMARK(LoadPlainKey)->Unit(benchmark::kMicrosecond);
 

@@ -487,7 +487,7 @@ CPubKey LegacyScriptPubKeyMan::DeriveNewSeed(const CKey& key)
     UniqueLock lock{store_mutex};
     KeyMetadata metadata;
     metadata.create_time = GetMockableTimeSeconds();
-    metadata.hdKeypath = "s";
+    metadata.hdKeypath = std::string{"s"};
     metadata.origin_seed_id = seed.ComputeKeyId();
     m_key_metadata[seed.ComputeKeyId()] = metadata;
     if (!AddKeyWithPubKey(key, seed)) throw std::runtime_error{"DeriveNewSeed: AddKeyPubKey failed"};

@@ -20,14 +20,11 @@ namespace wallet {
 
 namespace {
 
-// Whether the record's seed gives its public key, and the key its program. A pair that signs also tests
-// itself, which takes three times as long.
+// Whether the record's seed gives its public key, and the key its program. Making the key anew would tell no
+// more, and take all the time of loading a wallet.
 bool IsKeyOfProgram(const uint256& program, const P2QRKeyRecord& record)
 {
-    std::vector<unsigned char> pubkey;
-    SecureBytes secret_key;
-    return MLDSA87KeyGenFromSeed(record.seed, pubkey, secret_key) && pubkey == record.pubkey &&
-           ComputeP2QRProgram(pubkey) == program;
+    return MLDSA87SeedFitsKey(record.seed, record.pubkey) && ComputeP2QRProgram(record.pubkey) == program;
 }
 
 // Empty when the policy is sound.

@@ -185,6 +185,17 @@ TEST_F(MLDSASignatureTest, WrongSizesAreRefusedAndLeaveOutputsAlone)
     }
 }
 
+TEST_F(MLDSASignatureTest, AKeyShowsItsSeed)
+{
+    Bytes seed(32, 9), public_key, secret_key;
+    ASSERT_TRUE(MLDSA87KeyGenFromSeed(seed, public_key, secret_key));
+    EXPECT_TRUE(MLDSA87SeedFitsKey(seed, public_key));
+    seed[31] ^= 1;
+    EXPECT_FALSE(MLDSA87SeedFitsKey(seed, public_key));
+    EXPECT_FALSE(MLDSA87SeedFitsKey({}, public_key));
+    EXPECT_FALSE(MLDSA87SeedFitsKey(seed, {}));
+}
+
 TEST_F(MLDSASignatureTest, TwoSignaturesOfOneMessageDifferAndBothVerify)
 {
     Bytes first, second;
