@@ -66,23 +66,6 @@ bilingual_str LoadError(WalletLoadStatus status, const std::string& file)
     return formatBilingual(Tr("Error loading %s"), file);
 }
 
-WalletLoadStatus ReadWalletFile(CWallet& wallet)
-{
-    const UniqueLock lock{wallet.m_wallet_mutex};
-    WalletLoadStatus status;
-    {
-        WalletBatch batch{wallet.Database()};
-        status = LoadWalletRecords(wallet, batch);
-    }
-    if (status != WalletLoadStatus::REWRITE_NEEDED) return status;
-    // The pool's keys stand in the clear beside their encrypted form: leave them out.
-    static constexpr unsigned char POOL_RECORDS[]{4, 'p', 'o', 'o', 'l'};
-    if (wallet.Database().Rewrite(POOL_RECORDS)) {
-        for (ScriptPubKeyMan* manager : wallet.AllKeyManagers()) manager->RewriteDatabase();
-    }
-    return status;
-}
-
 bool MakeFirstKeys(CWallet& wallet, bilingual_str& error)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
@@ -269,6 +252,23 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_file)
 }
 
 } // namespace
+
+WalletLoadStatus ReadWalletFile(CWallet& wallet)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    WalletLoadStatus status;
+    {
+        WalletBatch batch{wallet.Database()};
+        status = LoadWalletRecords(wallet, batch);
+    }
+    if (status != WalletLoadStatus::REWRITE_NEEDED) return status;
+    // The pool's keys stand in the clear beside their encrypted form: leave them out.
+    static constexpr unsigned char POOL_RECORDS[]{4, 'p', 'o', 'o', 'l'};
+    if (wallet.Database().Rewrite(POOL_RECORDS)) {
+        for (ScriptPubKeyMan* manager : wallet.AllKeyManagers()) manager->RewriteDatabase();
+    }
+    return status;
+}
 
 WalletRef MakeWallet(WalletContext& context, const std::string& name,
                      std::unique_ptr<WalletDatabase> database, uint64_t creation_flags, bilingual_str& error,

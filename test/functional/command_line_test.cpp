@@ -13,23 +13,10 @@ using testing::StartsWith;
 
 namespace {
 
-struct ToolRun {
-    int status;
-    std::string output;
-    std::string errors;
-};
-
-ToolRun RunProgram(const std::string& program, const std::vector<std::string>& arguments)
-{
-    ChildProcess process{program, arguments};
-    ProcessEnd end = process.Wait();
-    return {end.status, process.Output(), std::move(end.errors)};
-}
-
 class CommandLine : public testing::Test
 {
 protected:
-    ToolRun Client(std::vector<std::string> arguments) const
+    ProgramRun Client(std::vector<std::string> arguments) const
     {
         arguments.insert(arguments.begin(), {"-regtest", "-datadir=" + node.DataDirectory().string(),
                                              "-rpcport=" + std::to_string(node.RpcPort())});
@@ -45,11 +32,11 @@ TEST_F(CommandLine, ClientPrintsResultsAndErrors)
     EXPECT_EQ(Client({"getblockhash", "0"}).output, node.BestBlock() + "\n");
     EXPECT_EQ(Client({"-named", "getblockhash", "height=0"}).output, node.BestBlock() + "\n");
 
-    const ToolRun unknown = Client({"nosuch"});
+    const ProgramRun unknown = Client({"nosuch"});
     EXPECT_EQ(unknown.errors, "error code: -32601\nerror message:\nMethod not found\n");
     EXPECT_EQ(unknown.status, 32601 % 256);
     EXPECT_EQ(unknown.output, "");
-    const ToolRun password = Client({"-rpcuser=u", "-rpcpassword=wrong", "getblockcount"});
+    const ProgramRun password = Client({"-rpcuser=u", "-rpcpassword=wrong", "getblockcount"});
     EXPECT_EQ(password.errors, "error: Authorization failed: Incorrect rpcuser or rpcpassword\n");
     EXPECT_EQ(password.status, 1);
 
@@ -75,7 +62,7 @@ TEST_F(CommandLine, ClientAndServerAgreeOnWhatIsJson)
 TEST_F(CommandLine, ClientWaitsForAServerOnlyWhenAsked)
 {
     node.Stop();
-    const ToolRun refused = Client({"getblockcount"});
+    const ProgramRun refused = Client({"getblockcount"});
     EXPECT_EQ(refused.status, 1);
     EXPECT_THAT(refused.errors, StartsWith("error: timeout on transient error: Could not connect to the "
                                            "server 127.0.0.1:" +
@@ -111,7 +98,7 @@ TEST_F(CommandLine, EditorSignsWhatTheNodeAccepts)
     const UniValue results = node.Call("testmempoolaccept", std::vector<UniValue>{UniValue{tx}});
     EXPECT_TRUE(results[0]["allowed"].get_bool()) << results.Write();
 
-    const ToolRun refused = spend("");
+    const ProgramRun refused = spend("");
     EXPECT_EQ(refused.status, 1);
     EXPECT_EQ(refused.output, "");
     EXPECT_EQ(refused.errors, "error: Missing amount for CTxOut with scriptPubKey=" + script + "\n");

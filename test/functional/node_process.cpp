@@ -113,6 +113,13 @@ std::string ChildProcess::Output() const
     return m_text;
 }
 
+ProgramRun RunProgram(const std::string& program, const std::vector<std::string>& arguments)
+{
+    ChildProcess process{program, arguments};
+    ProcessEnd end = process.Wait();
+    return {end.status, process.Output(), std::move(end.errors)};
+}
+
 NodeProcess::NodeProcess(std::vector<std::string> options) { Start(std::move(options)); }
 
 void NodeProcess::Start(std::vector<std::string> options)

@@ -62,6 +62,14 @@ private:
     std::thread m_reader;
 };
 
+struct ProgramRun {
+    int status;
+    std::string output;
+    std::string errors;
+};
+// From start to end.
+ProgramRun RunProgram(const std::string& program, const std::vector<std::string>& arguments);
+
 // An error that a JSON-RPC call was answered with.
 struct RpcError : std::runtime_error {
     RpcError(int code, const std::string& message) : std::runtime_error{message}, code{code} {}
