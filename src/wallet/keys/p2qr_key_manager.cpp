@@ -320,11 +320,23 @@ bool QuorvaneP2QRScriptPubKeyMan::HasPlainSeeds() const
 
 std::vector<uint256> QuorvaneP2QRScriptPubKeyMan::ShadowedPlainRecords() const
 {
-    WalletBatch batch{m_storage.Database()};
-    UniqueLock lock{m_mutex};
     std::vector<uint256> shadowed;
-    for (const auto& [program, crypted_seed] : m_crypted_seeds) {
-        if (batch.HasP2QRKeyRecord(program)) shadowed.push_back(program);
+    DataStream prefix;
+    prefix << record_type::P2QR_KEY;
+    WalletBatch batch{m_storage.Database()};
+    const auto cursor = batch.Database().GetNewCursorForPrefix(prefix);
+    if (!cursor) return shadowed;
+
+    DataStream key;
+    DataStream value;
+    UniqueLock lock{m_mutex};
+    while (cursor->Next(key, value) == CursorStatus::Found) {
+        std::string type;
+        uint256 program;
+        key >> type >> program;
+        if (m_crypted_seeds.contains(program)) shadowed.push_back(program);
+        key.clear();
+        value.clear();
     }
     return shadowed;
 }
