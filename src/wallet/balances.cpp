@@ -228,12 +228,19 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
     const UniqueLock lock{wallet.m_wallet_mutex};
     const bool count_used = !avoid_reuse || !wallet.IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE);
     const auto [known, is_new] = wallet.BalancesSinceLastChange().try_emplace({min_depth, count_used});
-    if (!is_new) return known->second;
+    if (!is_new) return known->second.balance;
 
     const OwnershipFilter used = count_used ? OWNED_USED_TOO : 0;
     Balance balance;
     std::set<uint256> trusted_parents;
-    for (const auto& [txid, wtx] : wallet.Transactions()) {
+    const CWallet::TxMap& transactions = wallet.Transactions();
+    for (auto next = transactions.begin(); next != transactions.end();) {
+        const CWalletTx& wtx = next->second;
+        // Of many transactions hardly one is in the processor's cache: the next comes while this one is added.
+        if (++next != transactions.end()) {
+            __builtin_prefetch(&next->second.m_state);
+            __builtin_prefetch(&next->second.cached_amounts.back());
+        }
         const bool trusted = TxIsTrustedWithParents(wallet, wtx, trusted_parents);
         const int depth = wallet.TxDepthInMainChain(wtx);
         const CAmount mine = CachedTxGetAvailableCredit(wallet, wtx, ISMINE_SPENDABLE | used);
@@ -249,7 +256,8 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
         balance.mine_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_SPENDABLE);
         balance.watchonly_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_WATCHED);
     }
-    known->second = balance;
+    const bool some_mature_later = balance.mine_immature > 0 || balance.watchonly_immature > 0;
+    known->second = {balance, some_mature_later || min_depth > 1};
     return balance;
 }
 

@@ -175,9 +175,11 @@ void CWallet::stateFlushed(ChainstateRole role, const CBlockLocator& locator)
 void CWallet::SetLastBlockProcessed(int height, const uint256& hash)
 {
     FATAL_CHECK(m_wallet_mutex.IsHeld());
+    const bool is_next = height == m_last_block_processed_height + 1;
     m_last_block_processed_height = height;
     m_last_block_processed = hash;
-    m_known_balances.clear();
+    std::erase_if(m_known_balances,
+                  [&](const auto& known) { return !is_next || known.second.depends_on_height; });
 }
 
 int CWallet::GetLastBlockHeight() const
