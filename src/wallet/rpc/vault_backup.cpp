@@ -203,19 +203,6 @@ UniValue DescribeSigner(const CWallet& wallet, const uint256& program, size_t in
     return entry;
 }
 
-uint256 ReadVaultAddress(const std::string& address)
-{
-    const TxDestination destination = ParseAddress(address);
-    if (!DestinationHasAddress(destination)) {
-        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
-    }
-    const auto* vault = std::get_if<QuorvaneP2QRDestination>(&destination);
-    if (!vault) {
-        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Address is not a native ZEMT P2QR address");
-    }
-    return vault->program;
-}
-
 void WriteNewFile(const std::filesystem::path& path, const std::string& text)
 {
     std::FILE* file = CreatePrivateFile(path);
@@ -227,6 +214,19 @@ void WriteNewFile(const std::filesystem::path& path, const std::string& text)
 }
 
 } // namespace
+
+uint256 ParseP2QRAddress(const std::string& address)
+{
+    const TxDestination destination = ParseAddress(address);
+    if (!DestinationHasAddress(destination)) {
+        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
+    }
+    const auto* p2qr = std::get_if<QuorvaneP2QRDestination>(&destination);
+    if (!p2qr) {
+        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Address is not a native ZEMT P2QR address");
+    }
+    return p2qr->program;
+}
 
 UniValue BuildVaultBackupPackage(const CWallet& wallet, const uint256& program)
 {
@@ -288,7 +288,7 @@ UniValue WriteVaultBackupFile(const CWallet& wallet, const std::string& address,
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     RequireUnlockedWallet(wallet);
-    const uint256 program = ReadVaultAddress(address);
+    const uint256 program = ParseP2QRAddress(address);
     std::error_code ignored;
     if (std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) {
         Refuse("Vault backup file already exists");

@@ -18,9 +18,12 @@ UniValue BuildVaultBackupPackage(const CWallet& wallet, const uint256& program);
 // All that the package holds, or nothing. Gives a report without seeds.
 UniValue ImportVaultBackupPackage(CWallet& wallet, const UniValue& package, const std::string& label);
 
-// Writes a new file; never replaces one.
+// These take the mutex themselves. The first one writes a new file; it never replaces one.
 UniValue WriteVaultBackupFile(const CWallet& wallet, const std::string& address,
                               const std::filesystem::path& path);
 UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path, const std::string& label);
+
+// The program of a native P2QR address.
+uint256 ParseP2QRAddress(const std::string& address);
 
 } // namespace wallet
