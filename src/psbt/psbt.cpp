@@ -91,15 +91,13 @@ Psbt::Psbt(CMutableTransaction transaction)
 {
 }
 
-bool Psbt::AppendInput(const CTxIn& tx_input, PsbtInput& input)
+void Psbt::AppendInput(const CTxIn& tx_input, PsbtInput input)
 {
-    if (std::find(tx->vin.begin(), tx->vin.end(), tx_input) != tx->vin.end()) return false;
     tx->vin.push_back(tx_input);
     input.partial_signatures.clear();
     input.final_scriptSig = {};
     input.final_scriptwitness.SetNull();
-    inputs.push_back(input);
-    return true;
+    inputs.push_back(std::move(input));
 }
 
 bool Psbt::AppendOutput(const CTxOut& tx_output, const PsbtOutput& output)

@@ -128,8 +128,8 @@ struct Psbt {
     bool IsEmpty() const { return !tx && inputs.empty() && outputs.empty() && unknown.empty(); }
     uint32_t VersionOrZero() const { return psbt_version.value_or(0); }
 
-    // False when the transaction has an equal input. Otherwise the record loses its signatures first.
-    bool AppendInput(const CTxIn& tx_input, PsbtInput& input);
+    // The record loses its signatures. The transaction must not have an equal input.
+    void AppendInput(const CTxIn& tx_input, PsbtInput input);
     bool AppendOutput(const CTxOut& tx_output, const PsbtOutput& output);
     // The output that an input spends. A previous transaction that does not fit is a failure, even beside a
     // witness UTXO.

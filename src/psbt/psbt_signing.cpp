@@ -1,6 +1,8 @@
 #include "psbt/psbt_signing.h"
 
 #include "consensus/p2qr_spend.h"
+#include "policy/standardness.h"
+#include "primitives/block.h"
 #include "script/input_verification.h"
 #include "script/p2qr_scripts.h"
 #include "script/signing/provider.h"
@@ -14,19 +16,45 @@
 
 namespace {
 
+bool IsP2QRSpend(const PsbtInput& input, const CScript& spent_script)
+{
+    switch (MatchScriptTemplate(spent_script)) {
+    case ScriptTemplateType::QUORVANE_P2QR:
+    case ScriptTemplateType::QUORVANE_P2QR_TIMELOCK: return true;
+    case ScriptTemplateType::SCRIPTHASH:
+        return IsP2SHCarriedP2QRSpend(spent_script, input.final_scriptSig, /*extended_limit=*/true);
+    default: return false;
+    }
+}
+
 // Whether PsbtVerifyInputSignature can tell if the final scripts are sound. P2QR spends are not its business,
 // and taproot signatures cover all spent outputs.
 bool FinalScriptsCanBeJudged(const PsbtInput& input, const CScript& spent_script,
                              const PrecomputedTxData* txdata)
 {
-    switch (MatchScriptTemplate(spent_script)) {
-    case ScriptTemplateType::QUORVANE_P2QR:
-    case ScriptTemplateType::QUORVANE_P2QR_TIMELOCK: return false;
-    case ScriptTemplateType::SCRIPTHASH:
-        return !IsP2SHCarriedP2QRSpend(spent_script, input.final_scriptSig, /*extended_limit=*/true);
-    case ScriptTemplateType::WITNESS_V1_TAPROOT: return txdata && txdata->m_spent_outputs_ready;
-    default: return true;
+    if (MatchScriptTemplate(spent_script) == ScriptTemplateType::WITNESS_V1_TAPROOT) {
+        return txdata && txdata->m_spent_outputs_ready;
     }
+    return !IsP2QRSpend(input, spent_script);
+}
+
+// Whether only P2QR coins may be spent in a transaction of this size. Each ordinary signature would hash all
+// of it.
+bool IsTooLargeForOrdinarySpends(const Psbt& psbt)
+{
+    constexpr size_t LIMIT = MAX_ORDINARY_TX_WEIGHT / WITNESS_SCALE_FACTOR;
+    constexpr size_t BARE_INPUT_SIZE = 41;
+    constexpr size_t BARE_OUTPUT_SIZE = 9;
+    size_t size = psbt.tx->vin.size() * BARE_INPUT_SIZE + psbt.tx->vout.size() * BARE_OUTPUT_SIZE;
+    if (size > LIMIT) return true;
+    for (const CTxOut& output : psbt.tx->vout) size += output.scriptPubKey.size();
+    for (const PsbtInput& input : psbt.inputs) size += input.final_scriptSig.size();
+    return size > LIMIT;
+}
+
+bool MayBeSigned(const Psbt& psbt, size_t input_index, const CTxOut& spent)
+{
+    return !IsTooLargeForOrdinarySpends(psbt) || IsP2QRSpend(psbt.inputs[input_index], spent.scriptPubKey);
 }
 
 bool ProduceInputSignature(const SigningProvider& provider, const Psbt& psbt, size_t input_index,
@@ -66,7 +94,7 @@ bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const Precom
 {
     FATAL_CHECK(input_index < psbt.inputs.size());
     CTxOut spent;
-    if (!psbt.GetInputUtxo(spent, input_index)) return false;
+    if (!psbt.GetInputUtxo(spent, input_index) || !MayBeSigned(psbt, input_index, spent)) return false;
     const PsbtInput& input = psbt.inputs[input_index];
     return VerifyInputScript(
         input.final_scriptSig, spent.scriptPubKey, &input.final_scriptwitness, STANDARD_SCRIPT_VERIFY_FLAGS,
@@ -79,7 +107,7 @@ bool PsbtSignInput(const SigningProvider& provider, Psbt& psbt, size_t input_ind
     PsbtInput& input = psbt.inputs.at(input_index);
     if (PsbtVerifyInputSignature(psbt, input_index, txdata)) return true;
     CTxOut spent;
-    if (!psbt.GetInputUtxo(spent, input_index)) return false;
+    if (!psbt.GetInputUtxo(spent, input_index) || !MayBeSigned(psbt, input_index, spent)) return false;
     if (input.HasFinalScripts() && FinalScriptsCanBeJudged(input, spent.scriptPubKey, txdata)) return false;
 
     InputSigningData data;
@@ -111,7 +139,9 @@ void UpdatePSBTOutput(const SigningProvider& provider, Psbt& psbt, size_t output
     }
     const CMutableTransaction& spending = psbt.tx->vin.empty() ? with_input : *psbt.tx;
     const MutableTransactionSignatureCreator creator{spending, 0, tx_output.nValue, SIGHASH_ALL};
-    ProduceScriptSignature(provider, creator, tx_output.scriptPubKey, data);
+    const HidingSigningProvider without_secrets{&provider, /*hide_secret=*/true, /*hide_origin=*/false};
+    ProduceScriptSignature(IsTooLargeForOrdinarySpends(psbt) ? without_secrets : provider, creator,
+                           tx_output.scriptPubKey, data);
     output.FromSigningData(data);
 }
 

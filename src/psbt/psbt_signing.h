@@ -1,4 +1,7 @@
 // Signs, checks and finishes partially signed transactions.
+//
+// In a transaction that is too large for them, inputs that spend no P2QR coins are neither checked nor
+// signed: they count as incomplete.
 #pragma once
 
 #include "primitives/transaction.h"

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <limits>
 #include <numeric>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -57,15 +58,21 @@ Psbt EmptyPsbt(uint32_t version, uint32_t lock_time)
     return Psbt{std::move(tx)};
 }
 
+// In a PSBT nothing else tells inputs apart.
+using JoinedInputs = std::set<std::pair<COutPoint, uint32_t>>;
+
 // Takes all that the other PSBT has, but no signatures.
-void Join(Psbt& joined, Psbt& other)
+void Join(Psbt& joined, JoinedInputs& joined_inputs, Psbt& other)
 {
     for (size_t i = 0; i < other.inputs.size(); ++i) {
         const CTxIn& input = other.tx->vin[i];
-        if (joined.AppendInput(input, other.inputs[i])) continue;
-        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
-                                 tinyformat::formatString("Input %s:%d exists in multiple PSBTs",
-                                                          input.prevout.hash.ToString(), input.prevout.n));
+        if (!joined_inputs.emplace(input.prevout, input.nSequence).second) {
+            throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                     tinyformat::formatString("Input %s:%d exists in multiple PSBTs",
+                                                              input.prevout.hash.ToString(),
+                                                              input.prevout.n));
+        }
+        joined.AppendInput(input, std::move(other.inputs[i]));
     }
     for (size_t i = 0; i < other.outputs.size(); ++i)
         joined.AppendOutput(other.tx->vout[i], other.outputs[i]);
@@ -95,12 +102,13 @@ UniValue JoinPsbts(const UniValue& texts)
         lock_time = std::min(lock_time, psbt.tx->nLockTime);
     }
     Psbt joined = EmptyPsbt(version, lock_time);
-    for (Psbt& psbt : psbts) Join(joined, psbt);
+    JoinedInputs joined_inputs;
+    for (Psbt& psbt : psbts) Join(joined, joined_inputs, psbt);
 
     // Nobody shall see who brought what.
     Psbt shuffled = EmptyPsbt(version, lock_time);
     for (const size_t i : RandomOrder(joined.inputs.size())) {
-        shuffled.AppendInput(joined.tx->vin[i], joined.inputs[i]);
+        shuffled.AppendInput(joined.tx->vin[i], std::move(joined.inputs[i]));
     }
     for (const size_t i : RandomOrder(joined.outputs.size())) {
         shuffled.AppendOutput(joined.tx->vout[i], joined.outputs[i]);

@@ -1,5 +1,6 @@
 #include "script/miniscript/satisfaction.h"
 
+#include "script/verify_flags.h"
 #include "util/checks.h"
 
 #include <algorithm>
@@ -162,6 +163,7 @@ public:
             if (part.sat.available != Availability::NO && m_best.size() <= most_satisfied)
                 m_best.push_back(UNAVAILABLE);
             std::vector<bool>& is_satisfied = m_is_satisfied.emplace_back(m_best.size());
+            if (part.sat.available == Availability::NO && part.nsat.elements == 0) continue;
             for (size_t count = m_best.size() - 1; count > 0; --count) {
                 const Quality without = m_best[count] + part.nsat;
                 const Quality with = m_best[count - 1] + part.sat;
@@ -334,6 +336,13 @@ MiniscriptInputResult SatisfactionFinder::SatisfyThresh(const Node& node,
 {
     // The first child reads the top of the stack.
     const std::vector<MiniscriptInputResult> parts{subs.rbegin(), subs.rend()};
+    // The choice takes time by the square of what never fits a stack.
+    const auto takes_elements = [](const MiniscriptInputResult& part) { return part.nsat.elements > 0; };
+    if (std::ranges::count_if(parts, takes_elements) > static_cast<ptrdiff_t>(SCRIPT_MAX_STACK_ITEMS)) {
+        MiniscriptInputStack nsat = EMPTY;
+        for (const MiniscriptInputResult& part : parts) nsat = nsat + part.nsat;
+        return {nsat, INVALID};
+    }
     const PartChoice choice{EMPTY, parts, parts.size()};
     // Any other number of satisfied children dissatisfies as well, but only zero is what it should be.
     Quality best = UNAVAILABLE;

@@ -69,6 +69,23 @@ TEST_F(PsbtSigning, ATaprootScriptPathIsSigned)
     EXPECT_EQ(FinalHash(psbt), uint256{"872eca601fb9d6879e7da9110e8be61d8078cf17cdb8640882a1d5db1a06f475"});
 }
 
+TEST_F(PsbtSigning, OrdinaryInputsOfALargeTransactionAreLeftAlone)
+{
+    const FlatSigningProvider provider = ProviderWithKeys({1});
+    const CScript to_key = ScriptForRawPubKey(KnownPubKey(1));
+    for (const size_t padding : {90'000, 100'000}) {
+        const bool is_large = padding == 100'000;
+        Psbt psbt = WithPreviousTransaction(to_key);
+        psbt.tx->vout[0].scriptPubKey = CScript(padding, OP_NOP);
+        EXPECT_EQ(SignAll(provider, psbt), !is_large);
+        EXPECT_EQ(psbt.inputs[0].partial_signatures.empty(), is_large);
+
+        psbt = WithPreviousTransaction(ScriptFromParts(OP_1));
+        psbt.tx->vout[0].scriptPubKey = CScript(padding, OP_NOP);
+        EXPECT_EQ(PsbtVerifyInputSignature(psbt, 0, nullptr), !is_large);
+    }
+}
+
 TEST_F(PsbtSigning, SignaturesOfTwoPartiesAreCombined)
 {
     const Psbt unsigned_psbt =

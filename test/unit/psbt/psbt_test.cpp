@@ -221,15 +221,13 @@ TEST(PsbtOperations, AnXpubOfTwoOriginsStaysReadable)
     EXPECT_EQ(read.global_xpubs, psbts[0].global_xpubs);
 }
 
-TEST(PsbtOperations, AppendedInputsAreNewAndUnsigned)
+TEST(PsbtOperations, AppendedInputsAreUnsigned)
 {
     Psbt psbt{KnownPayment(0)};
     PsbtInput input;
     input.final_scriptSig = ScriptFromParts(OP_1);
-    EXPECT_FALSE(psbt.AppendInput(psbt.tx->vin[0], input));
-    EXPECT_TRUE(input.HasFinalScripts());
-    EXPECT_TRUE(psbt.AppendInput(KnownPayment(1).vin[0], input));
-    EXPECT_FALSE(input.HasFinalScripts());
+    psbt.AppendInput(KnownPayment(1).vin[0], input);
+    EXPECT_FALSE(psbt.inputs[1].HasFinalScripts());
     EXPECT_TRUE(psbt.AppendOutput(psbt.tx->vout[0], {}));
     EXPECT_EQ(psbt.inputs.size(), psbt.tx->vin.size());
     EXPECT_EQ(psbt.outputs.size(), psbt.tx->vout.size());

@@ -4,6 +4,8 @@
 #include "rpc/framework/address_description.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
 
+#include <chrono>
+
 class PsbtMethodsTest : public RpcNodeTest
 {
 protected:
@@ -131,6 +133,21 @@ TEST_F(PsbtMethodsTest, AnOutputThatIsNotThereAddsNothing)
 {
     const UniValue updated = Call("utxoupdatepsbt", "[" + TextOf(SpendOf(PendingFunding(0), 99)) + "]");
     EXPECT_EQ(Call("decodepsbt", "[" + updated.Write() + "]")["inputs"].Write(), "[{}]");
+}
+
+TEST_F(PsbtMethodsTest, ManyInputsAreJoinedInNoTime)
+{
+    std::string texts;
+    for (const unsigned char digit : {1, 2}) {
+        const uint256 txid{std::vector<unsigned char>(32, digit)};
+        CMutableTransaction tx;
+        for (uint32_t i = 0; i < 60'000; ++i) tx.vin.emplace_back(txid, i);
+        texts += (texts.empty() ? "" : ", ") + TextOf(Psbt{tx});
+    }
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Decoded(Call("joinpsbts", "[[" + texts + "]]")).inputs.size(), 120'000U);
+    // Comparing each with all before it takes a minute.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds{20});
 }
 
 TEST_F(PsbtMethodsTest, DistinctPsbtsAreJoined)

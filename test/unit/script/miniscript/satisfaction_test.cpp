@@ -210,6 +210,20 @@ TEST(Satisfaction, ManyKeysTakeNoTime)
     EXPECT_EQ(stack.size(), 999U);
 }
 
+TEST(Satisfaction, MorePartsThanAStackHoldsAreNotTried)
+{
+    for (const int parts : {1'000, 1'001}) {
+        std::string text = "thresh(1,pk(A)";
+        for (int i = 1; i < parts; ++i) text += ",s:pk(B)";
+        LetterKeys keys{TAPSCRIPT};
+        const NodePtr tree = ParseMiniscript(text + ")", keys);
+        LetterSatisfier satisfier{keys, "A"};
+        ScriptStack stack;
+        EXPECT_EQ(FindSatisfaction(*tree, satisfier, stack),
+                  parts > 1'000 ? Availability::NO : Availability::AVAILABLE);
+    }
+}
+
 TEST(Satisfaction, PartsThatNothingSatisfiesTakeNoTime)
 {
     std::string text = "thresh(20000,0";
