@@ -7,6 +7,7 @@
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/help_text.h"
+#include "rpc/framework/server_state.h"
 #include "script/descriptor/checksum.h"
 #include "script/descriptor/descriptor.h"
 #include "script/descriptor/xpub_cache.h"
@@ -360,6 +361,7 @@ UniValue DeriveAddressList(const Descriptor& descriptor, int64_t begin, int64_t 
     for (int64_t i = begin; i <= end; ++i) {
         FlatSigningProvider found;
         const int position = static_cast<int>(i);
+        if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) ThrowIfRPCShuttingDown();
         if (!is_cached || !descriptor.ExpandAtFromCache(position, cache, scripts, found)) {
             is_cached = i == begin;
             if (!descriptor.ExpandAt(position, keys, scripts, found, is_cached ? &cache : nullptr)) {

@@ -5,6 +5,7 @@
 #include "consensus/proof_of_work.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
+#include "rpc/framework/server_state.h"
 #include "script/descriptor/descriptor.h"
 #include "script/p2qr_scripts.h"
 #include "script/templates.h"
@@ -207,6 +208,7 @@ std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_obje
     std::vector<CScript> scripts;
     std::vector<CScript> expanded;
     for (int64_t position = request.range.first; position <= request.range.second; ++position) {
+        if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) ThrowIfRPCShuttingDown();
         for (const std::unique_ptr<Descriptor>& descriptor : descriptors) {
             if (!descriptor->ExpandAt(position, provider, expanded, provider)) {
                 throw JSONRPCErrorObject(

@@ -17,7 +17,7 @@ namespace {
 std::atomic<bool> g_rpc_running{false};
 // Guards the step from one state to the next.
 Mutex g_rpc_state_mutex;
-bool g_rpc_interrupted{false};
+std::atomic<bool> g_rpc_interrupted{false};
 
 Mutex g_warmup_mutex;
 bool g_rpc_in_warmup{true};
@@ -41,7 +41,7 @@ void StartRPC()
 void InterruptRPCServer()
 {
     const UniqueLock lock{g_rpc_state_mutex};
-    if (!std::exchange(g_rpc_interrupted, true)) LOG_DEBUG(LogCategory::RPC, "Interrupting RPC\n");
+    if (!g_rpc_interrupted.exchange(true)) LOG_DEBUG(LogCategory::RPC, "Interrupting RPC\n");
     g_rpc_running = false;
 }
 
@@ -64,7 +64,7 @@ bool IsRPCRunning() { return g_rpc_running; }
 
 void ThrowIfRPCShuttingDown()
 {
-    if (!IsRPCRunning()) throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Shutting down");
+    if (g_rpc_interrupted) throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Shutting down");
 }
 
 void UpdateRPCWarmupStatus(const std::string& status)

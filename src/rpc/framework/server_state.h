@@ -15,6 +15,8 @@ void StopRPC();
 bool IsRPCRunning();
 // Lets calls that take long give up: throws an error object once the server is interrupted.
 void ThrowIfRPCShuttingDown();
+// How often loops over the positions of a descriptor do so.
+inline constexpr int POSITIONS_BETWEEN_SHUTDOWN_CHECKS = 1'000;
 
 // While the node starts every call is refused with the status.
 void UpdateRPCWarmupStatus(const std::string& status);

@@ -1,7 +1,11 @@
 #include "test/unit/rpc/rpc_node_fixture.h"
 
 #include "keys/private_key.h"
+#include "script/descriptor/checksum.h"
 #include "util/text.h"
+
+#include <cstdio>
+#include <cstdlib>
 
 namespace {
 
@@ -45,6 +49,20 @@ TEST_F(OutputScriptMethods, MessagesAreSignedAndVerified)
     EXPECT_EQ(ErrorOf("verifymessage", verify(KEY_ADDRESS, "abc", "")), "-3 Malformed base64 encoding");
     EXPECT_EQ(ErrorOf("verifymessage", verify("x", "", "")), "-5 Invalid address");
     EXPECT_EQ(ErrorOf("signmessagewithprivkey", R"(["x",""])"), "-5 Invalid private key");
+}
+
+TEST_F(OutputScriptMethods, ALongDerivationEndsWithTheServer)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto derive_while_stopping = [this] {
+        InterruptRPCServer();
+        const std::string checksum = DescriptorChecksumOf("pkh(" + TPUB + "/*)");
+        std::fputs(
+            ErrorOf("deriveaddresses", "[\"pkh(" + TPUB + "/*)#" + checksum + "\", [1, 999999]]").c_str(),
+            stderr);
+        std::_Exit(EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(derive_while_stopping(), testing::ExitedWithCode(EXIT_SUCCESS), "^-9 Shutting down$");
 }
 
 TEST_F(OutputScriptMethods, AddressesAreDescribed)
