@@ -136,7 +136,9 @@ CommandOutcome FormatReplyError(const UniValue& error)
                 "\"quorvane-cli -h\" for help or \"quorvane-cli listwallets\" to see which wallets are "
                 "currently loaded).";
     }
-    return {std::move(text), std::abs(code.get_int<int>())};
+    // The system passes on the last eight bits alone.
+    const int64_t status = std::abs(int64_t{code.get_int<int>()});
+    return {std::move(text), status % 256 == 0 ? EXIT_FAILURE : static_cast<int>(status)};
 }
 
 int CommandLineRPC(int argc, const char* const argv[])

@@ -178,6 +178,8 @@ TEST_F(ReportsTest, ErrorsGiveTheExitStatus)
     EXPECT_EQ(unknown.exit_status, 32601);
     const CommandOutcome no_wallet{FormatReplyError(*UniValue::Parse(R"({"code":-19,"message":"x."})"))};
     EXPECT_THAT(no_wallet.text, HasSubstr("x. Or for the CLI, specify the \"-rpcwallet=<walletname>\""));
+    // The shell would take it for a success.
+    EXPECT_EQ(FormatReplyError(*UniValue::Parse(R"({"code":-32512,"message":""})")).exit_status, 1);
     EXPECT_THAT(FormatReplyError(UniValue{"odd"}).text, "error: \"odd\"");
     EXPECT_EQ(FormatReplyError(UniValue{"odd"}).exit_status, 1);
 }
