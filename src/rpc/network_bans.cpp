@@ -36,12 +36,13 @@ struct BanTarget {
     auto Apply(const auto& function) const { return is_subnet ? function(subnet) : function(address); }
 };
 
-void AddBan(const node::NodeContext& node, BanMan& banman, const BanTarget& target, int64_t time,
-            bool absolute)
+void AddBan(const RPCCall& call, const node::NodeContext& node, BanMan& banman, const BanTarget& target)
 {
     if (target.Apply([&](const auto& banned) { return banman.IsBanned(banned); })) {
         throw JSONRPCErrorObject(RPC_CLIENT_NODE_ALREADY_ADDED, "Error: IP/Subnet already banned");
     }
+    const auto time = call.ArgOrDefault<int64_t>("bantime");
+    const bool absolute = call.ArgOrDefault<bool>("absolute");
     if (absolute && time < GetMockableTimeSeconds()) {
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Error: Absolute timestamp is in the past");
     }
@@ -86,8 +87,7 @@ RPCHelpMan setban()
                 throw JSONRPCErrorObject(RPC_CLIENT_INVALID_IP_OR_SUBNET, "Error: Invalid IP/Subnet");
             }
             if (command == "add") {
-                AddBan(node, banman, target, call.ArgOrDefault<int64_t>("bantime"),
-                       call.ArgOrDefault<bool>("absolute"));
+                AddBan(call, node, banman, target);
             } else if (!target.Apply([&](const auto& banned) { return banman.Unban(banned); })) {
                 throw JSONRPCErrorObject(
                     RPC_CLIENT_INVALID_IP_OR_SUBNET,

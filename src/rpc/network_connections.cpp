@@ -234,7 +234,9 @@ RPCHelpMan getaddednodeinfo()
             UniValue list = UniValue::Array();
             for (const AddedNodeStatus& status :
                  ConnmanOf(call).GetAddedNodeInfo(/*include_connected=*/true)) {
-                if (!node || status.m_entry.m_text == *node) list.Append(AddedNodeToJSON(status));
+                if (node && status.m_entry.m_text != *node) continue;
+                list.Append(AddedNodeToJSON(status));
+                if (node) break; // -addnode may name it twice
             }
             if (node && list.empty()) {
                 throw JSONRPCErrorObject(RPC_CLIENT_NODE_NOT_ADDED, "Error: Node has not been added.");

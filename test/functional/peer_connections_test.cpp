@@ -34,6 +34,13 @@ TEST(PeerConnections, NodesEncryptUnlessOneOfThemCannot)
     }
 }
 
+TEST(PeerConnections, ANodeAddedTwiceIsReportedOnce)
+{
+    const std::string nobody = "127.0.0.1:1";
+    const NodeProcess node{{"-addnode=" + nobody, "-addnode=" + nobody}};
+    EXPECT_EQ(node.Call("getaddednodeinfo", nobody).size(), 1);
+}
+
 TEST(PeerConnections, BlockFiltersAreServedOnRequest)
 {
     const NodeProcess node{{"-blockfilterindex=1", "-peerblockfilters=1"}};

@@ -44,6 +44,7 @@ TEST_F(NetworkMethods, BansLastAsLongAsAsked)
         const char* error;
     } cases[]{
         {R"(["1.2.3.4","add"])", "-23 Error: IP/Subnet already banned"},
+        {R"(["1.2.3.4","add",1.5])", "-23 Error: IP/Subnet already banned"},
         {R"(["1.2.3.4","remove"])",
          "-30 Error: Unban failed. Requested address/subnet was not previously manually banned."},
         {R"(["1.2.3.4/33","add"])", "-30 Error: Invalid IP/Subnet"},
