@@ -40,6 +40,7 @@ bool Attempt(const std::string& index_name, Step&& step)
 // cs_main held.
 const CBlockIndex* NextBlockToIndex(const CBlockIndex* previous, const CBlockIndexChain& chain)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex* const fork = chain.FindFork(previous);
     return fork ? chain.Next(*fork) : chain.Genesis();
 }

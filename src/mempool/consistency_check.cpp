@@ -1,5 +1,6 @@
 #include "chain/coins.h"
 #include "consensus/transaction_inputs.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "mempool/mempool_coins.h"
@@ -9,6 +10,7 @@
 void CTxMemPool::check(CCoinsViewCache& coins_tip, int32_t spend_height, int32_t zeip3_activation_height,
                        int64_t spend_median_time_past) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (m_opts.check_ratio == 0 || FastRandomGenerator{}.UniformBelow(m_opts.check_ratio) != 0) return;
 
     const UniqueLock lock{cs_mempool};

@@ -2,6 +2,7 @@
 
 #include "logging/logger.h"
 #include "util/allocation_size.h"
+#include "util/checks.h"
 #include "util/clock.h"
 #include "util/translation.h"
 
@@ -114,12 +115,14 @@ bool CTxMemPool::DepthAndScoreBefore(const uint256& a, const uint256& b, bool by
 
 const CTxMemPoolEntry* CTxMemPool::GetEntry(const uint256& txid) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     const auto found = mapTx.find(txid);
     return found == mapTx.end() ? nullptr : &*found;
 }
 
 const CTxMemPoolEntry* CTxMemPool::GetEntry(const GenTxid& id) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     if (!id.IsWtxid()) return GetEntry(id.GetHash());
     const auto& entries = mapTx.get<ByWtxid>();
     const auto found = entries.find(id.GetHash());
@@ -128,6 +131,7 @@ const CTxMemPoolEntry* CTxMemPool::GetEntry(const GenTxid& id) const
 
 EntrySet CTxMemPool::FindEntrySet(const std::set<uint256>& txids) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     EntrySet entries;
     for (const uint256& txid : txids) {
         if (const CTxMemPoolEntry* entry = GetEntry(txid)) entries.insert(entries.end(), entry);
@@ -137,6 +141,7 @@ EntrySet CTxMemPool::FindEntrySet(const std::set<uint256>& txids) const
 
 std::vector<const CTxMemPoolEntry*> CTxMemPool::FindEntryList(std::span<const uint256> txids) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     EntryList entries;
     entries.reserve(txids.size());
     for (const uint256& txid : txids) {
@@ -149,18 +154,21 @@ std::vector<const CTxMemPoolEntry*> CTxMemPool::FindEntryList(std::span<const ui
 
 const CTransaction* CTxMemPool::FindSpender(const COutPoint& outpoint) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     const auto found = mapNextTx.find(outpoint);
     return found == mapNextTx.end() ? nullptr : &found->second->GetTx();
 }
 
 bool CTxMemPool::SpendsNoMempoolOutputs(const CTransaction& tx) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     return std::none_of(tx.vin.begin(), tx.vin.end(),
                         [&](const CTxIn& input) { return GetEntry(input.prevout.hash) != nullptr; });
 }
 
 std::vector<const CTxMemPoolEntry*> CTxMemPool::GetSortedEntries() const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     EntryList entries;
     entries.reserve(mapTx.size());
     for (const CTxMemPoolEntry& entry : mapTx) entries.push_back(&entry);
@@ -213,6 +221,7 @@ void CTxMemPool::PrioritiseTransaction(const uint256& txid, CAmount delta)
 
 void CTxMemPool::ApplyDelta(const uint256& txid, CAmount& fee) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     const auto found = m_fee_deltas.find(txid);
     if (found != m_fee_deltas.end()) fee = AddSaturating(fee, found->second);
 }

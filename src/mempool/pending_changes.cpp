@@ -1,3 +1,4 @@
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
 #include "util/checks.h"
 #include "util/format.h"
@@ -42,6 +43,7 @@ util::Outcome<EntrySet> CTxMemPool::PendingChanges::CalculateAncestors(const CTx
 
 void CTxMemPool::PendingChanges::Commit()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock lock{m_mempool.cs_mempool};
     m_mempool.ApplyPendingChanges(*this);
     m_additions.clear();

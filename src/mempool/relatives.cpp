@@ -1,4 +1,6 @@
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
+#include "util/checks.h"
 #include "util/translation.h"
 
 #include <algorithm>
@@ -54,11 +56,13 @@ EntrySet CTxMemPool::WithDescendants(EntryList entries) const
 
 EntrySet CTxMemPool::CollectAncestors(const CTxMemPoolEntry& entry) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     return WithAncestors({entry.m_parents.begin(), entry.m_parents.end()});
 }
 
 void CTxMemPool::CollectDescendants(const CTxMemPoolEntry& entry, EntrySet& descendants) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     if (descendants.contains(&entry)) return;
     descendants.merge(WithDescendants({&entry}));
 }
@@ -66,6 +70,7 @@ void CTxMemPool::CollectDescendants(const CTxMemPoolEntry& entry, EntrySet& desc
 util::Outcome<EntrySet> CTxMemPool::CollectAncestorsWithinLimits(const CTxMemPoolEntry& entry,
                                                                  const MemPoolLimits& limits) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     EntrySet parents{FindParents(entry.GetTx())};
     if (!parents.empty() && parents.size() + 1 > static_cast<uint64_t>(limits.ancestor_count)) {
         return TooManyParents(limits.ancestor_count);
@@ -112,6 +117,7 @@ util::Outcome<EntrySet> CTxMemPool::CheckAncestorDescendantLimits(int64_t entry_
 util::Outcome<void> CTxMemPool::CheckPackageAncestorLimits(const Package& package,
                                                            int64_t total_virtual_size) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     const MemPoolLimits& limits = m_opts.limits;
     const uint64_t count = package.size();
     if (count > static_cast<uint64_t>(limits.ancestor_count)) {
@@ -153,6 +159,7 @@ uint64_t CTxMemPool::MaxRootDescendantCount(const CTxMemPoolEntry& entry) const
 
 std::vector<const CTxMemPoolEntry*> CTxMemPool::CollectClusters(std::span<const uint256> txids) const
 {
+    FATAL_CHECK(cs_mempool.IsHeld());
     EntryList cluster{FindEntryList(txids)};
     const EpochGuardScope epoch{m_epoch};
     for (const CTxMemPoolEntry* entry : cluster) m_epoch.Visited(entry->m_mark);
@@ -169,6 +176,7 @@ std::vector<const CTxMemPoolEntry*> CTxMemPool::CollectClusters(std::span<const 
 
 void CTxMemPool::UpdateTransactionsFromBlock(std::span<const uint256> txids)
 {
+    FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     const std::set<uint256> already_included(txids.begin(), txids.end());
     DescendantCache cache;
     std::set<uint256> to_drop;

@@ -1,4 +1,5 @@
 #include "chain/active_chain.h"
+#include "kernel/cs_main.h"
 #include "kernel/validation_signals.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
@@ -78,6 +79,7 @@ void CTxMemPool::RemoveSet(const EntrySet& entries, bool update_descendants, Mem
 
 void CTxMemPool::RemoveWithDescendants(const CTransaction& tx, MemPoolRemovalReason reason)
 {
+    FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     EntryList entries;
     if (const CTxMemPoolEntry* entry = GetEntry(tx.GetHash())) {
         entries.push_back(entry);
@@ -104,6 +106,7 @@ void CTxMemPool::RemoveConflicts(const CTransaction& tx)
 
 void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, uint32_t height)
 {
+    FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     std::vector<RemovedMempoolTransactionInfo> removed;
     removed.reserve(transactions.size());
     for (const TransactionRef& tx : transactions) {
@@ -123,6 +126,7 @@ void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, ui
 void CTxMemPool::RemoveForReorg(const CBlockIndexChain& chain,
                                 const std::function<bool(const CTxMemPoolEntry&)>& must_go)
 {
+    FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     EntryList entries;
     for (const CTxMemPoolEntry& entry : mapTx) {
         if (must_go(entry)) entries.push_back(&entry);
@@ -135,6 +139,7 @@ void CTxMemPool::RemoveForReorg(const CBlockIndexChain& chain,
 
 int CTxMemPool::ExpireOlderThan(int64_t time)
 {
+    FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     EntryList entries;
     for (const CTxMemPoolEntry& entry : mapTx.get<ByEntryTime>()) {
         if (entry.GetTime() >= time) break;
@@ -147,6 +152,7 @@ int CTxMemPool::ExpireOlderThan(int64_t time)
 
 void CTxMemPool::TrimToSize(int64_t size_limit, std::vector<COutPoint>* unused_outpoints)
 {
+    FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     size_t removed_count = 0;
     CFeeRatePerKvB highest_removed;
     while (!mapTx.empty() && static_cast<int64_t>(DynamicMemoryUsage()) > size_limit) {

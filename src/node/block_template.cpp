@@ -77,7 +77,11 @@ void ApplyArgsManOptions(const ArgsManager& args, BlockTemplateBuilder::Options&
     options.block_reserved_weight = args.OptionInt("-blockreservedweight", options.block_reserved_weight);
 }
 
-std::optional<LastTemplateStatistics> GetLastTemplateStatistics() { return g_last_template; }
+std::optional<LastTemplateStatistics> GetLastTemplateStatistics()
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    return g_last_template;
+}
 
 BlockTemplateBuilder::BlockTemplateBuilder(Chainstate& chainstate, const CTxMemPool* mempool,
                                            const Options& options)

@@ -3,6 +3,7 @@
 #include "consensus/limits.h"
 #include "consensus/p2qr_weight.h"
 #include "consensus/transaction_inputs.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "util/checks.h"
 
@@ -28,6 +29,7 @@ PackageSelector::PackageSelector(const CTxMemPool& mempool, CCoinsViewCache& coi
     : m_mempool{mempool}, m_unconfirmed_coins{&coins_tip, mempool}, m_options{options}, m_height{height},
       m_lock_time_cutoff{lock_time_cutoff}, m_modified{0}
 {
+    FATAL_CHECK(cs_main.IsHeld());
 }
 
 void PackageSelector::addPackageTxs(BlockTotals& totals, AssembledBlockTemplate& block_template)

@@ -160,6 +160,7 @@ FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
 
 bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& state, CBlockIndex& entry)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!entry.UndoFilePos().IsNull()) return true;
 
     const std::vector<unsigned char> contents = ToBytes(undo);

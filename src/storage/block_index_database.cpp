@@ -2,8 +2,10 @@
 
 #include "chain/block_file_info.h"
 #include "chain/block_index.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "primitives/pure_header.h"
+#include "util/checks.h"
 #include "util/interrupts.h"
 
 #include <cstdint>
@@ -77,6 +79,7 @@ struct DiskBlockIndex {
 bool CBlockIndexDB::WriteBatchSync(std::span<const std::pair<int, const CBlockFileInfo*>> file_infos,
                                    int last_file, std::span<const CBlockIndex* const> entries)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     CDBWriteBatch batch{*this};
     for (const auto& [file, info] : file_infos) batch.Write(std::pair{BLOCK_FILE_KEY, int32_t{file}}, *info);
     batch.Write(LAST_FILE_KEY, int32_t{last_file});
@@ -122,6 +125,7 @@ size_t CBlockIndexDB::EstimateEntryCount() const
 bool CBlockIndexDB::LoadBlockIndexGuts(const std::function<CBlockIndex*(const uint256&)>& entry_for,
                                        const ShutdownSignal& interrupt) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const std::unique_ptr<CDBCursor> cursor = NewCursor();
     for (cursor->Seek(std::pair{BLOCK_INDEX_KEY, uint256{}}); cursor->IsValid(); cursor->Next()) {
         if (interrupt) return false;

@@ -1,6 +1,7 @@
 #include "storage/block_manager.h"
 
 #include "consensus/block_subsidy.h"
+#include "kernel/cs_main.h"
 #include "kernel/notifications.h"
 #include "logging/logger.h"
 #include "util/byte_order.h"
@@ -59,12 +60,14 @@ BlockManager::BlockManager(const ShutdownSignal& interrupt, BlockManagerOptions 
 
 CBlockIndex* BlockManager::LookupBlockIndex(const uint256& hash)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto found = m_block_index.find(hash);
     return found == m_block_index.end() ? nullptr : &found->second;
 }
 
 const CBlockIndex* BlockManager::LookupBlockIndex(const uint256& hash) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto found = m_block_index.find(hash);
     return found == m_block_index.end() ? nullptr : &found->second;
 }
@@ -79,6 +82,7 @@ CBlockIndex* BlockManager::GetOrCreateBlockIndex(const uint256& hash)
 
 CBlockIndex* BlockManager::AddToBlockIndex(const CBlockHeader& header, CBlockIndex*& best_header)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto [found, created] = m_block_index.try_emplace(header.GetHash(), header);
     CBlockIndex* entry = &found->second;
     if (!created) return entry;
@@ -108,6 +112,7 @@ void BlockManager::AccumulateChain(CBlockIndex& entry) const
 
 std::vector<CBlockIndex*> BlockManager::ListAllBlockIndices()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     std::vector<CBlockIndex*> entries;
     entries.reserve(m_block_index.size());
     for (auto& [hash, entry] : m_block_index) entries.push_back(&entry);
@@ -116,6 +121,7 @@ std::vector<CBlockIndex*> BlockManager::ListAllBlockIndices()
 
 const CBlockIndex* BlockManager::FindLastKnownCheckpoint(const CheckpointData& checkpoints) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto& by_height = checkpoints.mapCheckpoints;
     for (auto checkpoint = by_height.rbegin(); checkpoint != by_height.rend(); ++checkpoint) {
         if (const CBlockIndex* entry = LookupBlockIndex(checkpoint->second)) return entry;
@@ -125,6 +131,7 @@ const CBlockIndex* BlockManager::FindLastKnownCheckpoint(const CheckpointData& c
 
 bool BlockManager::LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!LoadBlockIndex(snapshot_hash)) return false;
     LoadFileStatistics();
     if (!AllBlockFilesPresent()) return false;
@@ -238,6 +245,7 @@ void BlockManager::RestoreCursors()
 
 bool BlockManager::WriteDirtyBlockIndex()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock lock{cs_LastBlockFile};
     std::vector<std::pair<int, const CBlockFileInfo*>> file_infos;
     file_infos.reserve(m_dirty_fileinfo.size());
@@ -252,12 +260,14 @@ bool BlockManager::WriteDirtyBlockIndex()
 
 bool BlockManager::IsBlockDataPruned(const CBlockIndex& entry) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return m_have_pruned && !(entry.nStatus & BLOCK_HAVE_DATA) && entry.nTx > 0;
 }
 
 const CBlockIndex& BlockManager::GetFirstBlock(const CBlockIndex& upper, uint32_t status_mask,
                                                const CBlockIndex* lower) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex* last_block = &upper;
     FATAL_CHECK((last_block->nStatus & status_mask) == status_mask);
     while (last_block->pprev && (last_block->pprev->nStatus & status_mask) == status_mask) {
@@ -272,6 +282,7 @@ const CBlockIndex& BlockManager::GetFirstBlock(const CBlockIndex& upper, uint32_
 
 bool BlockManager::HasBlockDataRange(const CBlockIndex& upper, const CBlockIndex& lower) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return (upper.nStatus & BLOCK_HAVE_DATA) && &GetFirstBlock(upper, BLOCK_HAVE_DATA, &lower) == &lower;
 }
 

@@ -22,6 +22,7 @@ constexpr uint64_t ASSUMED_BLOCK_BYTES = 1'000'000;
 
 void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& request) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
     if (request.tip_height < 0 || uint64_t(request.tip_height) <= request.prune_after_height) return;
@@ -53,6 +54,7 @@ void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& re
 void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPruneHeight,
                                           const PruneRequest& request) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(IsPruneMode() && nManualPruneHeight > 0);
     const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
@@ -77,6 +79,7 @@ bool BlockManager::IsPrunable(int file, const PruneRequest& request) const
 
 bool BlockManager::PruneFiles(const std::set<int>& files)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock main_lock{cs_main};
     if (!m_have_pruned) {
         m_block_tree_db->WriteFlag(PRUNED_FLAG, true);
@@ -124,6 +127,7 @@ void BlockManager::UnlinkPrunedFiles(const std::set<int>& files) const
 
 void BlockManager::UnlinkAlreadyPrunedFiles() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!m_have_pruned) return;
     std::set<int> files;
     {
@@ -161,6 +165,7 @@ void BlockManager::CleanupBlockRevFiles() const
 
 std::optional<int> GetPruneHeight(const BlockManager& blockman, const CBlockIndexChain& chain)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     // The genesis block never has undo data.
     const CBlockIndex* const first = chain[1];
     if (!first) return std::nullopt;

@@ -17,7 +17,8 @@ struct CoinsDatabaseOptions {
 // The coins set on disk, as of one block.
 //
 // A write too large for one batch leaves a record of the two blocks it leads from and to until it is
-// complete, so that a start after a crash can finish it. Used under cs_main, except for cursors.
+// complete, so that a start after a crash can finish it. Used under cs_main, except for cursors and for the
+// coins of a snapshot that is being loaded.
 class CCoinsViewDB final : public CCoinsView
 {
 public:

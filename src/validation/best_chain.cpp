@@ -79,6 +79,7 @@ void Chainstate::DropBranch(CBlockIndex* candidate, CBlockIndex* obstacle)
 // The tip itself stays, to return to it if a switch fails.
 void Chainstate::DropCandidatesBelowTip()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const node::BlockIndexWorkOrder before;
     auto first_kept = setBlockIndexCandidates.begin();
     while (first_kept != setBlockIndexCandidates.end() && before(*first_kept, m_chain.Tip())) ++first_kept;
@@ -285,6 +286,7 @@ bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, con
 
 bool Chainstate::DisconnectTip(BlockValidationState& state, DisconnectedBlockTransactions* queue)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     CBlockIndex* tip = m_chain.Tip();
     FATAL_CHECK(tip);
     FATAL_CHECK(tip->pprev);

@@ -108,6 +108,7 @@ bool ChainstateManager::AcceptBlock(const std::shared_ptr<const CBlock>& block, 
                                     CBlockIndex** out_entry, bool requested, const FlatFilePos* position,
                                     bool* new_block, bool min_pow_checked)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (new_block) *new_block = false;
     CBlockIndex* entry = nullptr;
     const bool header_accepted = AcceptBlockHeader(*block, state, &entry, min_pow_checked);
@@ -169,6 +170,7 @@ uint64_t ChainstateManager::ExpectedChainTxCount(const CBlockIndex& entry)
 void ChainstateManager::ReceivedBlockTransactions(const CBlock& block, CBlockIndex* entry,
                                                   const FlatFilePos& position)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     entry->nTx = block.vtx.size();
     if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != ExpectedChainTxCount(*entry) &&
         entry != GetSnapshotBaseBlock()) {
@@ -215,6 +217,7 @@ void ChainstateManager::LinkBlockTransactions(CBlockIndex* first)
 
 void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const int height = parent ? parent->nHeight + 1 : 0;
     if (!FindWitnessCommitment(block) || height < GetConsensus().segwitHeight || block.vtx[0]->HasWitness()) {
         return;
@@ -226,6 +229,7 @@ void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent
 
 bool Chainstate::LoadGenesisBlock()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock lock{cs_main};
     const CBlock& genesis = m_chainman.GetParams().genesis;
     if (m_blockman.LookupBlockIndex(genesis.GetHash())) return true;
@@ -247,6 +251,7 @@ bool Chainstate::LoadGenesisBlock()
 bool TestBlockValidity(BlockValidationState& state, Chainstate& chainstate, const CBlock& block,
                        CBlockIndex* parent, bool check_pow, bool check_merkle_root)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(parent && parent == chainstate.m_chain.Tip());
     const ChainstateManager& chainman = chainstate.m_chainman;
     CCoinsViewCache view{&chainstate.CoinsTip()};

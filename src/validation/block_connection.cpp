@@ -3,6 +3,7 @@
 #include "consensus/limits.h"
 #include "consensus/p2qr_weight.h"
 #include "consensus/transaction_inputs.h"
+#include "kernel/cs_main.h"
 #include "kernel/notifications.h"
 #include "logging/logger.h"
 #include "script/p2qr_scripts.h"
@@ -362,6 +363,7 @@ uint32_t GetBlockScriptFlags(const CBlockIndex& entry, const ChainstateManager& 
 bool Chainstate::ConnectBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
                               CCoinsViewCache& view, bool just_check)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(entry);
     const uint256 block_hash = block.GetHash();
     FATAL_CHECK(*entry->phashBlock == block_hash);
@@ -408,6 +410,7 @@ bool Chainstate::ConnectBlock(const CBlock& block, BlockValidationState& state, 
 DisconnectResult Chainstate::DisconnectBlock(const CBlock& block, const CBlockIndex* entry,
                                              CCoinsViewCache& view)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     CBlockUndo undo;
     if (!m_blockman.ReadBlockUndo(undo, *entry)) {
         LOG_ERROR("DisconnectBlock(): failure reading undo data\n");

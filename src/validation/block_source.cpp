@@ -1,7 +1,9 @@
 #include "validation/block_source.h"
 
 #include "consensus/block_checks.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
+#include "util/checks.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -30,6 +32,7 @@ std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateMan
 
 std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     std::shared_ptr<const CBlock> known;
     if (m_at_hand && m_at_hand->GetHash() == entry.GetBlockHash()) known = m_at_hand;
     while (!m_ahead.empty() && m_ahead.front().entry->nHeight <= entry.nHeight) {
@@ -46,6 +49,7 @@ std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
 
 void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!m_ahead.empty() && target.GetAncestor(m_ahead.back().entry->nHeight) != m_ahead.back().entry) {
         m_ahead.clear(); // of another branch
     }

@@ -1,6 +1,7 @@
 #include "validation/chain_verifier.h"
 
 #include "consensus/block_checks.h"
+#include "kernel/cs_main.h"
 #include "kernel/notifications.h"
 #include "logging/logger.h"
 #include "util/checks.h"
@@ -198,6 +199,7 @@ ChainDBVerifier::~ChainDBVerifier() { m_notifications.reportProgress({}, 100, /*
 VerifyOutcome ChainDBVerifier::VerifyDB(Chainstate& chainstate, const Consensus::ConsensusParams& consensus,
                                         CCoinsView& coins_view, int check_level, int check_depth)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex* tip = chainstate.m_chain.Tip();
     if (!tip || !tip->pprev) return VerifyOutcome::Ok;
     return VerificationRun{m_notifications, chainstate, consensus, coins_view, check_level, check_depth}

@@ -1,5 +1,6 @@
 #include "validation/chainstate.h"
 
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
 #include "storage/utxo_snapshot.h"
 #include "util/checks.h"
@@ -34,6 +35,7 @@ Chainstate::~Chainstate() = default;
 
 void Chainstate::OpenCoinsDB(size_t cache_bytes, bool in_memory, bool wipe, std::string name)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (m_from_snapshot_blockhash) name += SNAPSHOT_CHAINSTATE_SUFFIX;
     const ChainstateManagerOptions& options = m_chainman.m_options;
     m_coins_views.reset(); // gives the database's lock back
@@ -49,6 +51,7 @@ void Chainstate::OpenCoinsDB(size_t cache_bytes, bool in_memory, bool wipe, std:
 
 void Chainstate::SetUpCoinsCache(size_t cache_bytes)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(m_coins_views != nullptr);
     m_coinstip_cache_bytes = cache_bytes;
     m_coins_views->CreateCache();
@@ -56,6 +59,7 @@ void Chainstate::SetUpCoinsCache(size_t cache_bytes)
 
 CCoinsViewCache& Chainstate::CoinsTip()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(m_coins_views);
     FATAL_CHECK(m_coins_views->m_cacheview);
     return *m_coins_views->m_cacheview;
@@ -63,12 +67,14 @@ CCoinsViewCache& Chainstate::CoinsTip()
 
 CCoinsViewDB& Chainstate::CoinsDB()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(m_coins_views);
     return m_coins_views->m_dbview;
 }
 
 CCoinsViewErrorCatcher& Chainstate::CoinsErrorCatcher()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(m_coins_views);
     return m_coins_views->m_catcherview;
 }
@@ -86,6 +92,7 @@ std::unique_lock<RecursiveMutex> Chainstate::LockMempool() const
 
 const CBlockIndex* Chainstate::SnapshotBase()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!m_from_snapshot_blockhash) return nullptr;
     if (!m_snapshot_base_cache) {
         m_snapshot_base_cache = m_blockman.LookupBlockIndex(*m_from_snapshot_blockhash);
@@ -104,6 +111,7 @@ std::string Chainstate::ToString() const
 
 const CBlockIndex* Chainstate::FindLocatorFork(const CBlockLocator& locator) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     for (const uint256& hash : locator.vHave) {
         const CBlockIndex* entry = m_blockman.LookupBlockIndex(hash);
         if (!entry) continue;
@@ -116,6 +124,7 @@ const CBlockIndex* Chainstate::FindLocatorFork(const CBlockLocator& locator) con
 
 bool Chainstate::TipLacksWitnessValidation() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const int segwit_height = m_chainman.GetConsensus().segwitHeight;
     for (const CBlockIndex* entry = m_chain.Tip(); entry && entry->nHeight >= segwit_height;
          entry = entry->pprev) {
@@ -126,6 +135,7 @@ bool Chainstate::TipLacksWitnessValidation() const
 
 void Chainstate::TryAddBlockIndexCandidate(CBlockIndex* entry)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (m_chain.Tip() && node::BlockIndexWorkOrder{}(entry, m_chain.Tip())) return;
     if (this != &m_chainman.GetActiveChainstate()) {
         // In the background only the way to the snapshot counts.
@@ -139,6 +149,7 @@ void Chainstate::TryAddBlockIndexCandidate(CBlockIndex* entry)
 
 bool IsTipCurrentForFeeEstimation(Chainstate& chainstate)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const ChainstateManager& chainman = chainstate.m_chainman;
     if (chainman.IsInitialBlockDownload()) return false;
     const CBlockIndex* tip = chainstate.m_chain.Tip();

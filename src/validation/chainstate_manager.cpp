@@ -62,6 +62,12 @@ Chainstate& ChainstateManager::GetActiveChainstate() const
     return *m_active_chainstate;
 }
 
+CBlockIndexChain& ChainstateManager::ActiveChain() const
+{
+    FATAL_CHECK(cs_main.IsHeld() && m_active_chainstate);
+    return m_active_chainstate->m_chain;
+}
+
 bool ChainstateManager::IsInitialBlockDownload() const
 {
     if (m_left_ibd) return false;
@@ -88,6 +94,7 @@ double EstimateVerificationProgress(uint64_t chain_tx_count, int64_t block_time,
 
 double ChainstateManager::GuessVerificationProgress(const CBlockIndex* entry) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!entry) return 0.0;
     if (!entry->HaveNumChainTxs()) {
         LOG_DEBUG(LogCategory::VALIDATION,
@@ -103,6 +110,7 @@ double ChainstateManager::GuessVerificationProgress(const CBlockIndex* entry) co
 
 void ChainstateManager::RecomputeBestHeader()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     m_best_header = ActiveTip();
     for (auto& [hash, entry] : m_blockman.m_block_index) {
         if (!(entry.nStatus & BLOCK_FAILED_MASK) && m_best_header->nChainWork < entry.nChainWork) {
@@ -129,6 +137,7 @@ bool ChainstateManager::AnnounceHeaderTip()
 
 bool ChainstateManager::LoadBlockIndex()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!m_blockman.m_blockfiles_indexed) return true;
     if (!m_blockman.LoadBlockIndexDB(SnapshotBlockhash())) return false;
     m_blockman.UnlinkAlreadyPrunedFiles();
@@ -155,6 +164,7 @@ bool ChainstateManager::LoadBlockIndex()
 
 void ChainstateManager::DropChainstates()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     m_ibd_chainstate.reset();
     m_snapshot_chainstate.reset();
     m_active_chainstate = nullptr;

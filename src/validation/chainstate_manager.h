@@ -67,7 +67,7 @@ public:
 
     // Takes cs_main itself.
     Chainstate& GetActiveChainstate() const;
-    CBlockIndexChain& ActiveChain() const { return GetActiveChainstate().m_chain; }
+    CBlockIndexChain& ActiveChain() const;
     CBlockIndex* ActiveTip() const { return ActiveChain().Tip(); }
 
     // Takes cs_main itself, but only until the answer is no for good.

@@ -15,6 +15,7 @@ constexpr double LARGE_CACHE_SHARE = 0.95;
 
 Chainstate& ChainstateManager::InitializeChainstate(CTxMemPool* mempool)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(!m_ibd_chainstate);
     FATAL_CHECK(!m_active_chainstate);
     m_ibd_chainstate = std::make_unique<Chainstate>(mempool, m_blockman, *this);
@@ -40,6 +41,7 @@ bool ChainstateManager::IsSnapshotActive() const
 
 bool ChainstateManager::IsSnapshotValidated() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return m_snapshot_chainstate && m_ibd_chainstate && m_ibd_chainstate->m_disabled;
 }
 
@@ -51,11 +53,13 @@ std::optional<uint256> ChainstateManager::SnapshotBlockhash() const
 
 const CBlockIndex* ChainstateManager::GetSnapshotBaseBlock() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return m_active_chainstate ? m_active_chainstate->SnapshotBase() : nullptr;
 }
 
 std::optional<int> ChainstateManager::GetSnapshotBaseHeight() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex* base = GetSnapshotBaseBlock();
     return base ? std::optional<int>{base->nHeight} : std::nullopt;
 }
@@ -68,12 +72,14 @@ Chainstate* ChainstateManager::GetBackgroundChainstate() const
 
 Chainstate& ChainstateManager::IndexingChainstate() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     Chainstate* background = GetBackgroundChainstate();
     return background ? *background : GetActiveChainstate();
 }
 
 ChainstateRole Chainstate::GetChainstateRole() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (m_chainman.GetAll().size() <= 1) return ChainstateRole::NORMAL;
     return this == &m_chainman.GetActiveChainstate() ? ChainstateRole::ASSUMEDVALID
                                                      : ChainstateRole::BACKGROUND;
@@ -82,6 +88,7 @@ ChainstateRole Chainstate::GetChainstateRole() const
 std::pair<int, int> ChainstateManager::GetPruneRange(const Chainstate& chainstate,
                                                      int last_prunable_height) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const int height = chainstate.m_chain.Height();
     if (height <= 0) return {0, 0};
     int first = 0;
@@ -95,6 +102,7 @@ std::pair<int, int> ChainstateManager::GetPruneRange(const Chainstate& chainstat
 
 void ChainstateManager::MaybeRebalanceCaches()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const bool ibd_usable = IsUsable(m_ibd_chainstate.get());
     const bool snapshot_usable = IsUsable(m_snapshot_chainstate.get());
     FATAL_CHECK(ibd_usable || snapshot_usable);

@@ -206,11 +206,13 @@ void PruneBlockFilesManual(Chainstate& chainstate, int height)
 
 CoinsCacheSizeLevel Chainstate::GetCoinsCacheSizeState()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return GetCoinsCacheSizeState(m_coinstip_cache_bytes, m_mempool ? m_mempool->m_opts.max_size_bytes : 0);
 }
 
 CoinsCacheSizeLevel Chainstate::GetCoinsCacheSizeState(size_t coinstip_budget, size_t mempool_budget)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     // Memory that the mempool may take but does not is lent to the coins.
     const int64_t mempool_usage = m_mempool ? m_mempool->DynamicMemoryUsage() : 0;
     const int64_t usage = CoinsTip().DynamicMemoryUsage();
@@ -226,6 +228,7 @@ CoinsCacheSizeLevel Chainstate::GetCoinsCacheSizeState(size_t coinstip_budget, s
 
 bool Chainstate::ResizeCoinsCaches(size_t coinstip_bytes, size_t coinsdb_bytes)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (coinstip_bytes == m_coinstip_cache_bytes && coinsdb_bytes == m_coinsdb_cache_bytes) return true;
     const size_t old_coinstip_bytes = m_coinstip_cache_bytes;
     m_coinstip_cache_bytes = coinstip_bytes;

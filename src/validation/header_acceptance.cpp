@@ -117,6 +117,7 @@ bool ContextualCheckBlockHeader(const CBlockHeader& header, BlockValidationState
 bool ChainstateManager::AcceptBlockHeader(const CBlockHeader& header, BlockValidationState& state,
                                           CBlockIndex** out_entry, bool min_pow_checked)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = header.GetHash();
     if (hash != GetConsensus().hashGenesisBlock) {
         if (CBlockIndex* known = m_blockman.LookupBlockIndex(hash)) {

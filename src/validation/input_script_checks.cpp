@@ -3,6 +3,7 @@
 #include "chain/coins.h"
 #include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "script/input_verification.h"
 #include "script/p2qr_scripts.h"
@@ -152,6 +153,7 @@ bool CheckInputScripts(const CTransaction& tx, TxValidationState& state, const C
                        uint32_t flags, bool cache_signatures, bool cache_full_result,
                        PrecomputedTxData& txdata, ValidationCache& cache, std::vector<CScriptCheck>* checks)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (tx.IsCoinBase()) return true;
     if (checks) checks->reserve(tx.vin.size());
 

@@ -190,6 +190,7 @@ void Chainstate::AnnounceInvalidation(const CBlockIndex& new_tip)
 
 void Chainstate::ClearBlockFailureFlags(CBlockIndex* entry)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto clear = [this](CBlockIndex& failed) {
         failed.nStatus &= ~BLOCK_FAILED_MASK;
         m_blockman.MarkDirty(&failed);

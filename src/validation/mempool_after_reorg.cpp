@@ -1,5 +1,6 @@
 #include "chain/active_chain.h"
 #include "consensus/limits.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "mempool/mempool_coins.h"
@@ -100,6 +101,7 @@ private:
 void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue, bool add_back)
 {
     if (!m_mempool) return;
+    FATAL_CHECK(cs_main.IsHeld() && m_mempool->cs_mempool.IsHeld());
 
     // From the back: the lowest block first, so that parents come before their children.
     const std::list<TransactionRef> disconnected = queue.TakeQueued();
@@ -125,6 +127,7 @@ void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue
 
 void LimitMempoolSize(CTxMemPool& mempool, CCoinsViewCache& coins_cache)
 {
+    FATAL_CHECK(cs_main.IsHeld() && mempool.cs_mempool.IsHeld());
     const int expired = mempool.ExpireOlderThan(GetMockableTimeSeconds() - mempool.m_opts.expiry.count());
     if (expired != 0) {
         LOG_DEBUG(LogCategory::MEMPOOL, "Expired %i transactions from the memory pool\n", expired);

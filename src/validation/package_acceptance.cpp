@@ -1,3 +1,4 @@
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/ephemeral_dust.h"
 #include "mempool/replacement_rules.h"
@@ -78,6 +79,7 @@ PackageMempoolAcceptResult ProcessPackage(Chainstate& active_chainstate, CTxMemP
                                           const Package& package, bool test_accept,
                                           const std::optional<CFeeRatePerKvB>& client_max_feerate)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(!package.empty());
     FATAL_CHECK(std::ranges::all_of(package, [](const TransactionRef& tx) { return tx != nullptr; }));
 

@@ -74,9 +74,9 @@ class SnapshotCoinsReader
 {
 public:
     SnapshotCoinsReader(AutoFile& file, uint64_t coin_count, int base_height, Chainstate& chainstate,
-                        const ShutdownSignal& interrupt)
+                        CCoinsViewCache& cache, const ShutdownSignal& interrupt)
         : m_file{file}, m_coin_count{coin_count}, m_base_height{base_height},
-          m_chainstate{chainstate}, m_cache{chainstate.CoinsTip()}, m_interrupt{interrupt}
+          m_chainstate{chainstate}, m_cache{cache}, m_interrupt{interrupt}
     {
     }
 
@@ -273,7 +273,7 @@ util::Outcome<void> ChainstateManager::PopulateAndValidateSnapshot(Chainstate& s
 
     LOG_INFO("[snapshot] loading %d coins from snapshot %s\n", metadata.coin_count, base_hash.GetHex());
     SnapshotCoinsReader reader{coins_file, metadata.coin_count, base->nHeight, snapshot_chainstate,
-                               m_interrupt};
+                               *cache,     m_interrupt};
     if (const util::Outcome<void> read = reader.ReadAll(); !read) return read;
     cache->SetBestBlock(base_hash);
     LOG_INFO("[snapshot] loaded %d (%.2f MB) coins from snapshot %s\n", metadata.coin_count,
@@ -348,6 +348,7 @@ bilingual_str ChainstateManager::DiscardSnapshot(std::unique_ptr<Chainstate> sna
 
 bool ChainstateManager::DetectSnapshotChainstate()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(!m_snapshot_chainstate);
     const auto directory = node::FindSnapshotChainstateDir(m_options.datadir);
     if (!directory) return false;

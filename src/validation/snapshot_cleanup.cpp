@@ -1,5 +1,6 @@
 #include "validation/snapshot_cleanup.h"
 
+#include "kernel/cs_main.h"
 #include "kernel/notifications.h"
 #include "logging/logger.h"
 #include "storage/key_value_database.h"
@@ -61,6 +62,7 @@ bool DeleteCoinsDBFromDisk(const fs::path& directory, bool is_snapshot)
 
 bool ChainstateManager::DeleteSnapshotChainstate()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(m_snapshot_chainstate);
     FATAL_CHECK(m_ibd_chainstate);
     const std::optional<fs::path> directory = node::FindSnapshotChainstateDir(m_options.datadir);
@@ -78,6 +80,7 @@ bool ChainstateManager::DeleteSnapshotChainstate()
 
 bool ChainstateManager::ValidatedSnapshotCleanup()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const std::optional<fs::path> validated = CoinsDirectory(m_ibd_chainstate.get());
     const std::optional<fs::path> snapshot = CoinsDirectory(m_snapshot_chainstate.get());
     if (!IsSnapshotValidated()) return false;

@@ -75,6 +75,7 @@ void ChainstateManager::DiscardInvalidSnapshot(int snapshot_tip_height, int base
 
 SnapshotCheckOutcome ChainstateManager::MaybeCompleteSnapshotValidation()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (m_ibd_chainstate.get() == m_active_chainstate || !IsUsable(m_snapshot_chainstate.get()) ||
         !IsUsable(m_ibd_chainstate.get()) || !m_ibd_chainstate->m_chain.Tip()) {
         return SnapshotCheckOutcome::NOT_APPLICABLE;

@@ -18,6 +18,7 @@ void ReportReplay(kernel::Notifications& notifications, int percent)
 
 bool Chainstate::ReplayBlocks()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock lock{cs_main};
     CCoinsViewCache cache{&CoinsDB()};
     const std::vector<uint256> heads = CoinsDB().ListHeadBlocks();
@@ -108,6 +109,7 @@ bool Chainstate::RollforwardBlock(const CBlockIndex* entry, CCoinsViewCache& cac
 
 bool Chainstate::LoadChainTip()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CCoinsViewCache& coins_cache = CoinsTip();
     FATAL_CHECK(!coins_cache.GetBestBlock().IsNull());
     const CBlockIndex* old_tip = m_chain.Tip();

@@ -2,6 +2,7 @@
 
 #include "consensus/limits.h"
 #include "consensus/transaction_inputs.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "mempool/mempool_coins.h"
@@ -45,6 +46,7 @@ std::optional<std::vector<int32_t>> FindCoinHeights(const CBlockIndex& tip, cons
 MempoolAcceptResult AcceptToMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
                                        int64_t accept_time, bool bypass_limits, bool test_accept)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(active_chainstate.GetMempool() != nullptr);
     MemPoolAcceptor acceptor{*active_chainstate.GetMempool(), active_chainstate};
     MempoolAcceptResult result = acceptor.AcceptSingleTransaction(
@@ -59,6 +61,7 @@ MempoolAcceptResult AcceptToMemoryPool(Chainstate& active_chainstate, const Tran
 
 MempoolAcceptResult ChainstateManager::SubmitTransaction(const TransactionRef& tx, bool test_accept)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     Chainstate& chainstate = GetActiveChainstate();
     CTxMemPool* const mempool = chainstate.GetMempool();
     if (!mempool) {
@@ -77,6 +80,7 @@ MempoolAcceptResult ChainstateManager::SubmitTransaction(const TransactionRef& t
 std::optional<LockPoints> CalculateLockPointsAtTip(const CBlockIndex* tip, const CCoinsView& view,
                                                    const CTransaction& tx)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(tip);
     std::optional<std::vector<int32_t>> heights = FindCoinHeights(*tip, view, tx);
     if (!heights) return std::nullopt;
@@ -94,11 +98,13 @@ std::optional<LockPoints> CalculateLockPointsAtTip(const CBlockIndex* tip, const
 
 bool IsFinalAtNextBlock(const CBlockIndex& tip, const CTransaction& tx)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return IsFinalTransaction(tx, tip.nHeight + 1, tip.MedianTimePast());
 }
 
 bool SequenceLocksPassAtNextBlock(const CBlockIndex* tip, const LockPoints& lock_points)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(tip != nullptr);
     return CheckSequenceLockPair(MakeNextBlock(*tip), {lock_points.height, lock_points.time});
 }

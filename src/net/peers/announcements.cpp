@@ -2,6 +2,7 @@
 #include "net/peers/peer_manager_impl.h"
 
 #include "consensus/p2qr_weight.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "net/connections/connection_manager.h"
@@ -71,6 +72,7 @@ private:
 
 void PeerManagerImpl::AnnounceBlocks(CNode& node, Peer& peer, CNodeState& state)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     ResolveAnnouncedBlock(peer.m_id);
     const UniqueLock lock{peer.m_block_inv_lock};
     if (peer.m_block_header_queue.empty()) return;
@@ -83,6 +85,7 @@ void PeerManagerImpl::AnnounceBlocks(CNode& node, Peer& peer, CNodeState& state)
 bool PeerManagerImpl::AnnounceByHeaders(CNode& node, const Peer& peer, CNodeState& state,
                                         const std::vector<uint256>& hashes)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const bool wants_compact_block = state.m_high_bandwidth_compact && hashes.size() == 1;
     if (hashes.size() > MAX_BLOCKS_BY_HEADER) return false;
     if (!peer.m_wants_header_announcements && !wants_compact_block) return false;
@@ -100,6 +103,7 @@ bool PeerManagerImpl::AnnounceByHeaders(CNode& node, const Peer& peer, CNodeStat
 std::optional<std::vector<const CBlockIndex*>>
 PeerManagerImpl::FindBlocksToAnnounce(const CNodeState& state, const std::vector<uint256>& hashes) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     std::vector<const CBlockIndex*> blocks;
     const CBlockIndex* previous = nullptr;
     for (const uint256& hash : hashes) {
@@ -120,6 +124,7 @@ PeerManagerImpl::FindBlocksToAnnounce(const CNodeState& state, const std::vector
 
 bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CSerializedNetMsg* const message = CompactBlockMessageOf(block);
     if (!message) return false;
     LOG_DEBUG(LogCategory::NET, "%s sending header-and-ids %s to peer=%d\n", "SendMessages",
@@ -130,6 +135,7 @@ bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
 
 const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const CBlockIndex& block)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = block.GetBlockHash();
     if (m_compact_block_message.first == hash) return &m_compact_block_message.second;
 
@@ -149,6 +155,7 @@ const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const CBlockInde
 
 bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     std::vector<CBlockHeader> headers;
     for (const CBlockIndex* const block : blocks) {
         std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
@@ -183,6 +190,7 @@ void PeerManagerImpl::AnnounceByInventory(Peer& peer, const CNodeState& state, c
 
 void PeerManagerImpl::SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     InventorySender sender{m_connman, node};
     {
         const UniqueLock lock{peer.m_block_inv_lock};

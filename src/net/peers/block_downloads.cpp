@@ -32,12 +32,14 @@ constexpr size_t MAX_HIGH_BANDWIDTH_PEERS = 3;
 
 bool PeerManagerImpl::TipIsRecent() const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return m_chainman.ActiveTip()->GetBlockTime() >
            GetMockableTimeSeconds() - RECENT_TIP_SPACINGS * m_chain_params.consensus.targetSpacing;
 }
 
 bool PeerManagerImpl::MayServeBlock(const CBlockIndex& block) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (m_chainman.ActiveChain().Contains(block)) return true;
     const CBlockIndex* best = m_chainman.m_best_header;
     return block.IsValid(BLOCK_VALID_SCRIPTS) && best &&
@@ -56,10 +58,15 @@ bool PeerManagerImpl::PeerKnowsBlock(const CNodeState& state, const CBlockIndex&
 
 // ---- Requests ----
 
-bool PeerManagerImpl::IsBlockInFlight(const uint256& hash) const { return m_blocks_in_flight.contains(hash); }
+bool PeerManagerImpl::IsBlockInFlight(const uint256& hash) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    return m_blocks_in_flight.contains(hash);
+}
 
 bool PeerManagerImpl::InFlightFromOutbound(const uint256& hash) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto [first, last] = m_blocks_in_flight.equal_range(hash);
     return std::any_of(first, last, [&](const auto& entry) {
         const PeerRef peer = GetPeerRef(entry.second.first);
@@ -70,6 +77,7 @@ bool PeerManagerImpl::InFlightFromOutbound(const uint256& hash) const
 bool PeerManagerImpl::MarkBlockInFlight(NodeId peer_id, const CBlockIndex& block,
                                         std::list<InFlightBlock>::iterator* request)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = block.GetBlockHash();
     CNodeState* state = State(peer_id);
     FATAL_CHECK(state != nullptr);
@@ -96,6 +104,7 @@ bool PeerManagerImpl::MarkBlockInFlight(NodeId peer_id, const CBlockIndex& block
 
 void PeerManagerImpl::RemoveBlockRequest(const uint256& hash, std::optional<NodeId> from_peer)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     auto [it, end] = m_blocks_in_flight.equal_range(hash);
     while (it != end) {
         const auto [node_id, request] = it->second;
@@ -144,6 +153,7 @@ std::optional<std::string> PeerManagerImpl::FetchBlock(NodeId peer_id, const CBl
 
 void PeerManagerImpl::ResolveAnnouncedBlock(NodeId peer_id)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     CNodeState* state = State(peer_id);
     FATAL_CHECK(state != nullptr);
     if (state->m_last_unknown_block.IsNull()) return;
@@ -157,6 +167,7 @@ void PeerManagerImpl::ResolveAnnouncedBlock(NodeId peer_id)
 
 void PeerManagerImpl::NoteBlockAnnounced(NodeId peer_id, const uint256& hash)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     ResolveAnnouncedBlock(peer_id);
     CNodeState& state = *State(peer_id);
     const CBlockIndex* block = m_chainman.m_blockman.LookupBlockIndex(hash);
@@ -172,6 +183,7 @@ void PeerManagerImpl::NoteBlockAnnounced(NodeId peer_id, const uint256& hash)
 void PeerManagerImpl::FindNextBlocksToDownload(const Peer& peer, size_t count,
                                                std::vector<const CBlockIndex*>& blocks, NodeId& staller)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (count == 0) return;
     blocks.reserve(blocks.size() + count);
     ResolveAnnouncedBlock(peer.m_id);
@@ -208,6 +220,7 @@ void PeerManagerImpl::TryDownloadingHistoricalBlocks(const Peer& peer, size_t co
                                                      const CBlockIndex* from_tip,
                                                      const CBlockIndex* target_block)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     NONFATAL_CHECK(from_tip);
     NONFATAL_CHECK(target_block);
     if (blocks.size() >= count) return;
@@ -224,6 +237,7 @@ void PeerManagerImpl::FindNextBlocks(const Peer& peer, CNodeState& state, const 
                                      size_t count, int window_end, const CBlockIndexChain* active_chain,
                                      NodeId* staller, std::vector<const CBlockIndex*>& blocks)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex& best = *state.m_best_known_block;
     // One block beyond the window shows whether somebody keeps it from moving.
     const int max_height = std::min(best.nHeight, window_end + 1);
@@ -268,6 +282,7 @@ void PeerManagerImpl::FindNextBlocks(const Peer& peer, CNodeState& state, const 
 
 void PeerManagerImpl::MaybeSetPeerAsAnnouncingHeaderAndIDs(NodeId peer_id)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     // Without a mempool nothing could be rebuilt.
     if (m_options.ignore_incoming_txs) return;
     const CNodeState* state = State(peer_id);

@@ -2,11 +2,13 @@
 #include "net/peers/peer_manager_impl.h"
 
 #include "consensus/block_checks.h"
+#include "kernel/cs_main.h"
 #include "kernel/deployment_names.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/protocol_versions.h"
+#include "util/checks.h"
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
@@ -82,6 +84,7 @@ void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& 
 
 const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const Chainstate& chainstate = m_chainman.GetActiveChainstate();
     const CBlockIndex* const fork = chainstate.FindLocatorFork(locator);
     return fork ? chainstate.m_chain.Next(*fork) : nullptr;
@@ -89,6 +92,7 @@ const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator
 
 void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const uint256& stop_hash)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const bool limits_bytes = node.m_version >= HEADERS_BYTE_LIMIT_VERSION;
     const CBlockIndexChain& chain = m_chainman.ActiveChain();
     std::vector<CBlockHeader> headers;

@@ -6,6 +6,7 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/relay/compact_blocks.h"
+#include "util/checks.h"
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
 
@@ -170,6 +171,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
                                       const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
                                       bool is_first)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = index.GetBlockHash();
     std::list<InFlightBlock>::iterator request;
     if (!MarkBlockInFlight(peer.m_id, index, &request)) {

@@ -1,6 +1,7 @@
 // Asks peers for headers, blocks and transactions, and leaves those that do not deliver.
 #include "net/peers/peer_manager_impl.h"
 
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
@@ -31,6 +32,7 @@ std::chrono::microseconds AgeOf(const CBlockIndex& block, std::chrono::microseco
 void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& state, bool sync_from_peer,
                                        std::chrono::microseconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (state.m_headers_sync_started || !ServesBlocks(peer)) return;
     if (m_chainman.m_blockman.IsImportingOrIndexing()) return;
     // One peer at a time, until the headers are nearly current.
@@ -54,6 +56,7 @@ void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& stat
 bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state,
                                             std::chrono::microseconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const std::chrono::seconds stalling_timeout = m_stalling_timeout;
     if (state.m_stall_start != 0us && state.m_stall_start < now - stalling_timeout) {
         LOG_INFO("Peer is stalling block download, %s\n", node.DisconnectLogText());
@@ -85,6 +88,7 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
 bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& state,
                                           std::chrono::microseconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     if (!state.m_headers_sync_started || peer.m_headers_sync_deadline == NO_DEADLINE) return false;
     if (AgeOf(*m_chainman.m_best_header, now) < 24h) {
         peer.m_headers_sync_deadline = NO_DEADLINE;
@@ -107,6 +111,7 @@ bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& s
 void PeerManagerImpl::RequestBlocks(const Peer& peer, CNodeState& state, bool sync_from_peer,
                                     std::chrono::microseconds now, std::vector<CInv>& items)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const bool has_only_recent_blocks = ServesOnlyRecentBlocks(peer);
     const bool may_ask = (sync_from_peer && !has_only_recent_blocks) || !m_chainman.IsInitialBlockDownload();
     const size_t in_flight = state.m_blocks_in_flight.size();
@@ -142,6 +147,7 @@ void PeerManagerImpl::RequestBlocks(const Peer& peer, CNodeState& state, bool sy
 void PeerManagerImpl::RequestTransactions(CNode& node, const Peer& peer, std::chrono::microseconds now,
                                           std::vector<CInv>& items)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto send = [&] {
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETDATA, items));
         items.clear();

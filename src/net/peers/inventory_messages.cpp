@@ -1,10 +1,12 @@
 // What peers announce, and what they ask for.
 #include "net/peers/peer_manager_impl.h"
 
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/relay/transaction_downloads.h"
+#include "util/checks.h"
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
@@ -53,6 +55,7 @@ void PeerManagerImpl::HandleInv(CNode& node, Peer& peer, DataStream& payload,
 
 bool PeerManagerImpl::NoteBlockItem(const Peer& peer, const CInv& item)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const bool have = m_chainman.m_blockman.LookupBlockIndex(item.hash) != nullptr;
     LOG_DEBUG(LogCategory::NET, "got inv: %s  %s peer=%d\n", item.ToString(), HaveOrNew(have), peer.m_id);
     NoteBlockAnnounced(peer.m_id, item.hash);
@@ -61,6 +64,7 @@ bool PeerManagerImpl::NoteBlockItem(const Peer& peer, const CInv& item)
 
 void PeerManagerImpl::NoteTransactionItem(const Peer& peer, const CInv& item, std::chrono::microseconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     MarkTxKnown(peer, item.hash);
     if (m_chainman.IsInitialBlockDownload()) return;
     const bool have = m_tx_download->AddTxAnnouncement(peer.m_id, ToGenTxid(item), now);

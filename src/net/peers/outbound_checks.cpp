@@ -47,6 +47,7 @@ void PeerManagerImpl::CheckForStaleTipAndEvictPeers()
 
 void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     struct Candidate {
         NodeId id{-1};
         std::chrono::seconds last_block_time{0};
@@ -83,6 +84,7 @@ void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
 
 void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     NodeId worst = -1;
     std::chrono::seconds oldest_announcement = std::chrono::seconds::max();
     m_connman.ForEachNode([&](CNode& node) {
@@ -120,6 +122,7 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
 
 bool PeerManagerImpl::TipMayBeStale()
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const std::chrono::seconds now{GetMockableTimeSeconds()};
     if (m_last_tip_update.load() == 0s) m_last_tip_update = now;
     const std::chrono::seconds patience{STALE_TIP_SPACINGS * m_chain_params.consensus.targetSpacing};
@@ -128,6 +131,7 @@ bool PeerManagerImpl::TipMayBeStale()
 
 void PeerManagerImpl::ConsiderEviction(CNode& node, Peer& peer, std::chrono::seconds now)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     CNodeState& state = *NONFATAL_CHECK(State(node.m_id));
     ChainSyncState& sync = state.m_chain_sync;
     if (sync.m_protect || !node.IsOutboundOrBlockRelay() || !state.m_headers_sync_started) return;

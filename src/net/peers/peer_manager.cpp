@@ -162,12 +162,14 @@ std::vector<PeerRef> PeerManagerImpl::AllPeers() const
 
 const CNodeState* PeerManagerImpl::State(NodeId peer_id) const
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const auto it = m_node_states.find(peer_id);
     return it == m_node_states.end() ? nullptr : &it->second;
 }
 
 CNodeState* PeerManagerImpl::State(NodeId peer_id)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     return const_cast<CNodeState*>(std::as_const(*this).State(peer_id));
 }
 

@@ -1,12 +1,14 @@
 // Transactions that peers send, or do not have.
 #include "net/peers/peer_manager_impl.h"
 
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "net/connections/peer_connection.h"
 #include "net/relay/transaction_downloads.h"
 #include "system/fast_random.h"
 #include "system/scheduler.h"
+#include "util/checks.h"
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
 #include "validation/transaction_acceptance.h"
@@ -77,6 +79,7 @@ void PeerManagerImpl::RelayAgain(NodeId peer_id, const CTransaction& tx)
 
 void PeerManagerImpl::EvaluatePackage(const PackageToValidate& package)
 {
+    FATAL_CHECK(cs_main.IsHeld());
     const PackageMempoolAcceptResult result =
         ProcessPackage(m_chainman.GetActiveChainstate(), m_mempool, package.m_txns, /*test_accept=*/false,
                        /*client_max_feerate=*/std::nullopt);
