@@ -292,7 +292,7 @@ private:
     void AcceptOnListeningSockets();
     // Bytes sent, and whether some are left. With the node's m_send_mutex held.
     std::pair<size_t, bool> SocketSendData(CNode& node) const;
-    bool InactivityCheck(const CNode& node) const;
+    void InactivityCheck(CNode& node) const;
     void CountBytesSent(uint64_t count);
 
     // [outbound_choice.cpp]

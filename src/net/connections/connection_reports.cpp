@@ -3,8 +3,11 @@
 
 #include "logging/logger.h"
 #include "util/clock.h"
+#include "util/format.h"
 
 #include <algorithm>
+
+using tinyformat::formatString;
 
 namespace {
 
@@ -77,8 +80,7 @@ bool CConnman::DisconnectNode(NodeId id)
     const UniqueLock lock{m_nodes_mutex};
     const auto node = std::ranges::find(m_nodes, id, &CNode::m_id);
     if (node == m_nodes.end()) return false;
-    LOG_DEBUG(LogCategory::NET, "disconnect by id, %s\n", (*node)->DisconnectLogText());
-    (*node)->m_disconnect = true;
+    (*node)->Disconnect("disconnect by id");
     return true;
 }
 
@@ -87,9 +89,7 @@ bool CConnman::DisconnectNode(const std::string& name)
     const UniqueLock lock{m_nodes_mutex};
     const auto node = std::ranges::find(m_nodes, name, &CNode::m_addr_name);
     if (node == m_nodes.end()) return false;
-    LOG_DEBUG(LogCategory::NET, "disconnect by address%s match, %s\n", LoggedAddress(name),
-              (*node)->DisconnectLogText());
-    (*node)->m_disconnect = true;
+    (*node)->Disconnect(formatString("disconnect by address%s match", LoggedAddress(name)));
     return true;
 }
 
@@ -99,9 +99,7 @@ bool CConnman::DisconnectNode(const CSubNet& subnet)
     const UniqueLock lock{m_nodes_mutex};
     for (CNode* node : m_nodes) {
         if (!subnet.Match(node->m_addr)) continue;
-        LOG_DEBUG(LogCategory::NET, "disconnect by subnet%s match, %s\n", LoggedAddress(subnet.ToString()),
-                  node->DisconnectLogText());
-        node->m_disconnect = true;
+        node->Disconnect(formatString("disconnect by subnet%s match", LoggedAddress(subnet.ToString())));
         disconnected = true;
     }
     return disconnected;

@@ -16,7 +16,7 @@ void CConnman::ThreadMessageHandler()
             FastRandomGenerator random;
             Shuffle(snapshot.Nodes().begin(), snapshot.Nodes().end(), random);
             for (CNode* node : snapshot.Nodes()) {
-                if (node->m_disconnect) continue;
+                if (node->IsDisconnecting()) continue;
                 const bool node_has_more_work = m_msgproc->ProcessMessages(*node, m_msgproc_interrupt);
                 more_work |= node_has_more_work && !node->m_pause_send;
                 if (m_msgproc_interrupt) return;

@@ -10,6 +10,7 @@
 #include "system/random.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/format.h"
 #include "util/text.h"
 
 #include <algorithm>
@@ -18,6 +19,8 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+
+using tinyformat::formatString;
 
 namespace {
 
@@ -155,7 +158,7 @@ bool CConnman::AttemptToEvictConnection()
     {
         const UniqueLock lock{m_nodes_mutex};
         for (const CNode* node : m_nodes) {
-            if (!node->m_disconnect) candidates.push_back(MakeEvictionCandidate(*node));
+            if (!node->IsDisconnecting()) candidates.push_back(MakeEvictionCandidate(*node));
         }
     }
     const std::optional<NodeId> chosen{SelectNodeToEvict(std::move(candidates))};
@@ -164,9 +167,8 @@ bool CConnman::AttemptToEvictConnection()
     const UniqueLock lock{m_nodes_mutex};
     const auto node = std::ranges::find(m_nodes, *chosen, &CNode::m_id);
     if (node == m_nodes.end()) return false;
-    LOG_DEBUG(LogCategory::NET, "selected %s connection for eviction, %s\n",
-              ConnectionTypeName((*node)->m_conn_type), (*node)->DisconnectLogText());
-    (*node)->m_disconnect = true;
+    (*node)->Disconnect(
+        formatString("selected %s connection for eviction", ConnectionTypeName((*node)->m_conn_type)));
     return true;
 }
 

@@ -68,6 +68,15 @@ std::string CNode::DisconnectLogText(bool log_ip) const
     return formatString("disconnecting peer=%d%s", m_id, PeerAddrLogSuffix(log_ip));
 }
 
+void CNode::Disconnect(std::string_view reason, LogLevel level, const char* function, const char* file,
+                       int line)
+{
+    m_disconnect = true;
+    const LogCategory category = level == LogLevel::Debug ? LogCategory::NET : LogCategory::ALL;
+    if (!ShouldLogCategory(category, level)) return;
+    LogFormatted(LogSite{function, file, line, category, level}, "%s, %s\n", reason, DisconnectLogText());
+}
+
 void CNode::CloseSocketDisconnect()
 {
     m_disconnect = true;
@@ -188,5 +197,5 @@ void CNode::FillStats(CNodeStats& stats) const
 
 bool IsNodeFullyConnected(const CNode* node)
 {
-    return node && node->m_successfully_connected && !node->m_disconnect;
+    return node && node->m_successfully_connected && !node->IsDisconnecting();
 }

@@ -11,6 +11,7 @@
 #include "net/socket.h"
 #include "util/counting_semaphore.h"
 #include "util/locks.h"
+#include "util/source_path.h"
 
 #include <atomic>
 #include <chrono>
@@ -110,8 +111,15 @@ public:
     // "disconnecting peer=7", with the suffix.
     std::string DisconnectLogText(bool log_ip = g_log_ip_addresses) const;
 
-    // The node leaves the list with the next sweep.
+    // The node leaves the list with the next sweep. The reason is logged for the place that calls, followed
+    // by DisconnectLogText().
+    void Disconnect(std::string_view reason, LogLevel level = LogLevel::Debug,
+                    const char* function = __builtin_FUNCTION(),
+                    const char* file = SourcePath(__builtin_FILE()), int line = __builtin_LINE());
+    // For a caller that has logged it in its own way.
+    void DisconnectQuietly() { m_disconnect = true; }
     void CloseSocketDisconnect();
+    bool IsDisconnecting() const { return m_disconnect; }
 
     // Our address as the peer sees it; only the first one stays.
     void SetAddrLocal(const CService& address);
@@ -169,7 +177,6 @@ public:
     std::atomic<int32_t> m_version{0}; // 0 before the peer's "version" message
     std::atomic<int32_t> m_greatest_common_version{209};
     std::atomic<bool> m_successfully_connected{false};    // the handshake is done
-    std::atomic<bool> m_disconnect{false};                // never taken back
     std::atomic<bool> m_pause_recv{false};                // too much waits to be processed
     std::atomic<bool> m_pause_send{false};                // too much waits to be sent
     std::atomic<bool> m_bip152_highbandwidth_to{false};   // we asked the peer for compact announcements
@@ -184,6 +191,8 @@ public:
     SemaphoreGrant m_outbound_grant; // the slot that the connection takes until it is deleted
 
 private:
+    std::atomic<bool> m_disconnect{false}; // never taken back
+
     Mutex m_process_queue_mutex; // guards the two below
     std::list<CNetMessage> m_process_queue;
     size_t m_process_queue_size{0};

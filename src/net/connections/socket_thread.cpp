@@ -6,9 +6,12 @@
 #include "net/connections/message_capture.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/format.h"
 
 #include <algorithm>
 #include <cerrno>
+
+using tinyformat::formatString;
 
 namespace {
 
@@ -48,13 +51,12 @@ void CConnman::DisconnectNodes()
         const UniqueLock lock{m_nodes_mutex};
         if (!m_network_active) {
             for (CNode* node : m_nodes) {
-                if (node->m_disconnect) continue;
-                LOG_DEBUG(LogCategory::NET, "Network not active, %s\n", node->DisconnectLogText());
-                node->m_disconnect = true;
+                if (node->IsDisconnecting()) continue;
+                node->Disconnect("Network not active");
             }
         }
-        const auto leaving = std::stable_partition(m_nodes.begin(), m_nodes.end(),
-                                                   [](const CNode* node) { return !node->m_disconnect; });
+        const auto leaving = std::stable_partition(
+            m_nodes.begin(), m_nodes.end(), [](const CNode* node) { return !node->IsDisconnecting(); });
         for (auto position = leaving; position != m_nodes.end(); ++position) {
             CNode& node = **position;
             if (node.m_transport->WantsV1Reconnect()) {
@@ -154,7 +156,7 @@ void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
             }
         }
         if (events & (Sock::RECV | Sock::ERR)) ReadFromSocket(*node);
-        if (InactivityCheck(*node)) node->m_disconnect = true;
+        InactivityCheck(*node);
     }
 }
 
@@ -180,10 +182,11 @@ void CConnman::ReadFromSocket(CNode& node)
             WakeMessageHandler();
         }
     } else if (count == 0) {
-        if (!node.m_disconnect) LOG_DEBUG(LogCategory::NET, "socket closed, %s\n", node.DisconnectLogText());
+        if (!node.IsDisconnecting())
+            LOG_DEBUG(LogCategory::NET, "socket closed, %s\n", node.DisconnectLogText());
         node.CloseSocketDisconnect();
     } else if (!IsIgnoredSocketError(error)) {
-        if (!node.m_disconnect) {
+        if (!node.IsDisconnecting()) {
             LOG_DEBUG(LogCategory::NET, "socket recv error, %s: %s\n", node.DisconnectLogText(),
                       SocketErrorText(error));
         }
@@ -292,36 +295,26 @@ bool CConnman::InactivityChecksDue(const CNode& node, std::chrono::seconds now) 
     return now > node.m_connected + m_peer_connect_timeout;
 }
 
-bool CConnman::InactivityCheck(const CNode& node) const
+void CConnman::InactivityCheck(CNode& node) const
 {
     const std::chrono::seconds now{GetMockableTimeSeconds()};
-    if (!InactivityChecksDue(node, now)) return false;
+    if (!InactivityChecksDue(node, now)) return;
 
     const std::chrono::seconds last_send{node.m_last_send};
     const std::chrono::seconds last_recv{node.m_last_recv};
     constexpr std::chrono::seconds NEVER{0};
     if (last_send == NEVER || last_recv == NEVER) {
-        LOG_DEBUG(LogCategory::NET, "socket no message in first %i seconds%s%s, %s\n",
-                  m_peer_connect_timeout.count(), last_recv == NEVER ? ", never received from peer" : "",
-                  last_send == NEVER ? ", never sent to peer" : "", node.DisconnectLogText());
-        return true;
-    }
-    if (now > last_send + INACTIVITY_LIMIT) {
-        LOG_DEBUG(LogCategory::NET, "socket sending timeout: %is, %s\n", (now - last_send).count(),
-                  node.DisconnectLogText());
-        return true;
-    }
-    if (now > last_recv + INACTIVITY_LIMIT) {
-        LOG_DEBUG(LogCategory::NET, "socket receive timeout: %is, %s\n", (now - last_recv).count(),
-                  node.DisconnectLogText());
-        return true;
-    }
-    if (!node.m_successfully_connected) {
+        node.Disconnect(formatString("socket no message in first %i seconds%s%s",
+                                     m_peer_connect_timeout.count(),
+                                     last_recv == NEVER ? ", never received from peer" : "",
+                                     last_send == NEVER ? ", never sent to peer" : ""));
+    } else if (now > last_send + INACTIVITY_LIMIT) {
+        node.Disconnect(formatString("socket sending timeout: %is", (now - last_send).count()));
+    } else if (now > last_recv + INACTIVITY_LIMIT) {
+        node.Disconnect(formatString("socket receive timeout: %is", (now - last_recv).count()));
+    } else if (!node.m_successfully_connected) {
         const bool is_detecting =
             node.m_transport->GetTransportInfo().m_type == TransportProtocolType::DETECTING;
-        LOG_DEBUG(LogCategory::NET, "%s handshake timeout, %s\n", is_detecting ? "V2" : "version",
-                  node.DisconnectLogText());
-        return true;
+        node.Disconnect(is_detecting ? "V2 handshake timeout" : "version handshake timeout");
     }
-    return false;
 }

@@ -117,8 +117,7 @@ void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string
     m_addrman.Add(kept, node.m_addr, HEARSAY_PENALTY);
     if (addresses.size() < MAX_ADDRESSES) peer.m_getaddr_sent = false;
     if (node.IsAddrFetch() && addresses.size() > 1) {
-        LOG_DEBUG(LogCategory::NET, "addrfetch connection completed, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("addrfetch connection completed");
     }
 }
 

@@ -12,6 +12,8 @@
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
+using tinyformat::formatString;
+
 namespace {
 
 constexpr size_t MAX_LOCATOR_HASHES{101};
@@ -31,9 +33,7 @@ bool HasTooManyHashes(CNode& node, const LocatorRequest& request, std::string_vi
 {
     const size_t count = request.locator.vHave.size();
     if (count <= MAX_LOCATOR_HASHES) return false;
-    LOG_DEBUG(LogCategory::NET, "%s locator size %lld > %d, %s\n", message_type, count, MAX_LOCATOR_HASHES,
-              node.DisconnectLogText());
-    node.m_disconnect = true;
+    node.Disconnect(formatString("%s locator size %lld > %d", message_type, count, MAX_LOCATOR_HASHES));
     return true;
 }
 

@@ -110,7 +110,8 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
 
     CSerializedNetMsg message; // made for the first peer that wants it
     m_connman.ForEachNode([&](CNode& node) {
-        if (node.m_greatest_common_version < UNVALIDATED_COMPACT_BLOCKS_VERSION || node.m_disconnect) return;
+        if (node.m_greatest_common_version < UNVALIDATED_COMPACT_BLOCKS_VERSION || node.IsDisconnecting())
+            return;
         ResolveAnnouncedBlock(node.m_id);
         CNodeState& state = *State(node.m_id);
         if (!state.m_high_bandwidth_compact || PeerKnowsBlock(state, *index) ||

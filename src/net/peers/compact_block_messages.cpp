@@ -260,8 +260,7 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
     // A block this new is not pruned meanwhile.
     CBlock block;
     if (!m_chainman.m_blockman.ReadBlock(block, position)) {
-        LOG_ERROR("Cannot load block from disk, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("Cannot load block from disk", LogLevel::Error);
         return;
     }
     SendBlockTransactions(node, peer, block, request);

@@ -89,12 +89,10 @@ void PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
             return m_chainman.m_blockman.IsBlockDataPruned(*found->index);
         }();
         if (was_pruned) {
-            LOG_DEBUG(LogCategory::NET, "Block was pruned before it could be read, %s\n",
-                      node.DisconnectLogText());
+            node.Disconnect("Block was pruned before it could be read");
         } else {
-            LOG_ERROR("Cannot load block from disk, %s\n", node.DisconnectLogText());
+            node.Disconnect("Cannot load block from disk", LogLevel::Error);
         }
-        node.m_disconnect = true;
         return;
     }
 
@@ -137,8 +135,7 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
         (best_header && best_header->GetBlockTime() - index->GetBlockTime() > HISTORICAL_BLOCK_AGE.count());
     if (is_historical && !node.HasPermission(NetPermissionFlags::Download) &&
         m_connman.IsUploadTargetReached(/*historical_block_serving=*/true)) {
-        LOG_DEBUG(LogCategory::NET, "historical block serving limit reached, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("historical block serving limit reached");
         return std::nullopt;
     }
     // Which old blocks are still there would tell nodes apart.
@@ -147,9 +144,7 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
     const int depth = m_chainman.ActiveTip()->nHeight - index->nHeight;
     if (serves_only_recent_blocks && depth > MAX_PRUNED_SERVICE_DEPTH &&
         !node.HasPermission(NetPermissionFlags::NoBan)) {
-        LOG_DEBUG(LogCategory::NET, "Ignore block request below NODE_NETWORK_LIMITED threshold, %s\n",
-                  node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("Ignore block request below NODE_NETWORK_LIMITED threshold");
         return std::nullopt;
     }
     if (!(index->nStatus & BLOCK_HAVE_DATA)) return std::nullopt;

@@ -7,9 +7,12 @@
 #include "net/peers/message_payloads.h"
 #include "net/relay/transaction_downloads.h"
 #include "util/checks.h"
+#include "util/format.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+
+using tinyformat::formatString;
 
 using namespace std::chrono_literals;
 
@@ -59,8 +62,7 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
     FATAL_CHECK(cs_main.IsHeld());
     const std::chrono::seconds stalling_timeout = m_stalling_timeout;
     if (state.m_stall_start != 0us && state.m_stall_start < now - stalling_timeout) {
-        LOG_INFO("Peer is stalling block download, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("Peer is stalling block download", LogLevel::Info);
         // The fault may be our own connection's: the next one gets more time.
         std::chrono::seconds expected = stalling_timeout;
         const std::chrono::seconds longer = std::min(2 * stalling_timeout, MAX_STALLING_TIMEOUT);
@@ -75,10 +77,9 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
         const std::chrono::microseconds spacing =
             std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
         if (now > state.m_download_start + spacing * (1 + m_peers_downloading_from) / 2) {
-            LOG_INFO("Timeout downloading block %s, %s\n",
-                     state.m_blocks_in_flight.front().m_index->GetBlockHash().ToString(),
-                     node.DisconnectLogText());
-            node.m_disconnect = true;
+            node.Disconnect(formatString("Timeout downloading block %s",
+                                         state.m_blocks_in_flight.front().m_index->GetBlockHash().ToString()),
+                            LogLevel::Info);
             return true;
         }
     }
@@ -97,8 +98,7 @@ bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& s
     const bool has_replacement = m_num_preferred_download_peers > int{state.m_preferred_download};
     if (now <= peer.m_headers_sync_deadline || m_headers_sync_peers != 1 || !has_replacement) return false;
     if (!node.HasPermission(NetPermissionFlags::NoBan)) {
-        LOG_INFO("Timeout downloading headers, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("Timeout downloading headers", LogLevel::Info);
         return true;
     }
     LOG_INFO("Timeout downloading headers from noban peer, not %s\n", node.DisconnectLogText());

@@ -5,9 +5,12 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/peers/peer_manager_impl.h"
+#include "util/format.h"
 #include "validation/chainstate_manager.h"
 
 #include <limits>
+
+using tinyformat::formatString;
 
 namespace {
 
@@ -41,35 +44,29 @@ bool PeerManagerImpl::PrepareBlockFilterRequest(CNode& node, const Peer& peer, B
                                                 uint32_t max_height_diff, const CBlockIndex*& stop_index,
                                                 BlockFilterIndex*& filter_index)
 {
-    const std::string disconnecting = node.DisconnectLogText();
     if (filter_type != BlockFilterType::BASIC || (peer.m_services_offered & NODE_COMPACT_FILTERS) == 0) {
-        LOG_DEBUG(LogCategory::NET, "peer requested unsupported block filter type: %d, %s\n",
-                  static_cast<uint8_t>(filter_type), disconnecting);
-        node.m_disconnect = true;
+        node.Disconnect(formatString("peer requested unsupported block filter type: %d",
+                                     static_cast<uint8_t>(filter_type)));
         return false;
     }
     {
         const UniqueLock lock{cs_main};
         stop_index = m_chainman.m_blockman.LookupBlockIndex(stop_hash);
         if (!stop_index || !MayServeBlock(*stop_index)) {
-            LOG_DEBUG(LogCategory::NET, "peer requested invalid block hash: %s, %s\n", stop_hash.ToString(),
-                      disconnecting);
-            node.m_disconnect = true;
+            node.Disconnect(formatString("peer requested invalid block hash: %s", stop_hash.ToString()));
             return false;
         }
     }
     const uint32_t stop_height = stop_index->nHeight;
     if (start_height > stop_height) {
-        LOG_DEBUG(LogCategory::NET,
-                  "peer sent invalid getcfilters/getcfheaders with start height %d and stop height %d, %s\n",
-                  start_height, stop_height, disconnecting);
-        node.m_disconnect = true;
+        node.Disconnect(
+            formatString("peer sent invalid getcfilters/getcfheaders with start height %d and stop height %d",
+                         start_height, stop_height));
         return false;
     }
     if (stop_height - start_height >= max_height_diff) {
-        LOG_DEBUG(LogCategory::NET, "peer requested too many cfilters/cfheaders: %d / %d, %s\n",
-                  stop_height - start_height + 1, max_height_diff, disconnecting);
-        node.m_disconnect = true;
+        node.Disconnect(formatString("peer requested too many cfilters/cfheaders: %d / %d",
+                                     stop_height - start_height + 1, max_height_diff));
         return false;
     }
     filter_index = FindBlockFilterIndex(filter_type);

@@ -13,11 +13,14 @@
 #include "net/relay/reconciliation.h"
 #include "net/relay/transaction_downloads.h"
 #include "util/clock.h"
+#include "util/format.h"
 #include "util/text.h"
 
 #include <algorithm>
 #include <limits>
 #include <set>
+
+using tinyformat::formatString;
 
 namespace {
 
@@ -98,15 +101,12 @@ void PeerManagerImpl::HandleVersion(CNode& node, Peer& peer, DataStream& payload
     VersionMessage message;
     message.ReadRequired(payload);
     if (!node.IsInbound()) m_addrman.SetServices(node.m_addr, message.services);
-    if (!IsUsefulPeer(node, message)) {
-        node.m_disconnect = true;
-        return;
-    }
+    if (!IsUsefulPeer(node, message)) return;
     message.ReadOptional(payload);
     if (node.IsInbound()) {
         if (!m_connman.IncomingNonceIsUnique(message.nonce)) {
             LOG_INFO("connected to self at %s, disconnecting\n", node.m_addr.ToAddrPortString());
-            node.m_disconnect = true;
+            node.DisconnectQuietly();
             return;
         }
         if (message.our_address.IsRoutable()) MarkLocalAddressSeen(message.our_address);
@@ -127,23 +127,20 @@ void PeerManagerImpl::HandleVersion(CNode& node, Peer& peer, DataStream& payload
 
     if (message.version < FEEFILTER_VERSION) m_connman.PushMessage(node, MakeFinalAlert());
     if (node.IsFeeler()) {
-        LOG_DEBUG(LogCategory::NET, "feeler connection completed, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("feeler connection completed");
     }
 }
 
-bool PeerManagerImpl::IsUsefulPeer(const CNode& node, const VersionMessage& message) const
+bool PeerManagerImpl::IsUsefulPeer(CNode& node, const VersionMessage& message) const
 {
     if (node.ExpectsServices() && !HasAllDesirableServiceFlags(message.services)) {
-        LOG_DEBUG(LogCategory::NET,
-                  "peer does not offer the expected services (%08x offered, %08x expected), %s\n",
-                  uint64_t{message.services}, uint64_t{DesirableServiceFlags(message.services)},
-                  node.DisconnectLogText());
+        node.Disconnect(
+            formatString("peer does not offer the expected services (%08x offered, %08x expected)",
+                         uint64_t{message.services}, uint64_t{DesirableServiceFlags(message.services)}));
         return false;
     }
     if (message.version < MIN_PEER_VERSION) {
-        LOG_DEBUG(LogCategory::NET, "peer using obsolete version %i, %s\n", message.version,
-                  node.DisconnectLogText());
+        node.Disconnect(formatString("peer using obsolete version %i", message.version));
         return false;
     }
     return true;
@@ -266,8 +263,7 @@ void PeerManagerImpl::HandleSendCompact(CNode& node, DataStream& payload)
 void PeerManagerImpl::HandleWtxidRelay(CNode& node, Peer& peer)
 {
     if (node.m_successfully_connected) {
-        LOG_DEBUG(LogCategory::NET, "wtxidrelay received after verack, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("wtxidrelay received after verack");
     } else if (node.m_greatest_common_version < WTXID_RELAY_VERSION) {
         LOG_DEBUG(LogCategory::NET, "ignoring wtxidrelay due to old common version=%d from peer=%d\n",
                   node.m_greatest_common_version.load(), node.m_id);
@@ -281,8 +277,7 @@ void PeerManagerImpl::HandleWtxidRelay(CNode& node, Peer& peer)
 void PeerManagerImpl::HandleSendAddrV2(CNode& node, Peer& peer)
 {
     if (node.m_successfully_connected) {
-        LOG_DEBUG(LogCategory::NET, "sendaddrv2 received after verack, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("sendaddrv2 received after verack");
         return;
     }
     peer.m_wants_addr_v2 = true;
@@ -296,10 +291,7 @@ void PeerManagerImpl::HandleSendTxReconciliation(CNode& node, Peer& peer, DataSt
                   node.m_id);
         return;
     }
-    const auto disconnect = [&](std::string_view reason) {
-        LOG_DEBUG(LogCategory::NET, "%s, %s\n", reason, node.DisconnectLogText());
-        node.m_disconnect = true;
-    };
+    const auto disconnect = [&](std::string_view reason) { node.Disconnect(reason); };
     if (node.m_successfully_connected) return disconnect("sendtxrcncl received after verack");
     if (RejectsIncomingTxs(node)) {
         return disconnect("sendtxrcncl received to which we indicated no tx relay");

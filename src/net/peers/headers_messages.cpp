@@ -253,11 +253,10 @@ void PeerManagerImpl::UpdatePeerStateForReceivedHeaders(CNode& node, const CBloc
     if (message_count != m_options.max_headers_result && best &&
         best->nChainWork < m_chainman.MinimumChainWork() && node.IsOutboundOrBlockRelay() &&
         m_chainman.IsInitialBlockDownload()) {
-        LOG_INFO("outbound peer headers chain has insufficient work, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("outbound peer headers chain has insufficient work", LogLevel::Info);
     }
 
-    if (!node.m_disconnect && node.IsFullOutbound() && best && best->nChainWork >= tip_work &&
+    if (!node.IsDisconnecting() && node.IsFullOutbound() && best && best->nChainWork >= tip_work &&
         m_outbound_peers_with_protect_from_disconnect < MAX_PROTECTED_OUTBOUND_PEERS &&
         !state.m_chain_sync.m_protect) {
         LOG_DEBUG(LogCategory::NET, "Protecting outbound peer=%d from eviction\n", node.m_id);

@@ -10,6 +10,8 @@
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
+using tinyformat::formatString;
+
 namespace {
 
 const char* HaveOrNew(bool have) { return have ? "have" : "new"; }
@@ -42,9 +44,8 @@ void PeerManagerImpl::HandleInv(CNode& node, Peer& peer, DataStream& payload,
             LOG_DEBUG(LogCategory::NET, "Unknown inv type \"%s\" received from peer=%d\n", item.ToString(),
                       node.m_id);
         } else if (rejects_txs) {
-            LOG_DEBUG(LogCategory::NET, "transaction (%s) inv sent in violation of protocol, %s\n",
-                      item.hash.ToString(), node.DisconnectLogText());
-            node.m_disconnect = true;
+            node.Disconnect(
+                formatString("transaction (%s) inv sent in violation of protocol", item.hash.ToString()));
             return;
         } else {
             NoteTransactionItem(peer, item, now);
@@ -110,8 +111,7 @@ void PeerManagerImpl::HandleMempool(CNode& node, Peer& peer)
 {
     const auto refuse = [&](std::string_view reason) {
         if (node.HasPermission(NetPermissionFlags::NoBan)) return;
-        LOG_DEBUG(LogCategory::NET, "mempool request with %s, %s\n", reason, node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect(formatString("mempool request with %s", reason));
     };
     if (!node.HasPermission(NetPermissionFlags::Mempool)) {
         if ((peer.m_services_offered & NODE_BLOOM) == 0) return refuse("bloom filters disabled");

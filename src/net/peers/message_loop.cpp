@@ -34,7 +34,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         if (!peer->m_getdata_queue.empty()) ProcessGetDataQueue(node, *peer, interrupt);
     }
     const bool processed_orphan = ProcessOrphanTx(*peer);
-    if (node.m_disconnect) return false;
+    if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;
     // While requests wait, nothing more is read: answers keep their order and the queue stays short.
     if (HasQueuedRequests(*peer)) return true;

@@ -6,7 +6,10 @@
 #include "net/peers/peer_manager_impl.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/format.h"
 #include "validation/chainstate_manager.h"
+
+using tinyformat::formatString;
 
 namespace {
 
@@ -55,7 +58,7 @@ void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
     Candidate youngest;
     Candidate next_youngest;
     m_connman.ForEachNode([&](CNode& node) {
-        if (!node.IsBlockRelayOnly() || node.m_disconnect || node.m_id <= youngest.id) return;
+        if (!node.IsBlockRelayOnly() || node.IsDisconnecting() || node.m_id <= youngest.id) return;
         next_youngest = youngest;
         youngest = {node.m_id, node.m_last_block_time};
     });
@@ -68,7 +71,7 @@ void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
         const bool is_idle =
             !state || (now - node.m_connected >= MINIMUM_CONNECT_TIME && state->m_blocks_in_flight.empty());
         if (is_idle) {
-            node.m_disconnect = true;
+            node.DisconnectQuietly();
             LOG_DEBUG(LogCategory::NET,
                       "disconnecting extra block-relay-only peer=%d (last block received at time %d)\n",
                       node.m_id, node.m_last_block_time.load().count());
@@ -88,7 +91,7 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
     NodeId worst = -1;
     std::chrono::seconds oldest_announcement = std::chrono::seconds::max();
     m_connman.ForEachNode([&](CNode& node) {
-        if (!node.IsFullOutbound() || node.m_disconnect) return;
+        if (!node.IsFullOutbound() || node.IsDisconnecting()) return;
         const CNodeState* state = State(node.m_id);
         if (!state || state->m_chain_sync.m_protect) return;
         // The last connection to a network is worth more than its news.
@@ -108,7 +111,7 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
             LOG_DEBUG(LogCategory::NET,
                       "disconnecting extra outbound peer=%d (last block announcement received at time %d)\n",
                       node.m_id, oldest_announcement.count());
-            node.m_disconnect = true;
+            node.DisconnectQuietly();
             return true;
         }
         LOG_DEBUG(LogCategory::NET,
@@ -153,9 +156,8 @@ void PeerManagerImpl::ConsiderEviction(CNode& node, Peer& peer, std::chrono::sec
 
     const std::string best_hash = best ? best->GetBlockHash().ToString() : "<none>";
     if (sync.m_sent_getheaders) {
-        LOG_INFO("Outbound peer has old chain, best known block = %s, %s\n", best_hash,
-                 node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect(formatString("Outbound peer has old chain, best known block = %s", best_hash),
+                        LogLevel::Info);
         return;
     }
     FATAL_CHECK(sync.m_work_header != nullptr);

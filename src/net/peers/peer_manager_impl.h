@@ -220,7 +220,8 @@ private:
 
     void PushNodeVersion(CNode& node, const Peer& peer);
     struct VersionMessage;
-    bool IsUsefulPeer(const CNode& node, const VersionMessage& message) const;
+    // Disconnects the node when it is not.
+    bool IsUsefulPeer(CNode& node, const VersionMessage& message) const;
     void RecordVersion(CNode& node, Peer& peer, const VersionMessage& message);
     void OfferFeatures(CNode& node, Peer& peer, const VersionMessage& message);
     void ChooseDownloadPreference(const CNode& node, const Peer& peer);

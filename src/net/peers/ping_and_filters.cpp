@@ -9,9 +9,12 @@
 #include "net/protocol_versions.h"
 #include "policy/fee_filter_quantizer.h"
 #include "policy/fee_rate.h"
+#include "util/format.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+
+using tinyformat::formatString;
 
 using namespace std::chrono_literals;
 
@@ -28,9 +31,7 @@ constexpr size_t MAX_FILTER_ELEMENT_SIZE{520}; // no script pushes more
 bool MayUseFilters(CNode& node, const Peer& peer, std::string_view message_type)
 {
     if (peer.m_services_offered & NODE_BLOOM) return true;
-    LOG_DEBUG(LogCategory::NET, "%s received despite not offering bloom services, %s\n", message_type,
-              node.DisconnectLogText());
-    node.m_disconnect = true;
+    node.Disconnect(formatString("%s received despite not offering bloom services", message_type));
     return false;
 }
 
@@ -87,9 +88,7 @@ void PeerManagerImpl::MaybeSendPing(CNode& node, Peer& peer, std::chrono::micros
     const bool is_outstanding = peer.m_ping_nonce != 0;
     if (is_outstanding && since_ping > PING_TIMEOUT &&
         m_connman.InactivityChecksDue(node, std::chrono::floor<std::chrono::seconds>(now))) {
-        LOG_DEBUG(LogCategory::NET, "ping timeout: %fs, %s\n",
-                  std::chrono::duration<double>{since_ping}.count(), node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect(formatString("ping timeout: %fs", std::chrono::duration<double>{since_ping}.count()));
         return;
     }
     if (!peer.m_ping_requested && (is_outstanding || since_ping <= PING_INTERVAL)) return;

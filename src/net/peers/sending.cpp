@@ -23,16 +23,15 @@ bool PeerManagerImpl::SendMessages(CNode& node)
         PushNodeVersion(node, *peer);
         peer->m_version_sent = true;
     }
-    if (!node.m_successfully_connected || node.m_disconnect) return true;
+    if (!node.m_successfully_connected || node.IsDisconnecting()) return true;
 
     const std::chrono::microseconds now = MicrosecondsNow();
     if (node.IsAddrFetch() && now - node.m_connected > ADDR_FETCH_LIFETIME) {
-        LOG_DEBUG(LogCategory::NET, "addrfetch connection timeout, %s\n", node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("addrfetch connection timeout");
         return true;
     }
     MaybeSendPing(node, *peer, now);
-    if (node.m_disconnect) return true;
+    if (node.IsDisconnecting()) return true;
     MaybeSendAddresses(node, *peer, now);
     MaybeSendHeadersPreference(node, *peer);
     if (ExchangeBlocksAndTransactions(node, *peer, now)) MaybeSendFeeFilter(node, *peer, now);
@@ -79,7 +78,7 @@ bool PeerManagerImpl::MaybeDiscourageAndDisconnect(CNode& node, Peer& peer)
         // Many may share such an address, among them all who come through our onion service.
         LOG_DEBUG(LogCategory::NET, "Warning: disconnecting but not discouraging %s peer %d!\n",
                   node.m_inbound_onion ? "inbound onion" : "local", peer.m_id);
-        node.m_disconnect = true;
+        node.DisconnectQuietly();
         return true;
     }
     LOG_DEBUG(LogCategory::NET, "Disconnecting and discouraging peer %d!\n", peer.m_id);

@@ -32,9 +32,7 @@ constexpr size_t MAX_EXTRA_TX_USAGE = 100'192;
 void PeerManagerImpl::HandleTx(CNode& node, Peer& peer, DataStream& payload)
 {
     if (RejectsIncomingTxs(node)) {
-        LOG_DEBUG(LogCategory::NET, "transaction sent in violation of protocol, %s\n",
-                  node.DisconnectLogText());
-        node.m_disconnect = true;
+        node.Disconnect("transaction sent in violation of protocol");
         return;
     }
     // Without a current chain nothing can be said about it.

@@ -172,7 +172,7 @@ public:
         }
         return all;
     }
-    bool IsDisconnected() const { return m_node.m_disconnect; }
+    bool IsDisconnected() const { return m_node.IsDisconnecting(); }
 
     CNode& Node() { return m_node; }
 
