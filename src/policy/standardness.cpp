@@ -7,22 +7,13 @@
 #include "primitives/transaction.h"
 #include "script/interpreter.h"
 #include "script/p2qr_scripts.h"
+#include "script/standard_limits.h"
 #include "serialize/serialize.h"
 
 #include <algorithm>
 #include <span>
 
 namespace {
-
-constexpr uint32_t MAX_STANDARD_TX_VERSION{3};
-constexpr int64_t MAX_STANDARD_TX_WEIGHT{MAX_BLOCK_WEIGHT};
-constexpr size_t MAX_DUST_OUTPUTS{1};
-constexpr int MAX_NULL_DATA_OUTPUTS{1};
-constexpr int MAX_BARE_MULTISIG_KEYS{3};
-constexpr unsigned MAX_P2SH_SIGOPS{15};
-constexpr size_t MAX_P2WSH_SCRIPT_SIZE{3'600};
-constexpr size_t MAX_P2WSH_STACK_ITEMS{100};
-constexpr size_t MAX_WITNESS_ITEM_SIZE{80};
 
 // The input that will spend an output.
 constexpr uint32_t WITNESS_INPUT_SIZE{67};

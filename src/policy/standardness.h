@@ -16,11 +16,6 @@ struct CTxOut;
 
 // Which transactions the node relays, beyond what the rules of the network demand.
 
-// A longer input script must prove to be a P2QR spend.
-inline constexpr size_t MAX_ORDINARY_SCRIPTSIG_SIZE{1'650};
-// A heavier transaction must pay to native P2QR outputs alone.
-inline constexpr int64_t MAX_ORDINARY_TX_WEIGHT{400'000};
-
 // Reasons of IsStandardTransaction that are no refusal yet: whether the size is allowed depends on the spent
 // outputs.
 inline constexpr std::string_view SCRIPTSIG_SIZE_DEFERRED{"p2qr-scriptsig-size-deferred"};

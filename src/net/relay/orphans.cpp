@@ -1,6 +1,7 @@
 #include "net/relay/orphans.h"
 
 #include "logging/logger.h"
+#include "script/standard_limits.h"
 #include "util/checks.h"
 #include "util/clock.h"
 
@@ -25,7 +26,7 @@ bool TxOrphanage::AddTx(const TransactionRef& tx, NodeId peer)
         return false;
     }
     const uint32_t weight = OrphanWeight(*tx);
-    if (weight > MAX_ORPHAN_WEIGHT) {
+    if (weight > MAX_ORDINARY_TX_WEIGHT) {
         LOG_DEBUG(LogCategory::TXPACKAGES, "ignoring large orphan tx (size: %u, txid: %s, wtxid: %s)\n",
                   weight, txid.ToString(), wtxid.ToString());
         return false;

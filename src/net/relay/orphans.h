@@ -28,7 +28,6 @@ class TxOrphanage
 public:
     static constexpr std::chrono::seconds ORPHAN_EXPIRY{1200};
     static constexpr std::chrono::seconds ORPHAN_SWEEP_SLACK{300};
-    static constexpr uint32_t MAX_ORPHAN_WEIGHT = 400'000;
 
     // True for a new orphan. A known one gains the peer as an announcer; a heavy one is left out.
     bool AddTx(const TransactionRef& tx, NodeId peer);

@@ -6,6 +6,7 @@
 #include "script/descriptor/miniscript_form.h"
 #include "script/miniscript/text_span.h"
 #include "script/miniscript/tree_output.h"
+#include "script/standard_limits.h"
 #include "util/checks.h"
 #include "util/format.h"
 #include "util/hex.h"
@@ -21,7 +22,6 @@ using KeyList = DescriptorImpl::KeyList;
 // One descriptor for each multipath branch; none on failure.
 using DescriptorList = DescriptorImpl::SubList;
 
-constexpr size_t MAX_BARE_MULTISIG_KEYS = 3;
 constexpr size_t MAX_TREE_DEPTH = 128;
 
 // The size of the longest list.

@@ -1,6 +1,7 @@
 #include "script/miniscript/fragments.h"
 
 #include "primitives/script_number.h"
+#include "script/standard_limits.h"
 #include "util/checks.h"
 
 #include <algorithm>
@@ -21,7 +22,6 @@ constexpr Type LOCK_PROPERTIES = LOCKS | NO_LOCK_MIX;
 constexpr uint32_t RELATIVE_TIME_FLAG = 1U << 22;
 constexpr uint32_t FIRST_ABSOLUTE_TIME = 500'000'000;
 
-constexpr uint64_t MAX_P2WSH_SCRIPT = 3'600;
 constexpr uint64_t MAX_TAPSCRIPT = 329'482;
 
 constexpr Type When(bool condition, Type properties) { return condition ? properties : 0; }
@@ -329,7 +329,7 @@ uint64_t ScriptLengthForFragment(const FragmentShape& shape, Type first_sub_type
 
 uint64_t MaxScriptLength(MsContext context)
 {
-    return IsTapscript(context) ? MAX_TAPSCRIPT : MAX_P2WSH_SCRIPT;
+    return IsTapscript(context) ? MAX_TAPSCRIPT : MAX_P2WSH_SCRIPT_SIZE;
 }
 
 uint64_t NumberPushLength(int64_t number)

@@ -1,5 +1,7 @@
 #include "script/miniscript/tree.h"
 
+#include "script/standard_limits.h"
+
 #include <algorithm>
 #include <array>
 #include <set>
@@ -9,7 +11,6 @@ namespace miniscript {
 namespace {
 
 constexpr uint32_t MAX_P2WSH_OPS = 201;
-constexpr uint32_t MAX_P2WSH_STACK_ITEMS = 100;
 constexpr uint32_t MAX_TAPSCRIPT_STACK = 1'000;
 
 // A computed property of the first three children; an empty one where there is no child.

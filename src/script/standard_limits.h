@@ -1,0 +1,23 @@
+#pragma once
+
+#include "primitives/block.h"
+
+#include <cstddef>
+#include <cstdint>
+
+// What standard scripts and transactions may amount to: nodes do not relay more, and wallets make nothing that
+// is not relayed.
+
+inline constexpr uint32_t MAX_STANDARD_TX_VERSION = 3;
+inline constexpr int64_t MAX_STANDARD_TX_WEIGHT = MAX_BLOCK_WEIGHT;
+// A heavier transaction must pay to native P2QR outputs alone.
+inline constexpr int64_t MAX_ORDINARY_TX_WEIGHT = 400'000;
+// A longer input script must prove to be a P2QR spend.
+inline constexpr size_t MAX_ORDINARY_SCRIPTSIG_SIZE = 1'650;
+inline constexpr size_t MAX_DUST_OUTPUTS = 1;
+inline constexpr int MAX_NULL_DATA_OUTPUTS = 1;
+inline constexpr int MAX_BARE_MULTISIG_KEYS = 3;
+inline constexpr unsigned MAX_P2SH_SIGOPS = 15;
+inline constexpr size_t MAX_P2WSH_SCRIPT_SIZE = 3'600;
+inline constexpr size_t MAX_P2WSH_STACK_ITEMS = 100;
+inline constexpr size_t MAX_WITNESS_ITEM_SIZE = 80;
