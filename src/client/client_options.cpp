@@ -59,8 +59,8 @@ std::string RpcPortHelp()
         port(ChainType::MAIN), port(ChainType::TESTNET5), port(ChainType::SIGNET), port(ChainType::REGTEST));
 }
 
-constexpr uint32_t ANY{ArgsManager::ANY_VALUE};
-constexpr uint32_t NO_NEGATION{ANY | ArgsManager::NO_NEGATION};
+constexpr uint32_t ANY = ArgsManager::ANY_VALUE;
+constexpr uint32_t NO_NEGATION = ANY | ArgsManager::NO_NEGATION;
 
 void RegisterClientOptions(ArgsManager& args)
 {

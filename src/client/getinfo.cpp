@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr const char* CURRENCY{"ZEMT"};
+constexpr const char* CURRENCY = "ZEMT";
 
 struct Colors {
     const char* reset{""};

@@ -27,10 +27,10 @@
 
 namespace {
 
-constexpr int64_t DEFAULT_CLIENT_TIMEOUT{900};
+constexpr int64_t DEFAULT_CLIENT_TIMEOUT = 900;
 // Five years stand for "no timeout", which the HTTP library does not offer.
-constexpr int64_t ENDLESS_TIMEOUT{5 * 31'556'952};
-constexpr int HTTP_UNAUTHORIZED{401};
+constexpr int64_t ENDLESS_TIMEOUT = 5 * 31'556'952;
+constexpr int HTTP_UNAUTHORIZED = 401;
 
 struct HttpReply {
     // 0 when no response arrived.

@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr unsigned MAX_DETAILS_LEVEL{4};
-constexpr const char* HELP_HINT{"For more information, run: quorvane-cli -netinfo help"};
+constexpr unsigned MAX_DETAILS_LEVEL = 4;
+constexpr const char* HELP_HINT = "For more information, run: quorvane-cli -netinfo help";
 
 struct NetworkName {
     std::string_view name;

@@ -1,6 +1,6 @@
 #pragma once
 
-inline constexpr const char* NETINFO_HELP{R"(-netinfo (level [outonly]) | help
+inline constexpr const char* NETINFO_HELP = R"(-netinfo (level [outonly]) | help
 
 Returns a network peer connections dashboard with information from the remote server.
 This human-readable interface will change regularly and is not intended to be a stable API.
@@ -93,4 +93,4 @@ Full live dashboard, adjust --interval or --no-title as needed (Linux)
 
 See this help
 > quorvane-cli -netinfo help
-)"};
+)";

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr const char* DEFAULT_BLOCK_COUNT{"1"};
+constexpr const char* DEFAULT_BLOCK_COUNT = "1";
 
 } // namespace
 

@@ -13,8 +13,8 @@ namespace {
 
 // The largest policies have 1,024 signers. A legacy spend by all of them has n + 2m + 2 pushes, one that
 // names its signers by their programs n + 3m + 2.
-constexpr size_t MAX_PUSHES{2 + 3 * P2QR_MULTISIG_MAX_SIGNERS};
-constexpr size_t MAX_PUSHES_EXTENDED{2 + 4 * P2QR_MULTISIG_MAX_SIGNERS};
+constexpr size_t MAX_PUSHES = 2 + 3 * P2QR_MULTISIG_MAX_SIGNERS;
+constexpr size_t MAX_PUSHES_EXTENDED = 2 + 4 * P2QR_MULTISIG_MAX_SIGNERS;
 
 size_t PushLimit(bool extended_limit) { return extended_limit ? MAX_PUSHES_EXTENDED : MAX_PUSHES; }
 

@@ -16,7 +16,7 @@
 namespace {
 
 // Virtual bytes that a signature with its key counts for where minimum fees are charged.
-constexpr int64_t FEE_SIZE_OF_SPEND{68};
+constexpr int64_t FEE_SIZE_OF_SPEND = 68;
 
 using Bytes = std::vector<unsigned char>;
 

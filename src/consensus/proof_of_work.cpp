@@ -8,8 +8,8 @@
 
 namespace {
 
-constexpr int WINDOW_BLOCKS{24};
-constexpr int MEDIAN_BLOCKS{11};
+constexpr int WINDOW_BLOCKS = 24;
+constexpr int MEDIAN_BLOCKS = 11;
 
 std::optional<arith_uint256> DecodeTarget(uint32_t bits)
 {

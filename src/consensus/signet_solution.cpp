@@ -22,8 +22,8 @@
 namespace {
 
 constexpr std::array<unsigned char, 4> SIGNET_HEADER{0xec, 0xc7, 0xda, 0xa2};
-constexpr uint32_t SOLUTION_FLAGS{SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_DER_SIGNATURES |
-                                  SCRIPT_VERIFY_NULL_DUMMY | SCRIPT_VERIFY_WITNESS};
+constexpr uint32_t SOLUTION_FLAGS =
+    SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_DER_SIGNATURES | SCRIPT_VERIFY_NULL_DUMMY | SCRIPT_VERIFY_WITNESS;
 
 // Takes the solution out of the commitment and leaves its header behind, which is the form that was signed. A
 // commitment without a solution stays as it is.

@@ -20,7 +20,7 @@ using Consensus::ConsensusParams;
 
 // All networks share the coinbase of their genesis block, and so its merkle root.
 constexpr std::string_view GENESIS_TEXT{"Quorvane 29/Jun/2026 Keys meant to outlast change"};
-constexpr CAmount GENESIS_REWARD{50 * COIN};
+constexpr CAmount GENESIS_REWARD = 50 * COIN;
 constexpr uint256 GENESIS_MERKLE_ROOT{"be464bd6b6f3d7a8b009c6c4ce17ebf78447d5ed8fc8c73b4e355806d1404675"};
 
 struct GenesisHeader {

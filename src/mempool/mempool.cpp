@@ -10,12 +10,12 @@
 
 namespace {
 
-constexpr int32_t MAX_CHECK_RATIO{1'000'000};
+constexpr int32_t MAX_CHECK_RATIO = 1'000'000;
 
 // What an element counts for, whatever it really takes.
-constexpr size_t ENTRY_USAGE{416};
-constexpr size_t SPEND_USAGE{64};
-constexpr size_t FEE_DELTA_USAGE{96};
+constexpr size_t ENTRY_USAGE = 416;
+constexpr size_t SPEND_USAGE = 64;
+constexpr size_t FEE_DELTA_USAGE = 96;
 
 MemPoolOptions WithClampedRatio(MemPoolOptions options)
 {

@@ -12,7 +12,7 @@
 class CTxMemPool;
 
 // The height of coins that are not in a block yet.
-inline constexpr uint32_t MEMPOOL_COIN_HEIGHT{0x7FFFFFFF};
+inline constexpr uint32_t MEMPOOL_COIN_HEIGHT = 0x7FFFFFFF;
 
 // Shows the outputs of unconfirmed transactions as coins, also when another one spends them already.
 //

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int64_t MEGABYTE{1'000'000};
+constexpr int64_t MEGABYTE = 1'000'000;
 
 // False for a text that is no amount.
 bool ReadFeerate(const ArgsManager& args, const std::string& name, CFeeRatePerKvB& feerate,

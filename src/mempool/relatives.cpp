@@ -8,7 +8,7 @@
 namespace {
 
 // Larger families cost more time than anybody should be able to cause.
-constexpr size_t MAX_CLUSTER_COUNT{500};
+constexpr size_t MAX_CLUSTER_COUNT = 500;
 
 template <typename... Args>
 bilingual_str LimitError(tinyformat::FormatLiteral<sizeof...(Args)> format, const Args&... args)

@@ -14,7 +14,7 @@ namespace {
 
 // The emptier the mempool, the faster the minimum fee falls.
 constexpr std::chrono::seconds ROLLING_FEE_HALF_LIFE{std::chrono::hours{12}};
-constexpr int64_t SECONDS_BETWEEN_DECAYS{10};
+constexpr int64_t SECONDS_BETWEEN_DECAYS = 10;
 
 } // namespace
 

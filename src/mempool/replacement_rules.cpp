@@ -11,7 +11,7 @@ using tinyformat::formatString;
 
 namespace {
 
-constexpr int64_t MAX_REPLACEMENTS{100};
+constexpr int64_t MAX_REPLACEMENTS = 100;
 
 } // namespace
 

@@ -11,11 +11,11 @@ using tinyformat::formatString;
 namespace {
 
 // In virtual bytes.
-constexpr int64_t MAX_SIZE{10'000};
-constexpr int64_t MAX_CHILD_SIZE{1'000};
+constexpr int64_t MAX_SIZE = 10'000;
+constexpr int64_t MAX_CHILD_SIZE = 1'000;
 // The transaction included.
-constexpr size_t MAX_ANCESTORS{2};
-constexpr int64_t MAX_DESCENDANTS{2};
+constexpr size_t MAX_ANCESTORS = 2;
+constexpr int64_t MAX_DESCENDANTS = 2;
 
 bool IsTRUC(const CTransaction& tx) { return tx.version == TRUC_VERSION; }
 

@@ -14,7 +14,7 @@
 
 // Transactions of version 3 keep to pairs while they are unconfirmed, a parent and a small child, so that
 // they stay cheap to replace.
-inline constexpr uint32_t TRUC_VERSION{3};
+inline constexpr uint32_t TRUC_VERSION = 3;
 
 struct TRUCViolation {
     std::string reason;

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t IPV6_BITS{128};
+constexpr size_t IPV6_BITS = 128;
 
 // A map is a row of instructions, each with one operand.
 enum Instruction : uint32_t {
@@ -38,9 +38,9 @@ constexpr NumberCode<COUNT> ConsecutiveClasses(uint32_t minimum, uint8_t first_b
 }
 
 constexpr NumberCode<3> INSTRUCTION_CODE{0, {0, 0, 1}};
-constexpr auto ASN_CODE{ConsecutiveClasses<10>(1, 15)};
-constexpr auto MATCH_CODE{ConsecutiveClasses<8>(2, 1)};
-constexpr auto JUMP_CODE{ConsecutiveClasses<26>(17, 5)};
+constexpr auto ASN_CODE = ConsecutiveClasses<10>(1, 15);
+constexpr auto MATCH_CODE = ConsecutiveClasses<8>(2, 1);
+constexpr auto JUMP_CODE = ConsecutiveClasses<26>(17, 5);
 
 // Goes through the bits of a program.
 class ProgramReader

@@ -21,11 +21,11 @@ namespace {
 
 constexpr std::chrono::seconds IO_WAIT{1};
 constexpr std::chrono::minutes REPLY_WAIT{3}; // the router may have to build tunnels first
-constexpr size_t MAX_LINE_SIZE{65'536};
+constexpr size_t MAX_LINE_SIZE = 65'536;
 
-constexpr size_t DESTINATION_BASE_SIZE{387};
-constexpr size_t CERTIFICATE_SIZE_POSITION{385};
-constexpr size_t SESSION_ID_SIZE{10};
+constexpr size_t DESTINATION_BASE_SIZE = 387;
+constexpr size_t CERTIFICATE_SIZE_POSITION = 385;
+constexpr size_t SESSION_ID_SIZE = 10;
 
 // I2P writes Base64 with two other characters.
 std::string SwapI2PBase64(std::string text)

@@ -18,7 +18,7 @@
 #include <vector>
 
 // The only port that I2P addresses have.
-constexpr uint16_t I2P_SAM31_PORT{0};
+constexpr uint16_t I2P_SAM31_PORT = 0;
 
 struct I2PConnection {
     std::unique_ptr<Sock> sock;

@@ -22,19 +22,19 @@ constexpr std::array<unsigned char, 6> RETIRED_ONION_PREFIX{0xFD, 0x87, 0xD8, 0x
 constexpr std::array<unsigned char, 6> INTERNAL_PREFIX{0xFD, 0x6B, 0x88, 0xC0, 0x87, 0x24};
 
 constexpr std::string_view ONION_SUFFIX{".onion"};
-constexpr unsigned char ONION_VERSION{3};
-constexpr size_t ONION_CHECKSUM_SIZE{2};
+constexpr unsigned char ONION_VERSION = 3;
+constexpr size_t ONION_CHECKSUM_SIZE = 2;
 
 constexpr std::string_view I2P_SUFFIX{".b32.i2p"};
-constexpr size_t I2P_NAME_SIZE{60};
+constexpr size_t I2P_NAME_SIZE = 60;
 
-constexpr unsigned char CJDNS_FIRST_BYTE{0xFC};
+constexpr unsigned char CJDNS_FIRST_BYTE = 0xFC;
 
-constexpr uint8_t BIP155_IPV4{1};
-constexpr uint8_t BIP155_IPV6{2};
-constexpr uint8_t BIP155_TORV3{4};
-constexpr uint8_t BIP155_I2P{5};
-constexpr uint8_t BIP155_CJDNS{6};
+constexpr uint8_t BIP155_IPV4 = 1;
+constexpr uint8_t BIP155_IPV6 = 2;
+constexpr uint8_t BIP155_TORV3 = 4;
+constexpr uint8_t BIP155_I2P = 5;
+constexpr uint8_t BIP155_CJDNS = 6;
 
 struct BIP155Network {
     Network network;
@@ -135,8 +135,8 @@ AddressKind KindOf(const CNetAddr& address)
     }
 }
 
-constexpr int SCORE_UNREACHABLE{0};
-constexpr int SCORE_WEAK_IPV6{3};
+constexpr int SCORE_UNREACHABLE = 0;
+constexpr int SCORE_WEAK_IPV6 = 3;
 
 constexpr int REACHABILITY_SCORES[KIND_OTHER + 1][KIND_OTHER]{
     // ours: IPv4, IPv6, onion, I2P, CJDNS, Teredo

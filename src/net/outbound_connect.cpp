@@ -20,12 +20,12 @@ namespace {
 // For each single send and receive of a SOCKS5 exchange.
 constexpr std::chrono::seconds SOCKS5_TIMEOUT{20};
 
-constexpr unsigned char SOCKS_VERSION{5};
-constexpr unsigned char AUTH_SUBVERSION{1};
-constexpr unsigned char RESERVED{0};
-constexpr unsigned char SUCCESS{0};
-constexpr unsigned char COMMAND_CONNECT{1};
-constexpr size_t MAX_TEXT_SIZE{255};
+constexpr unsigned char SOCKS_VERSION = 5;
+constexpr unsigned char AUTH_SUBVERSION = 1;
+constexpr unsigned char RESERVED = 0;
+constexpr unsigned char SUCCESS = 0;
+constexpr unsigned char COMMAND_CONNECT = 1;
+constexpr size_t MAX_TEXT_SIZE = 255;
 
 enum Socks5Method : unsigned char { NO_AUTHENTICATION = 0, USERNAME_PASSWORD = 2 };
 enum Socks5AddressType : unsigned char { ADDRESS_IPV4 = 1, ADDRESS_NAME = 3, ADDRESS_IPV6 = 4 };

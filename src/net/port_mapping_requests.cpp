@@ -24,45 +24,45 @@ namespace {
 using Bytes = std::span<const unsigned char>;
 using Outcome = std::variant<PortMappingResult, PortMappingError>;
 
-constexpr uint16_t GATEWAY_PORT{5351};
-constexpr size_t MAX_RESPONSE_SIZE{1100};
-constexpr unsigned char RESPONSE_BIT{0x80};
+constexpr uint16_t GATEWAY_PORT = 5351;
+constexpr size_t MAX_RESPONSE_SIZE = 1100;
+constexpr unsigned char RESPONSE_BIT = 0x80;
 
 namespace natpmp {
-constexpr unsigned char VERSION{0};
-constexpr unsigned char GET_EXTERNAL_ADDRESS{0};
-constexpr unsigned char MAP_TCP{2};
-constexpr uint16_t NO_RESOURCES{4};
+constexpr unsigned char VERSION = 0;
+constexpr unsigned char GET_EXTERNAL_ADDRESS = 0;
+constexpr unsigned char MAP_TCP = 2;
+constexpr uint16_t NO_RESOURCES = 4;
 
-constexpr size_t RESULT{2}; // positions in a response
-constexpr size_t EXTERNAL_ADDRESS{8};
-constexpr size_t ADDRESS_RESPONSE_SIZE{12};
-constexpr size_t INTERNAL_PORT{8};
-constexpr size_t EXTERNAL_PORT{10};
-constexpr size_t LIFETIME{12};
-constexpr size_t MAP_RESPONSE_SIZE{16};
+constexpr size_t RESULT = 2; // positions in a response
+constexpr size_t EXTERNAL_ADDRESS = 8;
+constexpr size_t ADDRESS_RESPONSE_SIZE = 12;
+constexpr size_t INTERNAL_PORT = 8;
+constexpr size_t EXTERNAL_PORT = 10;
+constexpr size_t LIFETIME = 12;
+constexpr size_t MAP_RESPONSE_SIZE = 16;
 
 constexpr std::string_view RESULT_NAMES[]{"SUCCESS",         "UNSUPP_VERSION", "NOT_AUTHORIZED",
                                           "NETWORK_FAILURE", "NO_RESOURCES",   "UNSUPP_OPCODE"};
 } // namespace natpmp
 
 namespace pcp {
-constexpr unsigned char VERSION{2};
-constexpr unsigned char MAP{1};
-constexpr unsigned char PROTOCOL_TCP{6};
-constexpr unsigned char NO_RESOURCES{8};
+constexpr unsigned char VERSION = 2;
+constexpr unsigned char MAP = 1;
+constexpr unsigned char PROTOCOL_TCP = 6;
+constexpr unsigned char NO_RESOURCES = 8;
 
 // Positions in a request and a response; both have the same size and body.
-constexpr size_t REQUEST_LIFETIME{4};
-constexpr size_t REQUEST_CLIENT_ADDRESS{8};
-constexpr size_t RESULT{3};
-constexpr size_t LIFETIME{4};
-constexpr size_t NONCE{24};
-constexpr size_t PROTOCOL{36};
-constexpr size_t INTERNAL_PORT{40};
-constexpr size_t EXTERNAL_PORT{42};
-constexpr size_t EXTERNAL_ADDRESS{44};
-constexpr size_t MAP_SIZE{60};
+constexpr size_t REQUEST_LIFETIME = 4;
+constexpr size_t REQUEST_CLIENT_ADDRESS = 8;
+constexpr size_t RESULT = 3;
+constexpr size_t LIFETIME = 4;
+constexpr size_t NONCE = 24;
+constexpr size_t PROTOCOL = 36;
+constexpr size_t INTERNAL_PORT = 40;
+constexpr size_t EXTERNAL_PORT = 42;
+constexpr size_t EXTERNAL_ADDRESS = 44;
+constexpr size_t MAP_SIZE = 60;
 
 constexpr std::string_view RESULT_NAMES[]{
     "SUCCESS",          "UNSUPP_VERSION",        "NOT_AUTHORIZED",   "MALFORMED_REQUEST",

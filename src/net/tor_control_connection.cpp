@@ -12,15 +12,15 @@
 namespace {
 
 // The most that may wait without a line end.
-constexpr size_t MAX_LINE_LENGTH{100'000};
+constexpr size_t MAX_LINE_LENGTH = 100'000;
 
 // Real replies have a few lines.
-constexpr size_t MAX_REPLY_LINES{1000};
+constexpr size_t MAX_REPLY_LINES = 1000;
 
 // Codes from here on tell of events that nobody asked for.
-constexpr int FIRST_EVENT_CODE{600};
+constexpr int FIRST_EVENT_CODE = 600;
 
-constexpr size_t REPLY_PREFIX_SIZE{4}; // three digits, and a blank on a reply's last line
+constexpr size_t REPLY_PREFIX_SIZE = 4; // three digits, and a blank on a reply's last line
 
 bool IsOctalDigit(char c) { return c >= '0' && c <= '7'; }
 

@@ -14,7 +14,7 @@
 #include <event2/bufferevent.h>
 #include <event2/event.h>
 
-constexpr uint16_t DEFAULT_TOR_CONTROL_PORT{9058};
+constexpr uint16_t DEFAULT_TOR_CONTROL_PORT = 9058;
 
 struct TorControlReply {
     int code{0}; // 250 for success

@@ -25,12 +25,12 @@
 
 namespace {
 
-constexpr int REPLY_OK{250};
-constexpr int REPLY_UNRECOGNIZED{510};
+constexpr int REPLY_OK = 250;
+constexpr int REPLY_UNRECOGNIZED = 510;
 
-constexpr size_t COOKIE_SIZE{32};
-constexpr float FIRST_RECONNECT_DELAY{1.0F};
-constexpr float RECONNECT_DELAY_FACTOR{1.5F};
+constexpr size_t COOKIE_SIZE = 32;
+constexpr float FIRST_RECONNECT_DELAY = 1.0F;
+constexpr float RECONNECT_DELAY_FACTOR = 1.5F;
 
 constexpr std::string_view SERVER_HASH_KEY{"Tor safe cookie authentication server-to-controller hash"};
 constexpr std::string_view CLIENT_HASH_KEY{"Tor safe cookie authentication controller-to-server hash"};

@@ -15,8 +15,8 @@
 
 #include <event2/event.h>
 
-constexpr uint16_t DEFAULT_TOR_SOCKS_PORT{9050};
-constexpr const char* DEFAULT_TOR_CONTROL{"127.0.0.1:9058"};
+constexpr uint16_t DEFAULT_TOR_SOCKS_PORT = 9050;
+constexpr const char* DEFAULT_TOR_CONTROL = "127.0.0.1:9058";
 
 // Starts the thread that talks to Tor. The onion service forwards to `target`.
 void StartTorControl(const CService& target);

@@ -23,10 +23,10 @@
 namespace {
 
 // Virtual bytes kept free for header and coinbase under the limit on the raw size.
-constexpr uint64_t RESERVED_RAW_SIZE{1'000};
+constexpr uint64_t RESERVED_RAW_SIZE = 1'000;
 
 // The most by which a block that begins a period may lie before its parent, in seconds.
-constexpr int64_t MAX_TIMEWARP{600};
+constexpr int64_t MAX_TIMEWARP = 600;
 
 std::optional<LastTemplateStatistics> g_last_template;
 

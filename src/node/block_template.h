@@ -20,7 +20,7 @@ struct ConsensusParams;
 } // namespace Consensus
 
 // The least weight that must be kept free for the header and the coinbase.
-inline constexpr uint64_t MINIMUM_BLOCK_RESERVED_WEIGHT{2'000};
+inline constexpr uint64_t MINIMUM_BLOCK_RESERVED_WEIGHT = 2'000;
 
 // What the caller of the mining interface may choose.
 struct BlockTemplateRequest {

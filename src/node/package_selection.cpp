@@ -12,9 +12,9 @@
 namespace {
 
 // A block is refused whose weight is above the limit without any discount.
-constexpr uint64_t MAX_RAW_SIZE{MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR - 1};
+constexpr uint64_t MAX_RAW_SIZE = MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR - 1;
 // After so many packages in a row that did not fit, a block that is nearly full counts as full.
-constexpr int MAX_FAILURES_IN_A_ROW{1'000};
+constexpr int MAX_FAILURES_IN_A_ROW = 1'000;
 
 int32_t AdjustedSize(const CTxMemPoolEntry& entry)
 {

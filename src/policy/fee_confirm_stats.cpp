@@ -14,13 +14,13 @@
 
 namespace {
 
-constexpr double LOWEST_BOUNDARY{1'000};
-constexpr double HIGHEST_FINITE_BOUNDARY{10'000'000};
-constexpr double BOUNDARY_STEP{1.05};
-constexpr double CATCH_ALL_BOUNDARY{1e99};
+constexpr double LOWEST_BOUNDARY = 1'000;
+constexpr double HIGHEST_FINITE_BOUNDARY = 10'000'000;
+constexpr double BOUNDARY_STEP = 1.05;
+constexpr double CATCH_ALL_BOUNDARY = 1e99;
 
 // One week of blocks.
-constexpr uint64_t MAX_TARGET_IN_FILE{1'008};
+constexpr uint64_t MAX_TARGET_IN_FILE = 1'008;
 
 std::vector<double> BuiltInBoundaries()
 {

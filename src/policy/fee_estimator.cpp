@@ -24,16 +24,16 @@ constexpr FeeHorizonShape LONG_SHAPE{
     .periods = 42, .scale = 24, .decay = 0.99931, .sufficient_transactions = 0.1};
 
 // Shares of transactions that must have confirmed within half the target, the target and twice the target.
-constexpr double HALF_SUCCESS{0.60};
-constexpr double FULL_SUCCESS{0.85};
-constexpr double DOUBLE_SUCCESS{0.95};
+constexpr double HALF_SUCCESS = 0.60;
+constexpr double FULL_SUCCESS = 0.85;
+constexpr double DOUBLE_SUCCESS = 0.95;
 
 // Blocks after which the statistics of a file say nothing about the present.
-constexpr uint32_t OLDEST_USABLE_HISTORY{6 * 1'008};
+constexpr uint32_t OLDEST_USABLE_HISTORY = 6 * 1'008;
 constexpr std::chrono::hours MAX_FILE_AGE{60};
 
-constexpr int32_t FILE_VERSION{149'900};
-constexpr size_t MAX_BUCKETS_IN_FILE{1'000};
+constexpr int32_t FILE_VERSION = 149'900;
+constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
 
 double FeerateOf(CAmount fee, int64_t virtual_size)
 {

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr double HIGHEST_FEERATE{10'000'000};
-constexpr double STEP{1.1};
+constexpr double HIGHEST_FEERATE = 10'000'000;
+constexpr double STEP = 1.1;
 
 std::vector<double> MakeBoundaries(CAmount min_feerate)
 {

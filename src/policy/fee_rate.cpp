@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int RATE_SIZE{1'000};
+constexpr int RATE_SIZE = 1'000;
 
 CAmount ClampToAmount(__int128 value)
 {

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int64_t MAX_PACKAGE_WEIGHT{MAX_BLOCK_WEIGHT};
+constexpr int64_t MAX_PACKAGE_WEIGHT = MAX_BLOCK_WEIGHT;
 
 using TxidSet = std::unordered_set<uint256, TxidSipHasher>;
 

@@ -11,7 +11,7 @@
 // Related transactions that are judged together, parents before children. None is null.
 using Package = std::vector<TransactionRef>;
 
-inline constexpr size_t MAX_PACKAGE_COUNT{25};
+inline constexpr size_t MAX_PACKAGE_COUNT = 25;
 
 // Checks the package's shape alone. On false the state has the reason.
 bool CheckPackageWellFormed(const Package& package, PackageValidationState& state, bool require_sorted);

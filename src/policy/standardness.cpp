@@ -16,8 +16,8 @@
 namespace {
 
 // The input that will spend an output.
-constexpr uint32_t WITNESS_INPUT_SIZE{67};
-constexpr uint32_t OTHER_INPUT_SIZE{148};
+constexpr uint32_t WITNESS_INPUT_SIZE = 67;
+constexpr uint32_t OTHER_INPUT_SIZE = 148;
 
 bool PermitsMultisig(const std::vector<std::vector<unsigned char>>& solutions)
 {

@@ -29,7 +29,7 @@ namespace {
 
 using Type = RPCResult::Type;
 
-constexpr uint64_t DEFAULT_MAX_TRIES{1'000'000};
+constexpr uint64_t DEFAULT_MAX_TRIES = 1'000'000;
 
 enum class GrindOutcome {
     SOLVED,

@@ -33,8 +33,8 @@ namespace {
 using Type = RPCResult::Type;
 
 // How long a template serves while the mempool goes on changing.
-constexpr int64_t TEMPLATE_LIFE_SECONDS{5};
-constexpr int64_t SIZE_LIMIT{MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR};
+constexpr int64_t TEMPLATE_LIFE_SECONDS = 5;
+constexpr int64_t SIZE_LIMIT = MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR;
 
 // The last template, as far as replies need it.
 struct CachedTemplate {

@@ -23,7 +23,7 @@
 namespace {
 
 // How long a block serves while the mempool goes on changing.
-constexpr int64_t BLOCK_LIFE_SECONDS{60};
+constexpr int64_t BLOCK_LIFE_SECONDS = 60;
 
 void CheckMiningReady(const node::NodeContext& node)
 {

@@ -28,7 +28,7 @@ namespace {
 
 using Type = RPCResult::Type;
 
-constexpr int DEFAULT_HASH_RATE_BLOCKS{120};
+constexpr int DEFAULT_HASH_RATE_BLOCKS = 120;
 
 // Over the last `count` blocks up to a height; -1 stands for those since the last retarget, and for the tip.
 double EstimateNetworkHashRate(const ChainstateManager& chainman, int count, int height)

@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 namespace {
 
 // What must stay free on every disk.
-constexpr uint64_t DISK_SPACE_RESERVE{52'428'800};
+constexpr uint64_t DISK_SPACE_RESERVE = 52'428'800;
 
 } // namespace
 

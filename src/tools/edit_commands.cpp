@@ -26,8 +26,8 @@
 namespace {
 
 // No block could hold a transaction with more outputs.
-constexpr int64_t MAX_OUTPUT_INDEX{3'555'555};
-constexpr uint32_t SEQUENCE_REPLACEABLE{CTxIn::SEQUENCE_FINAL - 2};
+constexpr int64_t MAX_OUTPUT_INDEX = 3'555'555;
+constexpr uint32_t SEQUENCE_REPLACEABLE = CTxIn::SEQUENCE_FINAL - 2;
 
 [[noreturn]] void Fail(const std::string& message) { throw std::runtime_error{message}; }
 

@@ -24,7 +24,7 @@
 namespace {
 
 // Stands for an amount that was not given.
-constexpr CAmount UNKNOWN_AMOUNT{MAX_MONEY_AMOUNT};
+constexpr CAmount UNKNOWN_AMOUNT = MAX_MONEY_AMOUNT;
 
 [[noreturn]] void Fail(const std::string& message) { throw std::runtime_error{message}; }
 

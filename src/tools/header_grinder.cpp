@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint32_t BATCH_TRIES{5'000};
+constexpr uint32_t BATCH_TRIES = 5'000;
 
 } // namespace
 

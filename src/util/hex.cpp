@@ -11,13 +11,13 @@ namespace {
 
 constexpr std::string_view DIGITS{"0123456789abcdef"};
 
-constexpr auto BYTE_PAIRS{[] {
+constexpr auto BYTE_PAIRS = [] {
     std::array<std::array<char, 2>, 256> pairs{};
     for (int byte = 0; byte < 256; ++byte) pairs[byte] = {DIGITS[byte >> 4], DIGITS[byte & 15]};
     return pairs;
-}()};
+}();
 
-constexpr auto DIGIT_VALUES{[] {
+constexpr auto DIGIT_VALUES = [] {
     std::array<int8_t, 256> values{};
     values.fill(-1);
     for (int value = 0; value < 16; ++value) {
@@ -25,7 +25,7 @@ constexpr auto DIGIT_VALUES{[] {
         if (value >= 10) values[DIGITS[value] - 'a' + 'A'] = value;
     }
     return values;
-}()};
+}();
 
 constexpr bool IsWhitespace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 // What a node must offer to be a seed, or to be asked for from one.
-inline constexpr ServiceFlags SEED_SERVICES{NODE_NETWORK | NODE_WITNESS};
+inline constexpr ServiceFlags SEED_SERVICES = NODE_NETWORK | NODE_WITNESS;
 
 // The addresses that the program itself brings along, from a table as ChainParams::fixedSeeds has it. Throws
 // std::ios_base::failure when it is cut short.

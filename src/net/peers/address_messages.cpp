@@ -22,21 +22,21 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t MAX_ADDRESSES{1'000}; // of one message, and of a queue
-constexpr size_t MAX_PERCENT_OF_ADDRESSES{23};
+constexpr size_t MAX_ADDRESSES = 1'000; // of one message, and of a queue
+constexpr size_t MAX_PERCENT_OF_ADDRESSES = 23;
 // A peer's allowance: addresses that it may send a second, and at once.
-constexpr double ADDRESS_TOKENS_PER_SECOND{0.1};
-constexpr double MAX_ADDRESS_TOKENS{1'000};
+constexpr double ADDRESS_TOKENS_PER_SECOND = 0.1;
+constexpr double MAX_ADDRESS_TOKENS = 1'000;
 // Only a few fresh addresses at a time are news; the rest are answers to "getaddr".
 constexpr std::chrono::seconds FRESH_ADDRESS_AGE{10min};
-constexpr size_t MAX_ADDRESSES_TO_RELAY{10};
+constexpr size_t MAX_ADDRESSES_TO_RELAY = 10;
 constexpr std::chrono::seconds AGE_OF_UNLIKELY_TIMES{5 * 24h};
 constexpr std::chrono::seconds HEARSAY_PENALTY{2h};
 
 constexpr std::chrono::microseconds SELF_ANNOUNCEMENT_INTERVAL{24h};
 constexpr std::chrono::microseconds ADDRESS_SENDING_INTERVAL{30s};
 // A queue with more room gives it back once it was sent.
-constexpr size_t KEPT_QUEUE_CAPACITY{40};
+constexpr size_t KEPT_QUEUE_CAPACITY = 40;
 
 void RefillAddressTokens(Peer& peer, std::chrono::microseconds now)
 {

@@ -18,12 +18,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr size_t MAX_BLOCKS_BY_HEADER{8};
+constexpr size_t MAX_BLOCKS_BY_HEADER = 8;
 constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
 // How many transactions go out at a time: a few, and more when many wait.
-constexpr size_t BASE_TRICKLE_SIZE{7};
-constexpr size_t EXTRA_PER_THOUSAND_WAITING{5};
-constexpr size_t MAX_TRICKLE_SIZE{1'000};
+constexpr size_t BASE_TRICKLE_SIZE = 7;
+constexpr size_t EXTRA_PER_THOUSAND_WAITING = 5;
+constexpr size_t MAX_TRICKLE_SIZE = 1'000;
 
 // Whether a peer wants to hear of a transaction. The filter may be null and must be locked.
 struct TransactionFilter {

@@ -16,8 +16,8 @@ using tinyformat::formatString;
 
 namespace {
 
-constexpr size_t MAX_LOCATOR_HASHES{101};
-constexpr int MAX_BLOCKS_ANNOUNCED_AT_ONCE{500};
+constexpr size_t MAX_LOCATOR_HASHES = 101;
+constexpr int MAX_BLOCKS_ANNOUNCED_AT_ONCE = 500;
 
 // Asks for what follows the newest block that both sides have.
 struct LocatorRequest {

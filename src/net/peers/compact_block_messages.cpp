@@ -15,11 +15,11 @@
 namespace {
 
 // As many peers may put together one block at a time. One of the places is for an outbound peer.
-constexpr size_t MAX_PEERS_PER_COMPACT_BLOCK{3};
+constexpr size_t MAX_PEERS_PER_COMPACT_BLOCK = 3;
 // Blocks farther ahead of the tip are not fetched this way.
-constexpr int MAX_COMPACT_BLOCK_LEAD{2};
+constexpr int MAX_COMPACT_BLOCK_LEAD = 2;
 // Transactions of older blocks are not picked out for peers; they get the whole block.
-constexpr int MAX_BLOCKTXN_DEPTH{10};
+constexpr int MAX_BLOCKTXN_DEPTH = 10;
 
 // The only witness that an honest parent coinbase carries: the value that goes with its commitment.
 constexpr size_t COINBASE_WITNESS_SIZE = 32;

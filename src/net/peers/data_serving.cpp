@@ -16,9 +16,9 @@ namespace {
 // Older blocks count against the upload budget first.
 constexpr std::chrono::seconds HISTORICAL_BLOCK_AGE{7 * 24h};
 // A node that prunes keeps 288 blocks; two more allow for blocks that are on their way.
-constexpr int MAX_PRUNED_SERVICE_DEPTH{290};
+constexpr int MAX_PRUNED_SERVICE_DEPTH = 290;
 // The mempool of whoever asks for an older block is no help in putting it together.
-constexpr int MAX_COMPACT_BLOCK_DEPTH{5};
+constexpr int MAX_COMPACT_BLOCK_DEPTH = 5;
 
 bool IsBlockItem(const CInv& item)
 {

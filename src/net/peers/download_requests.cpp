@@ -23,7 +23,7 @@ constexpr std::chrono::seconds MAX_STALLING_TIMEOUT{64};
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT{15min};
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT_PER_HEADER{1ms};
 constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
-constexpr size_t MAX_GETDATA_ITEMS{1'000};
+constexpr size_t MAX_GETDATA_ITEMS = 1'000;
 
 std::chrono::microseconds AgeOf(const CBlockIndex& block, std::chrono::microseconds now)
 {

@@ -24,9 +24,9 @@ using tinyformat::formatString;
 
 namespace {
 
-constexpr size_t MAX_USER_AGENT_LENGTH{256};
+constexpr size_t MAX_USER_AGENT_LENGTH = 256;
 // Room in the peer's allowance for its answer to "getaddr".
-constexpr double ADDRESS_ANSWER_TOKENS{1'000};
+constexpr double ADDRESS_ANSWER_TOKENS = 1'000;
 
 // The last alert there can be, for peers that still show alerts: it overrides every other one for good.
 CSerializedNetMsg MakeFinalAlert()

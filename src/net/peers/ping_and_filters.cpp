@@ -25,7 +25,7 @@ constexpr std::chrono::microseconds PING_TIMEOUT{20min};
 constexpr std::chrono::microseconds FEE_FILTER_INTERVAL{10min};
 // A large change is told within this time.
 constexpr std::chrono::microseconds MAX_FEE_FILTER_CHANGE_DELAY{5min};
-constexpr size_t MAX_FILTER_ELEMENT_SIZE{520}; // no script pushes more
+constexpr size_t MAX_FILTER_ELEMENT_SIZE = 520; // no script pushes more
 
 // False when the peer was never offered bloom filters, and is left for using them.
 bool MayUseFilters(CNode& node, const Peer& peer, std::string_view message_type)

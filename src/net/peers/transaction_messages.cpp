@@ -20,7 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 
 // No peer was ever asked for more transactions at a time.
-constexpr size_t MAX_NOTFOUND_ITEMS{5'016};
+constexpr size_t MAX_NOTFOUND_ITEMS = 5'016;
 
 constexpr std::chrono::milliseconds BROADCAST_INTERVAL = 10min;
 constexpr std::chrono::milliseconds BROADCAST_INTERVAL_SPREAD = 5min;

@@ -41,7 +41,7 @@ struct ByteString {
 };
 
 // "1" without a length.
-constexpr uint8_t PRESENT{'1'};
+constexpr uint8_t PRESENT = '1';
 
 constexpr std::string_view USED_MARK{"used"};
 

@@ -5,6 +5,7 @@
 #include "policy/standardness.h"
 #include "primitives/block.h"
 #include "script/p2qr_scripts.h"
+#include "script/standard_limits.h"
 #include "serialize/serialize.h"
 #include "system/fast_random.h"
 #include "util/checks.h"

@@ -12,7 +12,7 @@ namespace {
 const Bytes SIGNATURE(MLDSA87_SIGNATURE_SIZE, 1);
 const Bytes PUBLIC_KEY(MLDSA87_PUBLIC_KEY_SIZE, 2);
 const uint256 PROGRAM{Bytes(32, 3)};
-constexpr int64_t DISCOUNT{7'225};
+constexpr int64_t DISCOUNT = 7'225;
 
 Bytes BytesOf(const CScript& script) { return Bytes(script.begin(), script.end()); }
 

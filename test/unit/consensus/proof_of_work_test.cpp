@@ -8,8 +8,8 @@
 
 namespace {
 
-constexpr uint32_t EASIEST_BITS{0x1d00ffff};
-constexpr uint32_t SOME_BITS{0x1b0404cb};
+constexpr uint32_t EASIEST_BITS = 0x1d00ffff;
+constexpr uint32_t SOME_BITS = 0x1b0404cb;
 
 Consensus::ConsensusParams MainRules()
 {

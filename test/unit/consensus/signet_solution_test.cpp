@@ -16,8 +16,8 @@ namespace {
 
 using Bytes = std::vector<unsigned char>;
 
-constexpr const char* COMMITMENT{
-    "6a24aa21a9ed1111111111111111111111111111111111111111111111111111111111111111"};
+constexpr const char* COMMITMENT =
+    "6a24aa21a9ed1111111111111111111111111111111111111111111111111111111111111111";
 
 CScript Script(const std::string& hex)
 {

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr int PERIOD{10};
-constexpr int THRESHOLD{8};
-constexpr int32_t SIGNAL{0x20000000 | 1 << 5};
+constexpr int PERIOD = 10;
+constexpr int THRESHOLD = 8;
+constexpr int32_t SIGNAL = 0x20000000 | 1 << 5;
 
 Consensus::ConsensusParams Rules(int64_t start, int64_t timeout, int32_t min_activation_height = 0)
 {

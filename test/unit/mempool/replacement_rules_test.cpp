@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr uint32_t SIGNALS{0xFFFFFFFD};
+constexpr uint32_t SIGNALS = 0xFFFFFFFD;
 const uint256 TXID;
 const std::string REJECTING{"rejecting replacement " + TXID.ToString()};
 

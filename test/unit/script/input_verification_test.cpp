@@ -68,8 +68,8 @@ void Check(const Case& test)
     EXPECT_EQ(valid, test.expected == SCRIPT_ERROR_NONE);
 }
 
-constexpr uint32_t WITNESS{SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_WITNESS};
-constexpr uint32_t TAPROOT{WITNESS | SCRIPT_VERIFY_TAPROOT_RULES};
+constexpr uint32_t WITNESS = SCRIPT_VERIFY_P2SH | SCRIPT_VERIFY_WITNESS;
+constexpr uint32_t TAPROOT = WITNESS | SCRIPT_VERIFY_TAPROOT_RULES;
 
 // The curve's base point.
 const Bytes INTERNAL_KEY{ParseHexBytes("79be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798")};

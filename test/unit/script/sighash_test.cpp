@@ -32,7 +32,7 @@ CMutableTransaction ExampleTransaction()
 }
 
 const std::string KEY_HASH_CODE{"76a9141d0f172a0ecb48aee1be1f2687d2963ae33f71a188ac"};
-constexpr CAmount SPENT_AMOUNT{600'000'000};
+constexpr CAmount SPENT_AMOUNT = 600'000'000;
 
 std::vector<CTxOut> SpentOutputs()
 {

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t ARENA_SIZE{LockedPool::ARENA_SIZE};
+constexpr std::size_t ARENA_SIZE = LockedPool::ARENA_SIZE;
 
 // Ordinary memory under a limit of our choice.
 class FakePages : public LockedPageAllocator

@@ -16,8 +16,8 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
-constexpr int64_t NOW{1'700'000'000};
-constexpr int64_t FOREVER{std::numeric_limits<int64_t>::max()};
+constexpr int64_t NOW = 1'700'000'000;
+constexpr int64_t FOREVER = std::numeric_limits<int64_t>::max();
 
 class BanListTest : public testing::Test
 {

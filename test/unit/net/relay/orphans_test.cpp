@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int64_t NOW{1'800'000'000};
+constexpr int64_t NOW = 1'800'000'000;
 
 TransactionRef MakeTx(const std::vector<COutPoint>& inputs, int outputs = 1, unsigned char witness = 0)
 {

@@ -11,7 +11,7 @@ using std::chrono::seconds;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr NodeId STRANGER{99}; // never connected, so that its announcements change nothing
+constexpr NodeId STRANGER = 99; // never connected, so that its announcements change nothing
 
 class TransactionDownloadsTest : public MempoolTest
 {
