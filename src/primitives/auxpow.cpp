@@ -4,7 +4,6 @@
 #include "primitives/block.h"
 #include "serialize/hash.h"
 #include "util/byte_order.h"
-#include "util/checks.h"
 
 #include <algorithm>
 #include <iterator>
@@ -100,30 +99,4 @@ int32_t CAuxPow::GetExpectedIndex(uint32_t nonce, int32_t chain_id, unsigned hei
     random += static_cast<uint32_t>(chain_id);
     random = random * 1'103'515'245 + 12'345;
     return static_cast<int32_t>(random % (1U << height));
-}
-
-std::unique_ptr<CAuxPow> CAuxPow::BuildTestAuxPow(const CPureHeader& header)
-{
-    if (!header.IsAuxpow()) AssertionFail(SourcePath(), __LINE__, __func__, "header.IsAuxpow ()");
-
-    // The root of an empty branch, a tree of one leaf, and nonce 0.
-    std::array<unsigned char, uint256::WIDTH + 8> commitment{};
-    std::ranges::copy(Reversed(header.GetHash()), commitment.begin());
-    commitment[uint256::WIDTH] = 1;
-
-    CMutableTransaction coinbase;
-    coinbase.vin.emplace_back(COutPoint{}, CScript{}.AppendPushData(commitment));
-
-    auto proof = std::make_unique<CAuxPow>();
-    proof->parentCoinbase = MakeTransactionRef(std::move(coinbase));
-    proof->parentBlock.nVersion = 1;
-    proof->parentBlock.hashMerkleRoot = proof->parentCoinbase->GetHash();
-    return proof;
-}
-
-CPureHeader& CAuxPow::AttachTestAuxPow(CBlockHeader& header)
-{
-    header.nVersion |= CPureHeader::VERSION_AUXPOW;
-    header.AttachAuxPow(BuildTestAuxPow(header));
-    return header.auxpow->parentBlock;
 }

@@ -7,10 +7,7 @@
 
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <vector>
-
-class CBlockHeader;
 
 // When it stands in a parent coinbase, the committed root follows right behind it.
 inline constexpr std::array<unsigned char, 4> MERGED_MINING_HEADER{0xFA, 0xBE, 0x6D, 0x6D};
@@ -35,11 +32,6 @@ public:
     static uint256 ComputeMerkleBranchRoot(uint256 hash, const std::vector<uint256>& branch, int32_t index);
     // The leaf that a chain must use in a tree of this height, which is at most 30.
     static int32_t GetExpectedIndex(uint32_t nonce, int32_t chain_id, unsigned height);
-
-    // The smallest proof for a header that already has the proof's version bit; its parent has no work yet.
-    static std::unique_ptr<CAuxPow> BuildTestAuxPow(const CPureHeader& header);
-    // Gives the header such a proof, and the parent header to work on.
-    static CPureHeader& AttachTestAuxPow(CBlockHeader& header);
 
     static void VisitFields(auto& self, auto& fields)
     {

@@ -17,7 +17,7 @@
 namespace {
 
 // A block farther ahead of the chain was not asked for in good faith.
-constexpr int MAX_BLOCKS_AHEAD = MIN_BLOCKS_TO_KEEP;
+constexpr int MAX_UNREQUESTED_LEAD = MIN_BLOCKS_TO_KEEP;
 constexpr size_t WITNESS_VALUE_BYTES = 32;
 
 bool StartsWithHeight(const CScript& script, int height)
@@ -100,7 +100,7 @@ bool ChainstateManager::IsUnsolicitedBlockWanted(const CBlockIndex& entry) const
     if (entry.nTx != 0) return false; // pruned
     const CBlockIndex* tip = ActiveTip();
     if (tip && tip->nChainWork > entry.nChainWork) return false;
-    return entry.nHeight <= ActiveChain().Height() + MAX_BLOCKS_AHEAD &&
+    return entry.nHeight <= ActiveChain().Height() + MAX_UNREQUESTED_LEAD &&
            entry.nChainWork >= MinimumChainWork();
 }
 

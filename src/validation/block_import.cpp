@@ -39,7 +39,7 @@ auto WithMainLock(const auto& function)
 }
 
 // Blocks that are read while those before them are being stored.
-constexpr size_t MAX_BLOCKS_AHEAD = 16;
+constexpr size_t MAX_BLOCKS_WAITING = 16;
 constexpr size_t MAX_BYTES_AHEAD = 4 * MAX_BLOCK_BYTES;
 // A smaller block is read before a thread has started.
 constexpr size_t MIN_BYTES_FOR_THREAD = 64 << 10;
@@ -86,7 +86,7 @@ public:
             } catch (const std::exception& error) {
                 LogUnexpectedData(m_resume, error);
             }
-            while (m_found.size() > MAX_BLOCKS_AHEAD || m_bytes_ahead > MAX_BYTES_AHEAD) {
+            while (m_found.size() > MAX_BLOCKS_WAITING || m_bytes_ahead > MAX_BYTES_AHEAD) {
                 if (!TakeNextBlock()) return true;
             }
         }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int MAX_BLOCKS_AHEAD = 3;
+constexpr int MAX_READ_AHEAD = 3;
 // A smaller block is read before a thread has started.
 constexpr uint32_t MIN_TRANSACTIONS_FOR_THREAD = 50;
 
@@ -54,7 +54,7 @@ void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
         m_ahead.clear(); // of another branch
     }
     const int first = m_ahead.empty() ? entry.nHeight + 1 : m_ahead.back().entry->nHeight + 1;
-    const int last = std::min(entry.nHeight + MAX_BLOCKS_AHEAD, target.nHeight);
+    const int last = std::min(entry.nHeight + MAX_READ_AHEAD, target.nHeight);
     for (int height = first; height <= last; ++height) {
         const CBlockIndex* next = target.GetAncestor(height);
         if (next->nTx < MIN_TRANSACTIONS_FOR_THREAD) continue;

@@ -3,6 +3,7 @@
 #include "consensus/proof_of_work.h"
 #include "kernel/chain_params.h"
 #include "primitives/auxpow.h"
+#include "test/support/merged_mining.h"
 #include "test/support/regtest_blocks.h"
 
 #include <memory>
@@ -23,7 +24,7 @@ CBlock MakeMergedMinedBlock(const CBlockHeader& parent, int32_t height)
     const std::unique_ptr<const ChainParams> params = MakeRegTestParams({});
     CBlock block = MakeRegtestBlock(parent, height);
     block.nVersion = 4 | params->consensus.auxpowChainId << 16;
-    CPureHeader& work = CAuxPow::AttachTestAuxPow(block);
+    CPureHeader& work = AttachProof(block);
     while (!CheckProofOfWorkHash(work.GetHash(), block.nBits, params->consensus)) ++work.nNonce;
     return block;
 }

@@ -39,6 +39,37 @@ bool HasTooManyHashes(CNode& node, const LocatorRequest& request, std::string_vi
 
 int HeightOf(const CBlockIndex* block) { return block ? block->nHeight : -1; }
 
+// The only witness that an honest parent coinbase carries: the value that goes with its commitment.
+constexpr size_t COINBASE_WITNESS_SIZE = 32;
+
+bool IsPadded(const CTransaction& parent_coinbase)
+{
+    if (!parent_coinbase.HasWitness()) return false;
+    const auto& stack = parent_coinbase.vin.front().scriptWitness.stack;
+    return parent_coinbase.vin.size() != 1 || stack.size() != 1 ||
+           stack.front().size() != COINBASE_WITNESS_SIZE;
+}
+
+// Nothing commits to the witness of a parent coinbase, so anybody could blow up a genuine block's header with
+// it until the header is too large to be sent on. Gives the same block without what does not belong there.
+std::shared_ptr<const CBlock> WithoutProofPadding(const std::shared_ptr<const CBlock>& block)
+{
+    if (!block->auxpow || !IsPadded(*block->auxpow->parentCoinbase)) return block;
+
+    CMutableTransaction coinbase{*block->auxpow->parentCoinbase};
+    for (CTxIn& input : coinbase.vin) {
+        auto& stack = input.scriptWitness.stack;
+        const bool starts_well = &input == &coinbase.vin.front() && !stack.empty() &&
+                                 stack.front().size() == COINBASE_WITNESS_SIZE;
+        stack.resize(starts_well ? 1 : 0);
+    }
+    auto proof = std::make_shared<CAuxPow>(*block->auxpow);
+    proof->parentCoinbase = MakeTransactionRef(std::move(coinbase));
+    auto cleaned = std::make_shared<CBlock>(*block);
+    cleaned->auxpow = std::move(proof);
+    return cleaned;
+}
+
 } // namespace
 
 void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& payload)
@@ -240,4 +271,20 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, DataStream& payload)
             parent && parent->nChainWork + GetBlockWork(block->nBits) >= GetAntiDoSWorkThreshold();
     }
     ProcessBlock(node, block, was_requested, min_pow_checked);
+}
+
+void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block,
+                                   bool force_processing, bool min_pow_checked)
+{
+    const uint256 hash = block->GetHash();
+    bool is_new = false;
+    m_chainman.ProcessNewBlock(WithoutProofPadding(block), force_processing, min_pow_checked, &is_new);
+    if (is_new) node.m_last_block_time = std::chrono::seconds{GetMockableTimeSeconds()};
+
+    const UniqueLock lock{cs_main};
+    if (is_new) {
+        RemoveBlockRequest(hash);
+    } else {
+        m_block_sources.erase(hash);
+    }
 }

@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds CHAIN_SYNC_TIMEOUT = 20min;
 constexpr std::chrono::seconds HEADERS_RESPONSE_TIME = 2min;
-constexpr std::chrono::seconds STALE_CHECK_INTERVAL = 10min;
+constexpr std::chrono::seconds STALE_TIP_CHECK_INTERVAL = 10min;
 constexpr std::chrono::seconds MINIMUM_CONNECT_TIME = 30s;
 constexpr int STALE_TIP_SPACINGS = 3;
 
@@ -40,7 +40,7 @@ void PeerManagerImpl::CheckForStaleTipAndEvictPeers()
         } else if (m_connman.GetTryNewOutboundPeer()) {
             m_connman.SetTryNewOutboundPeer(false);
         }
-        m_next_stale_tip_check = now + STALE_CHECK_INTERVAL;
+        m_next_stale_tip_check = now + STALE_TIP_CHECK_INTERVAL;
     }
     if (!m_initial_sync_finished && TipIsRecent()) {
         m_connman.StartExtraBlockRelayPeers();

@@ -23,7 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr CAmount FEE_FILTER_BASE_RATE = 1'000;
-constexpr std::chrono::seconds STALE_CHECK_INTERVAL{45};
+constexpr std::chrono::seconds OUTBOUND_CHECK_INTERVAL{45};
 // A peer that keeps recent blocks only is as good as any while we need no older ones.
 constexpr int64_t LIMITED_PEERS_DEPTH = 144;
 constexpr uint32_t KNOWN_ADDRESSES = 5'000;
@@ -58,7 +58,7 @@ PeerManagerImpl::~PeerManagerImpl() = default;
 
 void PeerManagerImpl::StartScheduledTasks(CScheduler& scheduler)
 {
-    scheduler.scheduleEvery([this] { CheckForStaleTipAndEvictPeers(); }, STALE_CHECK_INTERVAL);
+    scheduler.scheduleEvery([this] { CheckForStaleTipAndEvictPeers(); }, OUTBOUND_CHECK_INTERVAL);
     ScheduleInitialBroadcast(scheduler);
 }
 
@@ -280,11 +280,6 @@ bool PeerManagerImpl::MaybePunishNodeForBlock(NodeId peer_id, const BlockValidat
         LOG_DEBUG(LogCategory::NET, "peer=%d: %s\n", peer_id, message);
     }
     return punish;
-}
-
-void PeerManagerImpl::UnitTestMisbehaving(NodeId peer_id)
-{
-    Misbehaving(*NONFATAL_CHECK(GetPeerRef(peer_id)), "");
 }
 
 // ---- For RPC and the application ----

@@ -97,6 +97,5 @@ public:
                                 const std::atomic<bool>& interrupt) = 0;
 
     // For tests.
-    virtual void UnitTestMisbehaving(NodeId peer_id) = 0;
     virtual void SetLastBlockAnnouncement(NodeId peer_id, std::chrono::seconds time) = 0;
 };

@@ -94,7 +94,6 @@ public:
     void ProcessMessage(CNode& node, const std::string& message_type, DataStream& payload,
                         std::chrono::microseconds time_received,
                         const std::atomic<bool>& interrupt) override;                  // [message_loop.cpp]
-    void UnitTestMisbehaving(NodeId peer_id) override;                                 // [peer_manager.cpp]
     void SetLastBlockAnnouncement(NodeId peer_id, std::chrono::seconds time) override; // [peer_manager.cpp]
 
 private:
@@ -243,6 +242,9 @@ private:
     void HandleHeaders(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlocks(CNode& node, Peer& peer, DataStream& payload);
     void HandleBlock(CNode& node, Peer& peer, DataStream& payload);
+    // The one way in for blocks from peers.
+    void ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block, bool force_processing,
+                      bool min_pow_checked);
     // On the active chain, behind what the peer has; null when it has all. Needs cs_main.
     const CBlockIndex* FirstBlockAfter(const CBlockLocator& locator) const;
     // From this block on, if there is one. Needs cs_main.
@@ -278,9 +280,6 @@ private:
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
     void SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block, const BlockTxnRequest& request);
-    // The one way in for blocks from peers.
-    void ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block, bool force_processing,
-                      bool min_pow_checked);
 
     // [transaction_messages.cpp]
 

@@ -6,6 +6,7 @@
 #include "primitives/auxpow.h"
 #include "primitives/block.h"
 #include "serialize/hash.h"
+#include "test/support/merged_mining.h"
 
 #include <gtest/gtest.h>
 
@@ -132,7 +133,7 @@ TEST_F(BlockChecksTest, MergedMiningNeedsTheRightProofAndChain)
     const int32_t version = 4 | CPureHeader::VERSION_AUXPOW;
     header.nVersion = version | 86 << 16;
     EXPECT_FALSE(passes()); // no proof
-    CPureHeader& parent = CAuxPow::AttachTestAuxPow(header);
+    CPureHeader& parent = AttachProof(header);
     const auto work = [&](bool enough) {
         while (CheckProofOfWorkHash(parent.GetHash(), header.nBits, params) != enough) ++parent.nNonce;
     };

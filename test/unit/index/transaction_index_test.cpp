@@ -2,6 +2,7 @@
 
 #include "consensus/proof_of_work.h"
 #include "primitives/auxpow.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/index/index_fixture.h"
 
 namespace {
@@ -44,7 +45,7 @@ TEST_F(TransactionIndexTest, FindsTransactionsBehindAMergedMiningProof)
     chain.MineBlocks(chain.params->consensus.auxpowStartHeight);
     const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
     block->nVersion = chain.params->consensus.auxpowChainId << 16 | 4;
-    CPureHeader& parent = CAuxPow::AttachTestAuxPow(*block);
+    CPureHeader& parent = AttachProof(*block);
     while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus)) ++parent.nNonce;
     ASSERT_TRUE(chain.Process(block));
     Deliver();

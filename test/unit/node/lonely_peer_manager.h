@@ -35,7 +35,6 @@ public:
                         const std::atomic<bool>&) override
     {
     }
-    void UnitTestMisbehaving(NodeId) override {}
     void SetLastBlockAnnouncement(NodeId, std::chrono::seconds) override {}
     void InitializeNode(const CNode&, ServiceFlags) override {}
     void FinalizeNode(const CNode&) override {}

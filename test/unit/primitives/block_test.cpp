@@ -2,6 +2,7 @@
 
 #include "serialize/hash.h"
 #include "serialize/streams.h"
+#include "test/support/merged_mining.h"
 #include "util/byte_order.h"
 #include "util/hex.h"
 
@@ -20,7 +21,7 @@ CBlockHeader ProvenHeader()
     CBlockHeader header;
     header.SetBaseVersion(4, CHAIN_ID);
     header.nBits = 0x207FFFFF;
-    CAuxPow::AttachTestAuxPow(header);
+    AttachProof(header);
     return header;
 }
 

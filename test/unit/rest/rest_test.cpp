@@ -2,6 +2,7 @@
 
 #include "consensus/proof_of_work.h"
 #include "serialize/streams.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/http/http_server_fixture.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
 #include "util/hex.h"
@@ -182,7 +183,7 @@ TEST_F(RestInterface, AHeaderWhoseProofIsGoneIsNotFound)
     while (chain.Tip()->nHeight < consensus.auxpowStartHeight - 1) chain.Mine();
     const std::shared_ptr<CBlock> merged = chain.MakeBlock(*chain.Tip());
     merged->nVersion = 4 | consensus.auxpowChainId << 16;
-    CPureHeader& parent = CAuxPow::AttachTestAuxPow(*merged);
+    CPureHeader& parent = AttachProof(*merged);
     // So large a proof does not stay in memory.
     CMutableTransaction coinbase{*merged->auxpow->parentCoinbase};
     coinbase.vout.emplace_back(0, CScript(10'000, OP_NOP));

@@ -1,5 +1,6 @@
 #include "consensus/proof_of_work.h"
 #include "serialize/streams.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
 #include "util/hex.h"
 
@@ -15,7 +16,7 @@ protected:
         while (chain.Tip()->nHeight < consensus.auxpowStartHeight - 1) chain.Mine();
         std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
         block->nVersion = 4 | consensus.auxpowChainId << 16;
-        CPureHeader& parent = CAuxPow::AttachTestAuxPow(*block);
+        CPureHeader& parent = AttachProof(*block);
         while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, consensus)) ++parent.nNonce;
         return block;
     }

@@ -1,6 +1,7 @@
 #include "primitives/auxpow.h"
 #include "serialize/streams.h"
 #include "system/files.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/storage/block_storage_fixture.h"
 
 #include <gmock/gmock.h>
@@ -116,7 +117,7 @@ TEST_F(BlockFilesTest, AHeaderIsWholeOrNotThere)
 {
     CBlock block = MakeBlock(params->genesis.GetHash(), 1);
     block.nVersion = 4 | CPureHeader::VERSION_AUXPOW | params->consensus.auxpowChainId << 16;
-    CPureHeader& parent = CAuxPow::AttachTestAuxPow(block);
+    CPureHeader& parent = AttachProof(block);
     while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus)) ++parent.nNonce;
     const CBlockIndex* merged = Store(block);
     const CBlockIndex* plain = Store(params->genesis);

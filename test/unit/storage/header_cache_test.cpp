@@ -1,4 +1,5 @@
 #include "storage/header_cache.h"
+#include "test/support/merged_mining.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +10,7 @@ CBlockHeader MergedMinedHeader(uint32_t nonce, size_t padding = 0)
     CBlockHeader header;
     header.nVersion = CPureHeader::VERSION_AUXPOW;
     header.nNonce = nonce;
-    CAuxPow::AttachTestAuxPow(header);
+    AttachProof(header);
     CMutableTransaction coinbase{*header.auxpow->parentCoinbase};
     coinbase.vout.emplace_back(0, CScript(padding, OP_1));
     header.auxpow->parentCoinbase = MakeTransactionRef(coinbase);

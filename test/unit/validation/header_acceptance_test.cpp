@@ -1,5 +1,6 @@
 #include "consensus/proof_of_work.h"
 #include "primitives/auxpow.h"
+#include "test/support/merged_mining.h"
 #include "test/support/regtest_chain.h"
 #include "util/clock.h"
 
@@ -66,7 +67,7 @@ TEST_F(HeaderAcceptanceTest, WorkIsProvedByTheHeaderOrFromTheStartHeightByAnothe
     const auto merged = [&] {
         const auto block = chain.MakeBlock(*chain.Tip());
         block->nVersion = 4 | CPureHeader::VERSION_AUXPOW | chain.params->consensus.auxpowChainId << 16;
-        CPureHeader& parent = CAuxPow::AttachTestAuxPow(*block);
+        CPureHeader& parent = AttachProof(*block);
         while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus))
             ++parent.nNonce;
         return block;

@@ -1,6 +1,7 @@
 #include "consensus/proof_of_work.h"
 #include "net/relay/compact_blocks.h"
 #include "primitives/auxpow.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/net/peers/test_peer.h"
 
@@ -128,7 +129,7 @@ TEST_F(ProofPaddingTest, AHeaderIsPassedOnWithoutPadding)
     for (const auto& test : cases) {
         const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
         block->nVersion = 4 | chain.params->consensus.auxpowChainId << 16;
-        CPureHeader& parent = CAuxPow::AttachTestAuxPow(*block);
+        CPureHeader& parent = AttachProof(*block);
         while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus))
             ++parent.nNonce;
         const auto with_witness = [&](const Stack& stack) {

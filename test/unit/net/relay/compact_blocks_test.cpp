@@ -2,6 +2,7 @@
 #include "kernel/chain_selection.h"
 #include "net/relay/compact_blocks.h"
 #include "serialize/streams.h"
+#include "test/support/merged_mining.h"
 #include "test/support/regtest_blocks.h"
 #include "test/support/regtest_chain.h"
 #include "test/unit/mempool/mempool_fixture.h"
@@ -73,7 +74,7 @@ TEST(CompactBlockEncodingTest, TheProofOfAMergedMinedBlockSaltsTheShortIds)
     CBlock block;
     block.vtx = {MakeTx({.inputs = {{}}})};
     block.nVersion = CPureHeader::VERSION_AUXPOW;
-    CAuxPow::AttachTestAuxPow(block);
+    AttachProof(block);
     const uint64_t short_id = CBlockHeaderAndShortTxIDs{block, 1}.ShortIdOf({});
     EXPECT_NE(short_id, (CBlockHeaderAndShortTxIDs{block, 2}.ShortIdOf({})));
 
