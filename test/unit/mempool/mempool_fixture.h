@@ -1,10 +1,12 @@
 #pragma once
 
 #include "chain/coins.h"
+#include "kernel/cs_main.h"
 #include "kernel/validation_signals.h"
 #include "mempool/mempool.h"
 #include "test/support/direct_task_runner.h"
 #include "util/clock.h"
+#include "util/locks.h"
 #include "util/translation.h"
 
 #include <gtest/gtest.h>
@@ -36,7 +38,8 @@ inline TransactionRef MakeTx(const TxShape& shape) { return MakeTransactionRef(D
 
 inline COutPoint OutputOf(const TransactionRef& tx, uint32_t index = 0) { return {tx->GetHash(), index}; }
 
-// A mempool over coins that tests make as they need them. It is checked against them at the end of each test.
+// A mempool over coins that tests make as they need them. It is checked against them at the end of each test,
+// and locked all the time.
 class MempoolTest : public testing::Test, private CValidationInterface
 {
 protected:
@@ -46,6 +49,7 @@ protected:
         options.check_ratio = 1;
         options.signals = &m_signals;
         mempool = std::make_unique<CTxMemPool>(options, error);
+        m_mempool_lock = UniqueLock{mempool->cs_mempool};
         m_signals.RegisterValidationInterface(this);
     }
     ~MempoolTest() override
@@ -97,6 +101,9 @@ protected:
     std::vector<RemovedMempoolTransactionInfo> mined;
 
 private:
+    const UniqueLock<RecursiveMutex> m_main_lock{cs_main};
+    std::unique_lock<RecursiveMutex> m_mempool_lock;
+
     void TransactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason,
                                        uint64_t) override
     {

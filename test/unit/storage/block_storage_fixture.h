@@ -8,6 +8,7 @@
 #include "storage/block_manager.h"
 #include "test/support/temporary_directory.h"
 #include "util/interrupts.h"
+#include "util/locks.h"
 #include "util/translation.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +17,7 @@
 #include <string>
 #include <vector>
 
-// A block manager on a folder of its own, which can be closed and opened again.
+// A block manager on a folder of its own, which can be closed and opened again. cs_main is held all the time.
 class BlockStorageTest : public testing::Test, public kernel::Notifications
 {
 protected:
@@ -74,6 +75,7 @@ protected:
         fatal_errors.push_back(message.untranslated);
     }
 
+    const UniqueLock<RecursiveMutex> main_lock{cs_main};
     TemporaryDirectory directory;
     std::unique_ptr<const ChainParams> params = MakeRegTestParams({});
     ShutdownSignal interrupt;
