@@ -1,5 +1,6 @@
 #include "mempool/mempool.h"
 
+#include "kernel/cs_main.h"
 #include "util/translation.h"
 
 #include <benchmark/benchmark.h>
@@ -20,6 +21,8 @@ void AcceptTransaction(benchmark::State& state)
 {
     bilingual_str error;
     CTxMemPool mempool{{}, error};
+    const UniqueLock main_lock{cs_main};
+    const UniqueLock lock{mempool.cs_mempool};
     const auto add = [&](const TransactionRef& tx) {
         for (const CTxIn& input : tx->vin) benchmark::DoNotOptimize(mempool.FindSpender(input.prevout));
         CTxMemPool::PendingChanges changes{mempool};

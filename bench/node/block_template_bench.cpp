@@ -1,3 +1,4 @@
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
 #include "node/package_selection.h"
 #include "system/fast_random.h"
@@ -22,6 +23,7 @@ class FullMempool
 public:
     explicit FullMempool(Kind kind) : m_mempool{{}, m_error}
     {
+        const UniqueLock lock{cs_main};
         FastRandomGenerator random{/*deterministic=*/true};
         TransactionRef last;
         for (int i = 0; i < 50'000; ++i) {
@@ -48,6 +50,7 @@ public:
 
     size_t Select()
     {
+        const UniqueLock lock{cs_main};
         BlockTotals totals{.weight = 8'000, .raw_size = 1'000, .sigop_cost = 400};
         AssembledBlockTemplate block_template;
         PackageSelector{m_mempool, m_coins, {}, 100, 0}.addPackageTxs(totals, block_template);

@@ -1,3 +1,4 @@
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
 #include "rpc/mempool_methods.h"
 #include "test/support/regtest_chain.h"
@@ -10,6 +11,7 @@ namespace {
 // 50,000 transactions, 25 in a row.
 void FillMempool(CTxMemPool& mempool)
 {
+    const UniqueLock lock{cs_main};
     TransactionRef last;
     for (uint32_t i = 0; i < 50'000; ++i) {
         CMutableTransaction tx;

@@ -1,3 +1,4 @@
+#include "kernel/cs_main.h"
 #include "mempool/mempool.h"
 #include "net/relay/compact_blocks.h"
 #include "system/fast_random.h"
@@ -18,6 +19,7 @@ TransactionRef MakeTx(uint32_t number)
 // Finds the 5,000 transactions of a block among 50,000 in the mempool, in which one is missing.
 void FindTransactionsOfCompactBlock(benchmark::State& state)
 {
+    const UniqueLock lock{cs_main};
     constexpr uint32_t POOL_SIZE = 50'000;
     bilingual_str error;
     CTxMemPool mempool{{}, error};

@@ -49,6 +49,7 @@ protected:
     TransactionRef Force(const CMutableTransaction& draft, CAmount fee, int32_t adjusted_weight = 0)
     {
         const auto tx = MakeTransactionRef(draft);
+        const UniqueLock lock{cs_main};
         CTxMemPool::PendingChanges changes{mempool};
         changes.StageAddition({.tx = tx,
                                .fee = fee,
@@ -60,6 +61,12 @@ protected:
     TransactionRef ForceSpend(const CTransaction& funding, CAmount fee)
     {
         return Force(RegtestChain::Spend(funding, fee), fee);
+    }
+    void Forget(const TransactionRef& tx)
+    {
+        const UniqueLock main_lock{cs_main};
+        const UniqueLock lock{mempool.cs_mempool};
+        mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::REORG);
     }
 };
 
@@ -92,7 +99,7 @@ TEST_F(BlockTemplateTest, PackagesComeByTheirFeeRate)
     const auto& vtx = block_template->block.vtx;
     EXPECT_EQ((std::vector(vtx.begin() + 1, vtx.end())), (std::vector{parent, payer, modest, follower}));
     EXPECT_EQ(block_template->transaction_fees, (std::vector<CAmount>{-5'800, 0, 5'000, 500, 300}));
-    const int32_t size = mempool.GetEntry(parent->GetHash())->GetTxSize();
+    const int32_t size = static_cast<int32_t>(parent->TotalSerializedSize());
     EXPECT_EQ(block_template->package_feerates,
               (std::vector<FeeAndSize>{{5'000, 2 * size}, {500, size}, {300, size}}));
     EXPECT_TRUE(Selected({{.use_mempool = false}}).empty());
@@ -150,7 +157,7 @@ TEST_F(BlockTemplateTest, WhatNoBlockMayHoldIsPassedOver)
 TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
 {
     const auto tx = ForceSpend(*coins[0], 1'000);
-    const uint64_t weight = static_cast<uint64_t>(mempool.GetEntry(tx->GetHash())->GetTxWeight() + 3) / 4 * 4;
+    const uint64_t weight = static_cast<uint64_t>(TransactionWeight(*tx) + 3) / 4 * 4;
     EXPECT_EQ(Selected(WithMaxWeight(8'000 + weight + 1)).size(), 1u);
     EXPECT_EQ(Selected(WithMaxWeight(8'000 + weight)).size(), 0u);
     EXPECT_EQ(Selected(WithMaxWeight(1)).size(), 0u);
@@ -166,7 +173,7 @@ TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
         draft.vin[0].scriptSig.resize(30'000'000 + missing);
         const auto heavy = Force(draft, FEE, 1'000);
         EXPECT_EQ(Selected(Unchecked()), std::vector{excess == 0 ? heavy->GetHash() : tx->GetHash()});
-        mempool.RemoveWithDescendants(*heavy, MemPoolRemovalReason::REORG);
+        Forget(heavy);
     }
 }
 
@@ -187,6 +194,7 @@ TEST_F(BlockTemplateTest, SelectionIsGreedy)
         transactions.push_back(Force(tx, static_cast<CAmount>(random.UniformBelow(90'000) + 20'000)));
     }
 
+    const UniqueLock main_lock{cs_main};
     const UniqueLock lock{mempool.cs_mempool};
     const auto block_template = Build(Unchecked());
     std::set<uint256> in_block;
@@ -214,7 +222,7 @@ TEST_F(BlockTemplateTest, SelectionIsGreedy)
     }
     EXPECT_EQ(in_block.size(), 300u);
     // Its coins do not exist.
-    for (const auto& tx : transactions) mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::REORG);
+    for (const auto& tx : transactions) Forget(tx);
 }
 
 TEST(BlockTime, NeverGoesBack)

@@ -23,7 +23,6 @@ protected:
 
     VerifyOutcome Verify(int level, int depth)
     {
-        const UniqueLock lock{cs_main};
         return ChainDBVerifier{chain.notifications}.VerifyDB(chainstate, chain.params->consensus,
                                                              chainstate.CoinsTip(), level, depth);
     }
@@ -46,6 +45,7 @@ protected:
 
 TEST_F(ChainVerifierTest, ASoundChainPassesAtEveryLevel)
 {
+    const UniqueLock lock{cs_main};
     const uint256 best_block = chainstate.CoinsTip().GetBestBlock();
     for (const int level : {-1, 0, 3, 4, 7}) {
         for (const int depth : {6, 0, 1'000}) EXPECT_EQ(Verify(level, depth), VerifyOutcome::Ok);
@@ -61,6 +61,7 @@ TEST_F(ChainVerifierTest, ASoundChainPassesAtEveryLevel)
 
 TEST_F(ChainVerifierTest, EachLevelFindsItsFaults)
 {
+    const UniqueLock lock{cs_main};
     // The coins lack what a block made.
     chainstate.CoinsTip().RemoveCoin({spend->GetHash(), 0});
     EXPECT_EQ(Verify(2, 6), VerifyOutcome::Ok);

@@ -66,7 +66,11 @@ TEST_F(ChainstateLoading, WhatCannotBeLoadedIsRefusedWithTheReason)
 
 TEST_F(ChainstateLoading, ADamagedUndoRecordIsFound)
 {
-    const uint32_t position = chain.chainman->ActiveTip()->nUndoFilePos;
+    uint32_t position;
+    {
+        const UniqueLock lock{cs_main};
+        position = chain.chainman->ActiveTip()->nUndoFilePos;
+    }
     chain.Close();
     {
         std::fstream file{directory.Path() / "blocks" / "rev00000.dat",

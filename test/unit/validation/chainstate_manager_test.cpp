@@ -31,6 +31,7 @@ TEST(ChainstateManagerTest, TheInitialDownloadEndsOnce)
     EXPECT_FALSE(chain.chainman->IsInitialBlockDownload());
     SetMockTime(tip_time + 100 * 86'400);
     EXPECT_FALSE(chain.chainman->IsInitialBlockDownload());
+    const UniqueLock lock{cs_main};
     EXPECT_FALSE(IsTipCurrentForFeeEstimation(chain.ActiveChainstate()));
     SetMockTime(tip_time + 3 * 3'600);
     EXPECT_TRUE(IsTipCurrentForFeeEstimation(chain.ActiveChainstate()));

@@ -1,6 +1,7 @@
 #include "validation/input_script_checks.h"
 
 #include "chain/coins.h"
+#include "kernel/cs_main.h"
 #include "script/verify_flags.h"
 #include "test/support/regtest_chain.h"
 #include "test/unit/consensus/p2qr_example.h"
@@ -32,6 +33,7 @@ protected:
     // Whether the last check had to look at the inputs.
     bool WasExecuted() const { return txdata.m_spent_outputs_ready; }
 
+    const UniqueLock<RecursiveMutex> main_lock{cs_main};
     CCoinsView nothing;
     CCoinsViewCache coins{&nothing};
     ValidationCache cache{1 << 20, 1 << 20};

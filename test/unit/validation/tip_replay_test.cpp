@@ -11,6 +11,7 @@ class TipReplayTest : public testing::Test
 protected:
     uint256 CoinsHash()
     {
+        const UniqueLock lock{cs_main};
         return ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, chainstate.CoinsDB(), chain.chainman->m_blockman)
             ->set_hash;
     }
@@ -82,6 +83,7 @@ TEST_F(TipReplayTest, AnInterruptedReorganisationIsRolledBackFirst)
     Interrupt(old_tip, parent->GetBlockHash());
     ASSERT_TRUE(Restart());
     EXPECT_EQ(CoinsHash(), expected);
+    const UniqueLock lock{cs_main};
     EXPECT_EQ(chainstate.CoinsTip().GetBestBlock(), parent->GetBlockHash());
 }
 
