@@ -9,7 +9,7 @@ class CCoinsViewCache;
 class CTransaction;
 
 // A signature and a key in an input script, each behind a push opcode with a length of two bytes.
-inline constexpr size_t P2QR_SINGLE_KEY_PUSHES{3 + MLDSA87_SIGNATURE_SIZE + 3 + MLDSA87_PUBLIC_KEY_SIZE};
+inline constexpr size_t P2QR_SINGLE_KEY_PUSHES = 3 + MLDSA87_SIGNATURE_SIZE + 3 + MLDSA87_PUBLIC_KEY_SIZE;
 
 // P2QR signatures and keys are large but cheap to carry, so weight limits and fees charge less for them. The
 // coins view holds the coins that the transaction spends; an input whose coin is absent is passed over.

@@ -7,7 +7,6 @@
 #include "primitives/transaction.h"
 #include "script/interpreter.h"
 #include "script/p2qr_scripts.h"
-#include "script/standard_limits.h"
 #include "serialize/serialize.h"
 
 #include <algorithm>

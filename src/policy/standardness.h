@@ -2,6 +2,7 @@
 
 #include "policy/fee_rate.h"
 #include "primitives/amount.h"
+#include "script/standard_limits.h"
 #include "script/templates.h"
 
 #include <cstdint>

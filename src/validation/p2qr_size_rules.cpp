@@ -7,7 +7,6 @@
 #include "policy/standardness.h"
 #include "primitives/transaction.h"
 #include "script/p2qr_scripts.h"
-#include "script/standard_limits.h"
 #include "util/format.h"
 
 #include <algorithm>

@@ -23,8 +23,8 @@ class LegacyScriptPubKeyMan;
 inline constexpr std::string_view WALLET_ENDPOINT_PREFIX{"/wallet/"};
 
 // Ends the description of methods that need the keys.
-inline constexpr const char* PASSPHRASE_HELP_NOTE{
-    "\nRequires wallet passphrase to be set with walletpassphrase call if wallet is encrypted.\n"};
+inline constexpr const char* PASSPHRASE_HELP_NOTE =
+    "\nRequires wallet passphrase to be set with walletpassphrase call if wallet is encrypted.\n";
 
 // Describes what PushLastProcessedBlock adds.
 RPCResult LastProcessedBlockResult();

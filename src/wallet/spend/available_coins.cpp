@@ -191,7 +191,7 @@ private:
 
     const ScriptFacts& FactsOf(const CTxOut& output)
     {
-        const auto [entry, is_new]{m_facts.try_emplace(output.scriptPubKey)};
+        const auto [entry, is_new] = m_facts.try_emplace(output.scriptPubKey);
         if (is_new) entry->second = FindFacts(output);
         return entry->second;
     }

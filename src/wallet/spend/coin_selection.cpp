@@ -2,6 +2,7 @@
 
 #include "common/args.h"
 #include "primitives/block.h"
+#include "script/standard_limits.h"
 #include "system/fast_random.h"
 #include "util/checks.h"
 #include "util/format.h"
@@ -20,8 +21,7 @@ namespace wallet {
 
 namespace {
 
-constexpr size_t MAX_GROUP_SIZE{100};
-constexpr int DEFAULT_MAX_TX_WEIGHT{400'000};
+constexpr size_t MAX_GROUP_SIZE = 100;
 
 bilingual_str EnormousClusterError()
 {
@@ -33,7 +33,7 @@ bilingual_str EnormousClusterError()
 // What is left for inputs and change.
 int WeightForInputs(const SelectionParams& params)
 {
-    return params.max_tx_weight.value_or(DEFAULT_MAX_TX_WEIGHT) -
+    return params.max_tx_weight.value_or(MAX_ORDINARY_TX_WEIGHT) -
            WITNESS_SCALE_FACTOR * params.tx_noinputs_size;
 }
 
@@ -165,7 +165,7 @@ std::vector<FilterStep> FilterSteps(const CWallet& wallet, const SelectionParams
     std::vector<FilterStep> steps{{{1, 6, 0, 0}, false}, {{1, 1, 0, 0}}};
     if (!wallet.m_settings.spend_unconfirmed_change) return steps;
 
-    const auto& [ancestors, descendants]{limits};
+    const auto& [ancestors, descendants] = limits;
     steps.push_back({{0, 1, 2, 2}});
     steps.push_back({{0, 1, std::min<uint64_t>(4, ancestors / 3), std::min<uint64_t>(4, descendants / 3)}});
     steps.push_back({{0, 1, ancestors / 2, descendants / 2}});
@@ -250,7 +250,7 @@ public:
     Counts Of(const COutput& coin)
     {
         if (coin.depth > 0) return {};
-        const auto [entry, is_new]{m_counts.try_emplace(coin.outpoint.hash)};
+        const auto [entry, is_new] = m_counts.try_emplace(coin.outpoint.hash);
         if (is_new) {
             m_chain.getTxAncestry(coin.outpoint.hash, entry->second.ancestors, entry->second.descendants);
         }

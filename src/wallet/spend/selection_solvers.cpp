@@ -19,8 +19,8 @@ namespace wallet {
 
 namespace {
 
-constexpr size_t SELECTION_TRIES{100'000};
-constexpr size_t SUBSET_TRIES{1'000};
+constexpr size_t SELECTION_TRIES = 100'000;
+constexpr size_t SUBSET_TRIES = 1'000;
 // Of the subset search, groups times tries: a wallet may have a hundred thousand coins.
 constexpr size_t SUBSET_STEPS{3'000'000};
 
@@ -329,7 +329,7 @@ template <typename TakeMask>
 bool TakeGroups(const std::vector<SubsetItem>& items, CAmount target, int64_t max_weight, Subset& subset,
                 SubsetSearchResult& best, TakeMask take_mask)
 {
-    char* const included{subset.included.data()};
+    char* const included = subset.included.data();
     CAmount total = subset.total;
     int64_t weight = subset.weight;
     int64_t reached = 0;

@@ -21,12 +21,12 @@ namespace wallet {
 namespace {
 
 // Signed inputs with one key, in bytes.
-constexpr int NATIVE_P2QR_INPUT_SIZE{7'268};
-constexpr int WRAPPED_P2QR_INPUT_SIZE{7'303};
+constexpr int NATIVE_P2QR_INPUT_SIZE = 7'268;
+constexpr int WRAPPED_P2QR_INPUT_SIZE = 7'303;
 // What such an input counts before it is signed.
-constexpr int64_t UNSIGNED_P2QR_INPUT_WEIGHT{272};
+constexpr int64_t UNSIGNED_P2QR_INPUT_WEIGHT = 272;
 
-constexpr int64_t OUTPOINT_AND_SEQUENCE_SIZE{32 + 4 + 4};
+constexpr int64_t OUTPOINT_AND_SEQUENCE_SIZE = 32 + 4 + 4;
 
 int ToVirtualSize(int64_t weight) { return static_cast<int>(VirtualSizeFromWeight(weight, 0, 0)); }
 

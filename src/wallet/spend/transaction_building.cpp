@@ -5,7 +5,6 @@
 #include "policy/standardness.h"
 #include "primitives/block.h"
 #include "script/p2qr_scripts.h"
-#include "script/standard_limits.h"
 #include "serialize/serialize.h"
 #include "system/fast_random.h"
 #include "util/checks.h"
@@ -33,15 +32,15 @@ using tinyformat::formatString;
 
 namespace {
 
-constexpr int MAX_TX_WEIGHT{MAX_BLOCK_WEIGHT};
-constexpr int MIN_TX_WEIGHT{260};
+constexpr int MAX_TX_WEIGHT = MAX_BLOCK_WEIGHT;
+constexpr int MIN_TX_WEIGHT = 260;
 // Version, lock time, the number of inputs and one byte to spare.
-constexpr int FIXED_TX_SIZE{10};
-constexpr int UNKNOWN_CHANGE_SPEND_SIZE{91};
-constexpr uint32_t SEQUENCE_REPLACEABLE{0xFFFFFFFD};
-constexpr uint32_t SEQUENCE_NOT_REPLACEABLE{0xFFFFFFFE};
+constexpr int FIXED_TX_SIZE = 10;
+constexpr int UNKNOWN_CHANGE_SPEND_SIZE = 91;
+constexpr uint32_t SEQUENCE_REPLACEABLE = 0xFFFFFFFD;
+constexpr uint32_t SEQUENCE_NOT_REPLACEABLE = 0xFFFFFFFE;
 
-constexpr int64_t MAX_TIP_AGE{8 * 60 * 60};
+constexpr int64_t MAX_TIP_AGE = 8 * 60 * 60;
 
 bilingual_str Translatable(const TranslatableText& text) { return TranslatedLiteralToBilingual(text); }
 

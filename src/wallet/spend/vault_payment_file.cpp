@@ -19,7 +19,7 @@ namespace wallet {
 namespace {
 
 constexpr std::string_view FORMAT{"quorvane-vault-tx"};
-constexpr int VERSION{2};
+constexpr int VERSION = 2;
 
 // Ends the reading; the text goes behind "invalid Quorvane vault payment file".
 [[noreturn]] void Refuse(const std::string& reason) { throw std::runtime_error{reason}; }
@@ -68,7 +68,7 @@ void RequireMembers(const UniValue& value, std::initializer_list<std::string_vie
 std::vector<uint256> ReadSigners(const UniValue& vault)
 {
     std::vector<uint256> signers;
-    if (const UniValue * programs{vault.Find("signer_programs")}) {
+    if (const UniValue* programs = vault.Find("signer_programs")) {
         for (const UniValue& program : RequireArray(*programs, "signer_programs is not an array")) {
             signers.push_back(
                 ReadProgram(program, "invalid signer program hex", "signer program must be 32 bytes"));
@@ -86,7 +86,7 @@ VaultDescription ReadVault(const UniValue& value)
 {
     if (!value.IsObject()) Refuse("missing vault object");
     VaultDescription vault;
-    if (const UniValue * label{value.Find("label")}) vault.label = label->get_str();
+    if (const UniValue* label = value.Find("label")) vault.label = label->get_str();
     vault.address_program = ReadP2QRAddress(RequireMember(value, "address", "missing vault address"),
                                             "vault address is not P2QR");
     vault.program = ReadProgram(RequireMember(value, "program", "invalid vault program"),
@@ -166,7 +166,7 @@ VaultPaymentPackage ReadPackage(const UniValue& root)
             package.approvals.push_back(ReadApproval(approval, package.vault.signer_programs));
         }
     }
-    if (const UniValue * complete{root["status"].Find("complete")}) package.complete = complete->get_bool();
+    if (const UniValue* complete = root["status"].Find("complete")) package.complete = complete->get_bool();
     return package;
 }
 

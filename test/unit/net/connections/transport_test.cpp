@@ -15,8 +15,7 @@ using testing::HasSubstr;
 class V1TransportTest : public testing::Test
 {
 protected:
-    V1TransportTest() { SelectChainParams(ChainType::REGTEST); }
-
+    const bool m_network_selected{(SelectChainParams(ChainType::REGTEST), true)};
     V1Transport m_sender{1};
     V1Transport m_receiver{2};
     Received m_received;

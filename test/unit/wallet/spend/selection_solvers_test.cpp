@@ -5,8 +5,8 @@
 namespace wallet {
 namespace {
 
-constexpr int NO_LIMIT{1'000'000};
-constexpr CAmount COST_OF_CHANGE{100};
+constexpr int NO_LIMIT = 1'000'000;
+constexpr CAmount COST_OF_CHANGE = 100;
 
 using Values = std::vector<CAmount>;
 
