@@ -217,7 +217,6 @@ void ChainstateManager::LinkBlockTransactions(CBlockIndex* first)
 
 void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const
 {
-    FATAL_CHECK(cs_main.IsHeld());
     const int height = parent ? parent->nHeight + 1 : 0;
     if (!FindWitnessCommitment(block) || height < GetConsensus().segwitHeight || block.vtx[0]->HasWitness()) {
         return;

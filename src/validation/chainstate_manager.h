@@ -105,7 +105,7 @@ public:
                      CBlockIndex** out_entry, bool requested, const FlatFilePos* position, bool* new_block,
                      bool min_pow_checked);
     void ReceivedBlockTransactions(const CBlock& block, CBlockIndex* entry, const FlatFilePos& position);
-    // Gives a coinbase with a witness commitment the witness value that goes with it.
+    // Gives a coinbase with a witness commitment the witness value that goes with it. Needs no lock.
     void AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const;
 
     // Offers a transaction to the active chainstate's mempool. [transaction_acceptance.cpp]
