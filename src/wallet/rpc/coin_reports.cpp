@@ -1,6 +1,5 @@
 #include "address/address_text.h"
 #include "codec/json_encoding.h"
-#include "crypto/ripemd160.h"
 #include "interfaces/chain_interface.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"
@@ -136,14 +135,6 @@ CoinQuery ParseCoinQuery(const UniValue& options)
         query.include_immature_coinbase = include->get_bool();
     }
     return query;
-}
-
-// Under which signing providers keep a witness script.
-ScriptId ScriptIdFromWitnessHash(const WitnessV0ScriptHash& hash)
-{
-    Blob160 id;
-    Ripemd160Hasher{}.Write(hash.data(), hash.size()).Finalize(id.data());
-    return ScriptId{id};
 }
 
 void AddScriptById(UniValue& entry, const char* name, const SigningProvider& provider, const ScriptId& id)

@@ -1,5 +1,6 @@
 #include "wallet/rpc/wallet_requests.h"
 
+#include "crypto/ripemd160.h"
 #include "script/descriptor/descriptor.h"
 #include "util/hex.h"
 #include "wallet/wallet.h"
@@ -154,6 +155,13 @@ void PushLastProcessedBlock(UniValue& object, const CWallet& wallet)
     block.Add("hash", wallet.GetLastBlockHash().ToString());
     block.Add("height", wallet.GetLastBlockHeight());
     object.Add("lastprocessedblock", std::move(block));
+}
+
+ScriptId ScriptIdFromWitnessHash(const WitnessV0ScriptHash& hash)
+{
+    Blob160 id;
+    Ripemd160Hasher{}.Write(hash.data(), hash.size()).Finalize(id.data());
+    return ScriptId{id};
 }
 
 void AddParentDescriptors(const CWallet& wallet, const CScript& script, UniValue& object)

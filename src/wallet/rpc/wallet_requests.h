@@ -3,6 +3,7 @@
 // Whatever is refused throws an error object.
 #pragma once
 
+#include "address/destination.h"
 #include "rpc/framework/method_description.h"
 #include "util/translation.h"
 #include "wallet/db/database.h"
@@ -48,6 +49,9 @@ void RequireUnlockedWallet(const CWallet& wallet);
 std::string ParseLabelParam(const UniValue& label);
 bool ReuseProtectionFromParam(const CWallet& wallet, const UniValue& avoid_reuse);
 bool IncludeWatchOnlyFromParam(const UniValue& include_watchonly, const CWallet& wallet);
+
+// Under which signing providers keep a witness script.
+ScriptId ScriptIdFromWitnessHash(const WitnessV0ScriptHash& hash);
 
 // These two add a member, with the wallet's mutex held. The first adds nothing before the first block.
 void PushLastProcessedBlock(UniValue& object, const CWallet& wallet);

@@ -26,7 +26,11 @@ protected:
     {
         wallet->m_settings.keypool_size = 3;
         wallet->InitWalletFlags(flags);
-        wallet->SetupDescriptorScriptPubKeyMans();
+        if (wallet->IsLegacy()) {
+            wallet->GetOrCreateLegacyKeyManager()->SetupKeyGeneration();
+        } else {
+            wallet->SetupDescriptorScriptPubKeyMans();
+        }
         wallet->NoteBirthTime(0);
         Attach();
     }
