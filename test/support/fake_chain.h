@@ -5,6 +5,7 @@
 #include "kernel/block_info.h"
 #include "policy/fee_estimate.h"
 #include "primitives/block.h"
+#include "rpc/protocol/request.h"
 
 #include <algorithm>
 #include <functional>
@@ -294,9 +295,11 @@ public:
     bool isDeprecatedRpcEnabled(const std::string&) override { return true; }
     void runRpcLater(const std::string& name, std::function<void()> function, int64_t) override
     {
+        if (!has_timers) throw JSONRPCErrorObject(RPC_INTERNAL_ERROR, "No timer handler registered for RPC");
         waiting[name] = std::move(function);
     }
     std::map<std::string, std::function<void()>> waiting;
+    bool has_timers{true};
 
     // ---- Settings ----
 

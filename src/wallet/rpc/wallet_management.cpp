@@ -23,6 +23,7 @@ std::span<const CRPCCommand> ListWalletRpcCommands()
         {"wallet", &getnewquorvanep2qraddress},
         {"wallet", &getnewquorvanep2qrminingaddress},
         {"wallet", &importquorvanep2qrseed},
+        {"wallet", &encryptwallet},
         {"wallet", &getaddressesbylabel},
         {"wallet", &getaddressinfo},
         {"wallet", &getbalance},
@@ -59,6 +60,9 @@ std::span<const CRPCCommand> ListWalletRpcCommands()
         {"wallet", &sendall},
         {"wallet", &unloadwallet},
         {"wallet", &walletcreatefundedpsbt},
+        {"wallet", &walletlock},
+        {"wallet", &walletpassphrase},
+        {"wallet", &walletpassphrasechange},
         {"wallet", &walletprocesspsbt},
     };
     // clang-format on
