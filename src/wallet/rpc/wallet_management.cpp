@@ -64,6 +64,7 @@ std::span<const CRPCCommand> ListWalletRpcCommands()
         {"wallet", &walletpassphrase},
         {"wallet", &walletpassphrasechange},
         {"wallet", &walletprocesspsbt},
+        {"mining", &getauxblock},
     };
     // clang-format on
     return COMMANDS;
