@@ -2,59 +2,17 @@
 
 #include "common/args.h"
 #include "interfaces/chain_interface.h"
+#include "system/files.h"
 #include "util/paths.h"
+#include "wallet/db/sqlite.h"
 #include "wallet/wallet.h"
 
 #include <system_error>
 #include <utility>
-#include <vector>
 
 namespace fs = std::filesystem;
 
 namespace wallet {
-
-namespace {
-
-struct StoredRecord {
-    DataStream key;
-    DataStream value;
-};
-
-// False when the database gives up before the end.
-bool ReadAllRecords(WalletDatabase& database, std::vector<StoredRecord>& records, bilingual_str& error)
-{
-    const std::unique_ptr<DatabaseBatch> batch = database.NewBatch();
-    const std::unique_ptr<DatabaseCursor> cursor = batch->GetNewCursor();
-    if (!cursor) {
-        error =
-            TranslatedLiteralToBilingual(Tr("Error: Unable to begin reading all records in the database"));
-        return false;
-    }
-    CursorStatus status;
-    do {
-        StoredRecord record;
-        status = cursor->Next(record.key, record.value);
-        if (status == CursorStatus::Found) records.push_back(std::move(record));
-    } while (status == CursorStatus::Found);
-    if (status == CursorStatus::Finished) return true;
-    error = TranslatedLiteralToBilingual(Tr("Error: Unable to read all records in the database"));
-    return false;
-}
-
-bool WriteAllRecords(WalletDatabase& database, std::vector<StoredRecord>& records)
-{
-    const std::unique_ptr<DatabaseBatch> batch = database.NewBatch();
-    if (!batch->TxnBegin()) return false;
-    for (StoredRecord& record : records) {
-        if (!batch->WriteKey(std::move(record.key), std::move(record.value), /*overwrite=*/true)) {
-            batch->TxnAbort();
-            return false;
-        }
-    }
-    return batch->TxnCommit();
-}
-
-} // namespace
 
 fs::path GetWalletDirectory()
 {
@@ -111,39 +69,58 @@ bool CWallet::BackupToFile(const std::string& destination)
     return Database().Backup(destination);
 }
 
-bool CWallet::MigrateStorageToSQLite(bilingual_str& error)
+// ---- New files ----
+
+UnfinishedWalletFile::UnfinishedWalletFile(const std::string& wallet_name)
+    : m_path{AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(wallet_name))},
+      m_unfinished{BerkeleyDataFilePath(m_path)}
 {
-    const UniqueLock lock{m_wallet_mutex};
-    WalletLogPrintf("Migrating wallet storage database from BerkeleyDB to SQLite.\n");
-    if (Database().FormatName() == "sqlite") {
-        error = TranslatedLiteralToBilingual(Tr("Error: This wallet already uses SQLite"));
-        return false;
+    m_unfinished += ".migrating";
+    RemoveUnfinished();
+}
+
+bool UnfinishedWalletFile::Remove()
+{
+    if (m_kept) return true;
+    bool removed = RemoveUnfinished();
+    std::error_code error;
+    if (std::exchange(m_published, false)) {
+        fs::remove(SqliteDataFilePath(m_path), error);
+        removed = removed && !error;
     }
-    std::vector<StoredRecord> records;
-    if (!ReadAllRecords(Database(), records, error)) return false;
+    // Fails when there is more in it.
+    if (std::exchange(m_made_directory, false)) fs::remove(m_path, error);
+    return removed;
+}
 
-    const fs::path old_file = PathFromUtf8String(Database().FilePathText());
-    Database().Close();
-    std::error_code removal_error;
-    if (!fs::remove(old_file, removal_error)) {
-        error = UntranslatedString("Error: Unable to remove the old database: " + removal_error.message());
-        return false;
+std::unique_ptr<WalletDatabase> UnfinishedWalletFile::MakeDatabase(const WalletDatabaseOptions& options)
+{
+    std::error_code ignored;
+    m_made_directory = !fs::exists(m_path, ignored);
+    return std::make_unique<SQLiteDatabase>(m_unfinished.parent_path(), m_unfinished, options);
+}
+
+bool UnfinishedWalletFile::Publish()
+{
+    std::error_code error;
+    // Old wallets may be a file where new ones have a directory.
+    if (fs::is_regular_file(m_path, error)) {
+        fs::remove(m_path, error);
+        m_made_directory = fs::create_directory(m_path, error);
     }
+    m_published = RenameReplacing(m_unfinished, SqliteDataFilePath(m_path));
+    return m_published;
+}
 
-    WalletDatabaseOptions options;
-    options.must_create = true;
-    options.required_format = WalletFileFormat::Sqlite;
-    WalletDatabaseStatus status;
-    const fs::path new_path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(m_name));
-    std::unique_ptr<WalletDatabase> database = OpenWalletDatabase(new_path, options, status, error);
-    if (!database) return false;
-    m_database = std::move(database);
-    if (WriteAllRecords(*m_database, records)) return true;
-
-    m_database->Close();
-    fs::remove(PathFromUtf8String(m_database->FilePathText()), removal_error);
-    error = UntranslatedString("Error: Unable to write the records to the new database");
-    return false;
+bool UnfinishedWalletFile::RemoveUnfinished() const
+{
+    std::error_code error;
+    std::error_code journal_error;
+    fs::path journal = m_unfinished;
+    journal += "-journal";
+    fs::remove(journal, journal_error);
+    fs::remove(m_unfinished, error);
+    return !error && !journal_error;
 }
 
 } // namespace wallet

@@ -136,38 +136,6 @@ void ShowLoading(WalletContext& context)
     if (context.chain) context.chain->showInitMessage(Tr("Loading wallet…"));
 }
 
-// The names of wallets that are being loaded, so that no two threads load the same.
-class LoadingName
-{
-public:
-    explicit LoadingName(const std::string& name)
-    {
-        const UniqueLock lock{s_mutex};
-        const auto [position, added] = Names().insert(name);
-        if (added) m_name = name;
-    }
-    ~LoadingName()
-    {
-        if (!m_name) return;
-        const UniqueLock lock{s_mutex};
-        Names().erase(*m_name);
-    }
-    LoadingName(const LoadingName&) = delete;
-    LoadingName& operator=(const LoadingName&) = delete;
-
-    bool IsOurs() const { return m_name.has_value(); }
-
-private:
-    static std::set<std::string>& Names()
-    {
-        static std::set<std::string> names;
-        return names;
-    }
-
-    static inline Mutex s_mutex;
-    std::optional<std::string> m_name;
-};
-
 WalletRef LoadNamedWallet(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
                           const WalletDatabaseOptions& options, WalletDatabaseStatus& status,
                           bilingual_str& error, std::vector<bilingual_str>& warnings)
@@ -251,6 +219,18 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_file)
     SyncDirectoryEntry(wallet_file.parent_path());
 }
 
+// The names of wallets that are being loaded.
+struct LoadingNames {
+    Mutex mutex;
+    std::set<std::string> names;
+};
+
+LoadingNames& NamesBeingLoaded()
+{
+    static LoadingNames names;
+    return names;
+}
+
 } // namespace
 
 WalletLoadStatus ReadWalletFile(CWallet& wallet)
@@ -268,6 +248,21 @@ WalletLoadStatus ReadWalletFile(CWallet& wallet)
         for (ScriptPubKeyMan* manager : wallet.AllKeyManagers()) manager->RewriteDatabase();
     }
     return status;
+}
+
+LoadingName::LoadingName(const std::string& name) : m_name{name}
+{
+    LoadingNames& all = NamesBeingLoaded();
+    const UniqueLock lock{all.mutex};
+    m_is_ours = all.names.insert(name).second;
+}
+
+LoadingName::~LoadingName()
+{
+    if (!m_is_ours) return;
+    LoadingNames& all = NamesBeingLoaded();
+    const UniqueLock lock{all.mutex};
+    all.names.erase(m_name);
 }
 
 WalletRef MakeWallet(WalletContext& context, const std::string& name,

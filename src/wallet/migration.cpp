@@ -1,0 +1,298 @@
+#include "wallet/migration.h"
+
+#include "common/args.h"
+#include "interfaces/chain_interface.h"
+#include "util/clock.h"
+#include "util/paths.h"
+#include "wallet/db/file_backup.h"
+#include "wallet/migrated_wallets.h"
+#include "wallet/migration_division.h"
+#include "wallet/wallet.h"
+#include "wallet/wallet_opening.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace wallet {
+
+namespace {
+
+MigrationFailure Failure(TranslatableText first, const bilingual_str& second)
+{
+    return MigrationFailure{first + (UntranslatedString(" ") + second)};
+}
+
+// ---- The legacy wallet ----
+
+// False while it is scanning, or when somebody else has unloaded it.
+bool Unload(WalletContext& context, WalletRef wallet)
+{
+    {
+        RescanReserver reserver{*wallet};
+        if (!reserver.tryReserve()) return false;
+        {
+            const UniqueLock lock{wallet->m_wallet_mutex};
+            if (wallet->HasLastBlock()) wallet->StoreBestBlock(wallet->GetLastBlockHash());
+        }
+        std::vector<bilingual_str> warnings;
+        if (!UnregisterWallet(context, wallet, /*load_on_start=*/{}, warnings)) return false;
+    }
+    WaitForWalletRelease(std::move(wallet));
+    return true;
+}
+
+// Makes the file complete without its log, which the reader does not know, and mends old records. What goes
+// wrong shows again when the file is read.
+void BringUpToDate(WalletContext& offline, const std::string& name)
+{
+    WalletDatabaseOptions options;
+    ReadWalletDatabaseOptions(*offline.args, options);
+    options.must_exist = true;
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    std::vector<bilingual_str> warnings;
+    std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    if (database) {
+        MakeWallet(offline, name, std::move(database), /*creation_flags=*/0, error, warnings);
+    } else if (status == WalletDatabaseStatus::AlreadyLoaded) {
+        throw Failure(Tr("Wallet file verification failed."), error);
+    }
+}
+
+WalletRef OpenLegacyWallet(WalletContext& offline, const std::string& name)
+{
+    WalletDatabaseOptions options;
+    options.must_exist = true;
+    options.required_format = WalletFileFormat::BerkeleyReadOnly;
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    std::vector<bilingual_str> warnings;
+    std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    if (!database) throw Failure(Tr("Wallet file verification failed."), error);
+    WalletRef wallet = MakeWallet(offline, name, std::move(database), /*creation_flags=*/0, error, warnings);
+    if (!wallet) throw Failure(Tr("Wallet loading failed."), error);
+    return wallet;
+}
+
+MigrationData Describe(const CWallet& legacy)
+{
+    const UniqueLock lock{legacy.m_wallet_mutex};
+    const LegacyDataSPKM* keys = legacy.LegacyDataKeyManager();
+    if (!keys) throw MigrationFailure{"Error: Legacy wallet data missing"};
+    std::optional<MigrationData> data = GetDescriptorsForLegacy(*keys);
+    if (data) return std::move(*data);
+    throw MigrationFailure{
+        "Error: Unable to produce descriptors for this legacy wallet. Make sure to provide the "
+        "wallet's passphrase if it is encrypted."};
+}
+
+WalletRef LoadAgain(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
+                    bilingual_str& error)
+{
+    WalletDatabaseOptions options;
+    ReadWalletDatabaseOptions(*context.args, options);
+    options.must_exist = true;
+    WalletDatabaseStatus status;
+    std::vector<bilingual_str> warnings;
+    return LoadWalletByName(context, name, load_on_start, options, status, error, warnings);
+}
+
+// ---- The migration ----
+
+// The legacy wallet's file stays as it is until all new wallets are complete.
+class Migration
+{
+public:
+    Migration(WalletContext& context, const std::string& name) : m_context{context}, m_name{name}
+    {
+        m_offline.args = context.args;
+    }
+
+    void Run(bool was_loaded, const SecureText& passphrase)
+    {
+        if (!was_loaded) BringUpToDate(m_offline, m_name);
+        {
+            const WalletRef legacy = OpenLegacyWallet(m_offline, m_name);
+            BackUp(*legacy);
+            UnlockForMigration(*legacy, passphrase);
+            MakeWallets(*legacy, passphrase);
+        }
+        Publish();
+    }
+
+    MigrationResult Load()
+    {
+        MigrationResult result;
+        result.wallet_name = m_name;
+        result.backup_path = m_backup;
+        try {
+            result.wallet = Load(m_main, /*load_on_start=*/{});
+            const std::optional<bool> load_on_start = IsLoadedOnStart() ? std::optional{true} : std::nullopt;
+            result.watchonly_wallet = Load(m_watchonly, load_on_start);
+            result.solvables_wallet = Load(m_solvables, load_on_start);
+        } catch (const MigrationFailure&) {
+            for (WalletRef* wallet : {&result.wallet, &result.watchonly_wallet}) {
+                if (*wallet) Unload(m_context, std::move(*wallet));
+            }
+            throw;
+        }
+        for (const auto* made : {&m_main, &m_watchonly, &m_solvables}) {
+            if (*made) (*made)->file.Keep();
+        }
+        return result;
+    }
+
+    // Gives what could not be undone, as further lines of the error.
+    bilingual_str Undo()
+    {
+        bilingual_str problems;
+        for (auto* made : {&m_main, &m_watchonly, &m_solvables}) {
+            if (!*made) continue;
+            (*made)->wallet.reset();
+            if (!(*made)->file.Remove())
+                problems = UntranslatedString("\nUnable to cleanup failed migration");
+            made->reset();
+        }
+        if (m_backup.empty()) return problems;
+        std::error_code ignored;
+        if (fs::exists(m_old_file, ignored)) {
+            fs::remove(m_backup, ignored);
+        } else if (!BackUpDataFile(m_backup, m_old_file, m_old_file.filename())) {
+            problems += UntranslatedString("\nUnable to restore backup of wallet.");
+        }
+        return problems;
+    }
+
+private:
+    void BackUp(CWallet& legacy)
+    {
+        const fs::path old_file = PathFromUtf8String(legacy.Database().FilePathText());
+        fs::path name = PathFromUtf8String(m_name).filename();
+        if (name.empty()) name = "default_wallet";
+        name += tinyformat::formatString("_%d.legacy.bak", GetMockableTimeSeconds());
+        const fs::path backup = old_file.parent_path() / name;
+        std::error_code ignored;
+        if (fs::exists(backup, ignored) || !legacy.BackupToFile(PathToUtf8String(backup))) {
+            throw MigrationFailure{"Error: Unable to make a backup of your wallet"};
+        }
+        m_old_file = old_file;
+        m_backup = backup;
+    }
+
+    void MakeWallets(const CWallet& legacy, const SecureText& passphrase)
+    {
+        const MigrationData data = Describe(legacy);
+        m_main = MakeMainWallet(m_offline, legacy, data, passphrase);
+        std::vector<CWallet*> watching;
+        if (!data.watched.empty()) {
+            legacy.WalletLogPrintf("Making a new watchonly wallet containing the watched scripts\n");
+            m_watchonly = MakeWatchingWallet(m_offline, legacy, "_watchonly", data.watched);
+            watching.push_back(m_watchonly->wallet.get());
+        }
+        if (!data.solvable.empty()) {
+            legacy.WalletLogPrintf(
+                "Making a new watchonly wallet containing the unwatched solvable scripts\n");
+            m_solvables = MakeWatchingWallet(m_offline, legacy, "_solvables", data.solvable);
+            watching.push_back(m_solvables->wallet.get());
+        }
+        if (!watching.empty()) DivideBetweenWallets(legacy, *m_main->wallet, watching);
+        legacy.WalletLogPrintf("Wallet migration complete.\n");
+    }
+
+    // The main wallet comes last: until then the old file counts.
+    void Publish()
+    {
+        for (const auto* made : {&m_solvables, &m_watchonly, &m_main}) {
+            if (!*made) continue;
+            (*made)->wallet.reset();
+            if ((*made)->file.Publish()) continue;
+            throw MigrationFailure{"Error: Unable to put the migrated wallet into its place"};
+        }
+    }
+
+    WalletRef Load(const std::unique_ptr<MigratedWallet>& made, std::optional<bool> load_on_start)
+    {
+        if (!made) return nullptr;
+        bilingual_str error;
+        WalletRef wallet = LoadAgain(m_context, made->name, load_on_start, error);
+        if (!wallet) throw MigrationFailure{error};
+        return wallet;
+    }
+
+    bool IsLoadedOnStart() const
+    {
+        if (!m_context.chain) return false;
+        const std::vector<UniValue> names = m_context.chain->getEffectiveSettingsList("-wallet");
+        return std::ranges::any_of(
+            names, [this](const UniValue& name) { return name.IsString() && name.get_str() == m_name; });
+    }
+
+    WalletContext& m_context;
+    const std::string m_name;
+    // Without a chain.
+    WalletContext m_offline;
+    fs::path m_old_file;
+    fs::path m_backup;
+    std::unique_ptr<MigratedWallet> m_main;
+    std::unique_ptr<MigratedWallet> m_watchonly;
+    std::unique_ptr<MigratedWallet> m_solvables;
+};
+
+// Why the file of a wallet that is not loaded cannot be migrated; null when it can.
+const char* FileProblem(const std::string& name)
+{
+    const util::Outcome<fs::path> path = ResolveWalletPath(name);
+    std::error_code ignored;
+    if (!path || !fs::exists(BerkeleyDataFilePath(*path), ignored)) return "Error: Wallet does not exist";
+    return IsBDBFile(BerkeleyDataFilePath(*path)) ? nullptr
+                                                  : "Error: This wallet is already a descriptor wallet";
+}
+
+} // namespace
+
+util::Outcome<MigrationResult> MigrateWalletToDescriptors(const std::string& wallet_name,
+                                                          const SecureText& passphrase,
+                                                          WalletContext& context)
+{
+    std::optional<LoadingName> loading{std::in_place, wallet_name};
+    if (!loading->IsOurs()) return TranslatedLiteralToBilingual(Tr("Wallet already loading."));
+    WalletRef loaded = FindLoadedWallet(context, wallet_name);
+    const bool was_loaded = loaded != nullptr;
+    if (loaded) {
+        if (!loaded->IsLegacy())
+            return UntranslatedString("Error: This wallet is already a descriptor wallet");
+        if (!Unload(context, std::move(loaded))) {
+            return UntranslatedString("Unable to unload the wallet before migrating");
+        }
+    } else if (const char* problem = FileProblem(wallet_name)) {
+        return UntranslatedString(problem);
+    }
+
+    Migration migration{context, wallet_name};
+    bilingual_str error;
+    try {
+        migration.Run(was_loaded, passphrase);
+        loading.reset();
+        return migration.Load();
+    } catch (const MigrationFailure& failure) {
+        error = failure.text;
+    } catch (const std::exception& exception) {
+        error = UntranslatedString(exception.what());
+    }
+    error += migration.Undo();
+    loading.reset();
+    if (was_loaded) {
+        bilingual_str ignored;
+        LoadAgain(context, wallet_name, /*load_on_start=*/{}, ignored);
+    }
+    return error;
+}
+
+} // namespace wallet
