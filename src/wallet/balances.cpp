@@ -1,5 +1,6 @@
 #include "wallet/balances.h"
 
+#include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -83,17 +84,13 @@ CAmount TxGetCredit(const CWallet& wallet, const CTransaction& tx, OwnershipFilt
     return sum.Get();
 }
 
-CAmount OutputGetChange(const CWallet& wallet, const CTxOut& output)
-{
-    if (!MoneyRange(output.nValue)) throw std::runtime_error{std::string{__func__} + OUT_OF_RANGE};
-    return wallet.IsChangeOutput(output) ? output.nValue : 0;
-}
-
 CAmount TxGetChange(const CWallet& wallet, const CTransaction& tx)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     MoneySum sum{__func__};
-    for (const CTxOut& output : tx.vout) sum.Add(OutputGetChange(wallet, output));
+    for (const CTxOut& output : tx.vout) {
+        if (IsChangeOfPayment(wallet, tx, output)) sum.Add(output.nValue);
+    }
     return sum.Get();
 }
 
@@ -180,7 +177,7 @@ TxAmounts CachedTxGetAmounts(const CWallet& wallet, const CWalletTx& wtx, Owners
         const CTxOut& output = wtx.tx->vout[index];
         const bool received = (wallet.IsMineOutput(output) & filter) != 0;
         if (!sent && !received) continue;
-        if (sent && !include_change && wallet.IsChangeOutput(output)) continue;
+        if (sent && !include_change && IsChangeOfPayment(wallet, *wtx.tx, output)) continue;
 
         TxDestination destination;
         if (!DestinationFromScript(output.scriptPubKey, destination) &&
@@ -343,7 +340,9 @@ std::set<std::set<TxDestination>> AddressGroupings(const CWallet& wallet)
             if (wallet.IsMineOutput(output) == ISMINE_NO) continue;
             if (!DestinationFromScript(output.scriptPubKey, destination)) continue;
             groups.Join({destination});
-            if (any_owned && wallet.IsChangeOutput(output)) spent_together.push_back(destination);
+            if (any_owned && IsChangeOfPayment(wallet, *wtx.tx, output)) {
+                spent_together.push_back(destination);
+            }
         }
         groups.Join(spent_together);
     }

@@ -2,6 +2,7 @@
 #include "script/p2qr_scripts.h"
 #include "wallet/balances.h"
 #include "wallet/interface/wallet_handle.h"
+#include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
 #include <limits>
@@ -51,7 +52,7 @@ interfaces::WalletTxRecord MakeWalletTxRecord(const CWallet& wallet, const CWall
     for (const CTxOut& output : wtx.tx->vout) {
         OutputAddress address = AddressOfOutput(wallet, output.scriptPubKey);
         record.txout_is_mine.push_back(wallet.IsMineOutput(output));
-        record.txout_is_change.push_back(wallet.IsChangeOutput(output));
+        record.txout_is_change.push_back(IsChangeOfPayment(wallet, *wtx.tx, output));
         record.txout_address_is_mine.push_back(address.known ? wallet.IsMineDestination(address.destination)
                                                              : ISMINE_NO);
         record.txout_address.push_back(std::move(address.destination));

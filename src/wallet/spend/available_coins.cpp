@@ -7,6 +7,7 @@
 #include "wallet/balances.h"
 #include "wallet/spend/coin_control.h"
 #include "wallet/spend/signed_size.h"
+#include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -276,7 +277,7 @@ const CTxOut& FindNonChangeParentOutput(const CWallet& wallet, const COutPoint& 
     const CWalletTx* wtx = wallet.GetWalletTx(outpoint.hash);
     FATAL_CHECK(wtx);
     const CTxOut* output = &wtx->tx->vout.at(outpoint.n);
-    while (wallet.IsChangeOutput(*output) && !wtx->tx->vin.empty()) {
+    while (!wtx->tx->vin.empty() && IsChangeOfPayment(wallet, *wtx->tx, *output)) {
         const COutPoint& parent = wtx->tx->vin[0].prevout;
         const CWalletTx* parent_wtx = wallet.GetWalletTx(parent.hash);
         if (!parent_wtx || parent.n >= parent_wtx->tx->vout.size()) break;
