@@ -188,9 +188,7 @@ RPCHelpMan descriptorprocesspsbt()
         {
             {"psbt", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The transaction base64 string"},
             DescriptorsArgument(RPCArg::Presence::REQUIRED),
-            {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{R"("DEFAULT for Taproot, ALL otherwise")"},
-             SighashTypesHelp(
-                 "The signature hash type to sign with if not specified by the PSBT. Must be one of")},
+            SighashTypeArg("The signature hash type to sign with if not specified by the PSBT. Must be one of"),
             {"bip32derivs", RPCArg::Type::BOOL, RPCArg::Default{true},
              "Include BIP 32 derivation paths for public keys if we know them"},
             {"finalize", RPCArg::Type::BOOL, RPCArg::Default{true}, "Also finalize inputs if possible"},

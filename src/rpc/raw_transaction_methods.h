@@ -38,10 +38,3 @@ RPCHelpMan descriptorprocesspsbt();
 // The four arguments that describe a transaction to be built, and the transaction.
 std::vector<RPCArg> CreateTransactionArgsDoc();
 CMutableTransaction BuildDescribedTransaction(const RPCCall& call);
-
-// The argument that says how a transaction is written, and the transaction read so.
-RPCArg IsWitnessArgument();
-CMutableTransaction DecodeTransactionArgument(const UniValue& hex, const UniValue& is_witness);
-
-// An introduction and the names of the hash types that signatures may have.
-std::string SighashTypesHelp(const std::string& introduction);

@@ -131,71 +131,22 @@ UniValue SignTransaction(const RPCCall& call)
 
 std::vector<RPCArg> SigningArguments()
 {
-    constexpr RPCArg::Presence REQUIRED = RPCArg::Presence::REQUIRED;
-    constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
+    RPCArg sighash_type = SighashTypeArg("The signature hash type. Must be one of:");
+    sighash_type.m_description += '\n';
     return {
-        {"hexstring", RPCArg::Type::STR, REQUIRED, "The transaction hex string"},
+        {"hexstring", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The transaction hex string"},
         {"privkeys",
          RPCArg::Type::ARR,
-         REQUIRED,
+         RPCArg::Presence::REQUIRED,
          "The base58-encoded private keys for signing",
-         {{"privatekey", RPCArg::Type::STR_HEX, OPTIONAL, "private key in base58-encoding"}}},
-        {"prevtxs",
-         RPCArg::Type::ARR,
-         OPTIONAL,
-         "The previous dependent transaction outputs",
-         {{"",
-           RPCArg::Type::OBJ,
-           OPTIONAL,
-           "",
-           {
-               {"txid", RPCArg::Type::STR_HEX, REQUIRED, "The transaction id"},
-               {"vout", RPCArg::Type::NUM, REQUIRED, "The output number"},
-               {"scriptPubKey", RPCArg::Type::STR_HEX, REQUIRED, "output script"},
-               {"redeemScript", RPCArg::Type::STR_HEX, OPTIONAL, "(required for P2SH) redeem script"},
-               {"witnessScript", RPCArg::Type::STR_HEX, OPTIONAL,
-                "(required for P2WSH or P2SH-P2WSH) witness script"},
-               {"amount", RPCArg::Type::AMOUNT, OPTIONAL, "(required for Segwit inputs) the amount spent"},
-           }}}},
-        {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{R"("DEFAULT for Taproot, ALL otherwise")"},
-         SighashTypesHelp("The signature hash type. Must be one of:") + "\n"},
-    };
-}
-
-std::vector<RPCResult> SigningResult()
-{
-    return {
-        {Type::STR_HEX, "hex", "The hex-encoded raw transaction with signature(s)"},
-        {Type::BOOL, "complete", "If the transaction has a complete set of signatures"},
-        {Type::ARR,
-         "errors",
-         true,
-         "Script verification errors (if there are any)",
-         {{Type::OBJ,
-           "",
-           "",
-           {
-               {Type::STR_HEX, "txid", "The hash of the referenced, previous transaction"},
-               {Type::NUM, "vout", "The index of the output to spent and used as input"},
-               {Type::ARR, "witness", "", {{Type::STR_HEX, "witness", ""}}},
-               {Type::STR_HEX, "scriptSig", "The hex-encoded signature script"},
-               {Type::NUM, "sequence", "Script sequence number"},
-               {Type::STR, "error", "Verification or signing error related to the input"},
-           }}}},
+         {{"privatekey", RPCArg::Type::STR_HEX, RPCArg::Presence::OPTIONAL_NO_DEFAULT,
+           "private key in base58-encoding"}}},
+        PreviousOutputsArg("output script"),
+        std::move(sighash_type),
     };
 }
 
 } // namespace
-
-std::string SighashTypesHelp(const std::string& introduction)
-{
-    std::string text = introduction;
-    for (const char* name : {"DEFAULT", "ALL", "NONE", "SINGLE", "ALL|ANYONECANPAY", "NONE|ANYONECANPAY",
-                             "SINGLE|ANYONECANPAY"}) {
-        text += std::string{"\n       \""} + name + '"';
-    }
-    return text;
-}
 
 RPCHelpMan combinerawtransaction()
 {
@@ -230,7 +181,7 @@ RPCHelpMan signrawtransactionwithkey()
         "The third optional argument (may be null) is an array of previous transaction outputs that\n"
         "this transaction depends on but may not yet be in the block chain.\n",
         SigningArguments(),
-        RPCResult{Type::OBJ, "", "", SigningResult()},
+        RPCResult{Type::OBJ, "", "", SigningResultDoc()},
         RPCExampleText{FormatCliExample(METHOD, "\"myhex\" " + keys) +
                        FormatRpcCurlExample(METHOD, "\"myhex\", " + keys)},
         SignTransaction,

@@ -359,26 +359,6 @@ CMutableTransaction BuildDescribedTransaction(const RPCCall& call)
                                call.OptionalArg<bool>("replaceable"));
 }
 
-RPCArg IsWitnessArgument()
-{
-    return {"iswitness", RPCArg::Type::BOOL, RPCArg::DefaultText{"depends on heuristic tests"},
-            "Whether the transaction hex is a serialized witness transaction.\n"
-            "If iswitness is not present, heuristic tests will be used in decoding.\n"
-            "If true, only witness deserialization will be tried.\n"
-            "If false, only non-witness deserialization will be tried.\n"
-            "This boolean should reflect whether the transaction has inputs\n"
-            "(e.g. fully valid, or on-chain transactions), if known by the caller."};
-}
-
-CMutableTransaction DecodeTransactionArgument(const UniValue& hex, const UniValue& is_witness)
-{
-    const bool permit_legacy = is_witness.IsNull() || !is_witness.get_bool();
-    const bool permit_witness = is_witness.IsNull() || is_witness.get_bool();
-    CMutableTransaction tx;
-    if (DecodeTransactionHex(tx, hex.get_str(), permit_legacy, permit_witness)) return tx;
-    throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "TX decode failed");
-}
-
 void TxToJSON(const CTransaction& tx, const uint256& block_hash, UniValue& object,
               const Chainstate& chainstate, const CTxUndo* undo, TxVerbosity verbosity)
 {

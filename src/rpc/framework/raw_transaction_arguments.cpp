@@ -1,6 +1,7 @@
 #include "rpc/framework/raw_transaction_arguments.h"
 
 #include "address/address_text.h"
+#include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
 #include "primitives/script.h"
 #include "rpc/framework/argument_parsing.h"
@@ -258,6 +259,26 @@ void SigningResultToJson(const CMutableTransaction& tx, bool complete,
     result.Set("errors", std::move(entries));
 }
 
+RPCArg IsWitnessArgument()
+{
+    return {"iswitness", RPCArg::Type::BOOL, RPCArg::DefaultText{"depends on heuristic tests"},
+            "Whether the transaction hex is a serialized witness transaction.\n"
+            "If iswitness is not present, heuristic tests will be used in decoding.\n"
+            "If true, only witness deserialization will be tried.\n"
+            "If false, only non-witness deserialization will be tried.\n"
+            "This boolean should reflect whether the transaction has inputs\n"
+            "(e.g. fully valid, or on-chain transactions), if known by the caller."};
+}
+
+CMutableTransaction DecodeTransactionArgument(const UniValue& hex, const UniValue& is_witness)
+{
+    const bool permit_legacy = is_witness.IsNull() || !is_witness.get_bool();
+    const bool permit_witness = is_witness.IsNull() || is_witness.get_bool();
+    CMutableTransaction tx;
+    if (DecodeTransactionHex(tx, hex.get_str(), permit_legacy, permit_witness)) return tx;
+    throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "TX decode failed");
+}
+
 RPCArg SighashTypeArg(const std::string& introduction)
 {
     std::string description = introduction;
@@ -265,7 +286,7 @@ RPCArg SighashTypeArg(const std::string& introduction)
                              "SINGLE|ANYONECANPAY"}) {
         description += std::string{"\n       \""} + name + '"';
     }
-    return {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{"DEFAULT for Taproot, ALL otherwise"},
+    return {"sighashtype", RPCArg::Type::STR, RPCArg::DefaultText{R"("DEFAULT for Taproot, ALL otherwise")"},
             std::move(description)};
 }
 

@@ -47,6 +47,10 @@ void SigningResultToJson(const CMutableTransaction& tx, bool complete,
                          const std::map<COutPoint, UnspentCoin>& coins,
                          const std::map<int, bilingual_str>& errors, UniValue& result);
 
+// The argument that says how a transaction is written, and the transaction read so.
+RPCArg IsWitnessArgument();
+CMutableTransaction DecodeTransactionArgument(const UniValue& hex, const UniValue& is_witness);
+
 // ---- What methods that sign say of themselves ----
 
 // `introduction` ends in front of the list of types.

@@ -1,12 +1,12 @@
 #include "wallet/rpc/funding.h"
 
 #include "address/address_text.h"
-#include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
 #include "policy/standardness.h"
 #include "primitives/block.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
+#include "rpc/framework/raw_transaction_arguments.h"
 #include "script/descriptor/descriptor.h"
 #include "util/checks.h"
 #include "util/format.h"
@@ -387,13 +387,7 @@ namespace {
 UniValue FundRawTransaction(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
-    const auto is_witness = call.OptionalArg<bool>("iswitness");
-    CMutableTransaction tx;
-    if (!DecodeTransactionHex(tx, call.ArgOrDefault<std::string>("hexstring"), !is_witness.value_or(false),
-                              is_witness.value_or(true))) {
-        throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "TX decode failed");
-    }
-
+    CMutableTransaction tx = DecodeTransactionArgument(call["hexstring"], call["iswitness"]);
     std::vector<std::pair<TxDestination, CAmount>> outputs;
     for (const CTxOut& output : tx.vout) {
         auto& [destination, amount] = outputs.emplace_back(TxDestination{}, output.nValue);
@@ -477,13 +471,7 @@ RPCHelpMan fundrawtransaction()
              "{\"includeWatching\":true}",
              FundRawTransactionOptions(),
              RPCArgSettings{.no_type_check = true, .oneline_description = "options"}},
-            {"iswitness", Type::BOOL, RPCArg::DefaultText{"depends on heuristic tests"},
-             "Whether the transaction hex is a serialized witness transaction.\n"
-             "If iswitness is not present, heuristic tests will be used in decoding.\n"
-             "If true, only witness deserialization will be tried.\n"
-             "If false, only non-witness deserialization will be tried.\n"
-             "This boolean should reflect whether the transaction has inputs\n"
-             "(e.g. fully valid, or on-chain transactions), if known by the caller."},
+            IsWitnessArgument(),
         },
         RPCResult{RPCResult::Type::OBJ,
                   "",
