@@ -27,6 +27,7 @@
 #include "util/text.h"
 #include "validation/chain_verifier.h"
 #include "validation/chainstate_options.h"
+#include "wallet/interface/startup_options.h"
 
 #include <chrono>
 #include <memory>
@@ -635,6 +636,7 @@ void SetupServerArgs(ArgsManager& args, bool can_listen_ipc)
     AddGeneralOptions(args, networks);
     AddConnectionOptions(args, networks);
     AddDebuggingOptions(args, networks);
+    wallet::RegisterWalletOptions(args);
     AddChainSelectionOptions(args);
     AddRelayOptions(args);
     AddBlockCreationOptions(args);

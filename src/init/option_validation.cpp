@@ -20,6 +20,7 @@
 #include "util/hex.h"
 #include "util/outcome.h"
 #include "validation/chainstate_options.h"
+#include "wallet/interface/startup_options.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -255,7 +256,7 @@ bool TryComponentOptions(const ArgsManager& args)
 
 } // namespace
 
-bool AppInitParameterInteraction(const ArgsManager& args)
+bool AppInitParameterInteraction(ArgsManager& args)
 {
     if (GetChainParams().chainType == ChainType::SIGNET) {
         LOG_INFO("Signet derived magic (message start): %s\n", BytesToHex(GetChainParams().messageStart));
@@ -268,5 +269,6 @@ bool AppInitParameterInteraction(const ArgsManager& args)
     g_bytes_per_sigop = args.OptionInt("-bytespersigop", g_bytes_per_sigop);
     if (!ReadMockTime(args)) return false;
     if (args.OptionBool("-peerbloomfilters", false)) g_node_services |= NODE_BLOOM;
-    return CheckTestOptions(args) && TryComponentOptions(args);
+    return CheckTestOptions(args) && wallet::ApplyWalletParameterInteraction(args) &&
+           TryComponentOptions(args);
 }

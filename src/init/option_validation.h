@@ -18,4 +18,4 @@ extern std::chrono::seconds g_peer_connect_timeout;
 
 // Refuses options that do not go together and takes over the ones above. The network must be chosen. On false
 // the user knows why.
-bool AppInitParameterInteraction(const ArgsManager& args);
+bool AppInitParameterInteraction(ArgsManager& args);

@@ -14,6 +14,7 @@
 #include "init/option_validation.h"
 #include "init/process_setup.h"
 #include "init/shutdown.h"
+#include "init/wallet_setup.h"
 #include "interfaces/chain_interface.h"
 #include "interfaces/node_warnings.h"
 #include "interfaces/ui_signals.h"
@@ -82,7 +83,7 @@ bool AppInitServers(node::NodeContext& node)
     StartRPC();
     node.rpc_interruption_point = ThrowIfRPCShuttingDown;
     const std::any context{&node};
-    if (!StartHTTPRPC(context, /*has_wallets=*/node.wallet_loader != nullptr)) return false;
+    if (!StartHTTPRPC(context, /*has_wallets=*/true)) return false;
     if (node.args->OptionBool("-rest", false)) StartREST(context);
     StartHTTPServer();
     return true;
@@ -157,6 +158,7 @@ bool NodeStart::StartServices()
     StartScheduler();
     m_node.validation_signals =
         std::make_unique<ValidationSignals>(std::make_unique<SerialTaskRunner>(*m_node.scheduler));
+    SetUpWallets(m_node);
     g_ui_signals.InitWallet();
 
     RegisterNodeMethods(g_rpc_command_table);

@@ -1,0 +1,103 @@
+#include "wallet/wallet_opening.h"
+
+#include "common/args.h"
+#include "kernel/chain_selection.h"
+#include "keys/private_key.h"
+#include "test/support/fake_chain.h"
+#include "test/support/memory_wallet_database.h"
+#include "wallet/wallet.h"
+
+#include <gtest/gtest.h>
+
+namespace wallet {
+namespace {
+
+class WalletOpening : public testing::Test
+{
+protected:
+    WalletOpening()
+    {
+        SelectChainParams(ChainType::REGTEST);
+        args.ForceOption("-keypool", "3");
+        context.chain = &chain;
+        context.args = &args;
+    }
+
+    WalletRef Make(uint64_t flags)
+    {
+        return MakeWallet(context, "w", std::make_unique<MemoryDatabase>(store), flags, error, warnings);
+    }
+    // Lets the wallet go, as an end of the program does.
+    static void Close(WalletRef& wallet)
+    {
+        wallet->DetachFromChain();
+        wallet.reset();
+    }
+
+    SigningContext signing;
+    FakeChain chain;
+    ArgsManager args;
+    WalletContext context;
+    std::shared_ptr<MemoryStore> store = std::make_shared<MemoryStore>();
+    bilingual_str error;
+    std::vector<bilingual_str> warnings;
+};
+
+TEST_F(WalletOpening, ANewWalletOwnsItsAddressesAfterARestart)
+{
+    WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
+    ASSERT_TRUE(wallet) << error.untranslated;
+    const TxDestination address = *wallet->GetNewDestination(OutputType::BECH32, "label");
+    Close(wallet);
+
+    wallet = Make(0);
+    ASSERT_TRUE(wallet) << error.untranslated;
+    {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        EXPECT_EQ(wallet->IsMineDestination(address), ISMINE_SPENDABLE);
+        EXPECT_EQ(wallet->AllKeyManagers().size(), 8);
+    }
+    EXPECT_TRUE(warnings.empty());
+    Close(wallet);
+}
+
+TEST_F(WalletOpening, ACreationThatWasCutOffIsFinished)
+{
+    WalletBatch{*std::make_unique<MemoryDatabase>(store)}.WriteFlagsRecord(WALLET_FLAG_DESCRIPTORS);
+    WalletRef wallet = Make(0);
+    ASSERT_TRUE(wallet) << error.untranslated;
+    EXPECT_TRUE(wallet->GetNewDestination(OutputType::BECH32, ""));
+    Close(wallet);
+}
+
+TEST_F(WalletOpening, PrivateKeysCannotBeTakenAwayLater)
+{
+    WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
+    ASSERT_TRUE(wallet);
+    Close(wallet);
+    EXPECT_FALSE(Make(WALLET_FLAG_DISABLE_PRIVATE_KEYS));
+    EXPECT_EQ(error.untranslated, "Error loading memory: Private keys can only be disabled during creation");
+}
+
+TEST_F(WalletOpening, AnAmountThatIsNoneIsRefused)
+{
+    args.ForceOption("-paytxfee", "lots");
+    EXPECT_FALSE(Make(WALLET_FLAG_DESCRIPTORS));
+    EXPECT_EQ(error.untranslated, "Invalid amount for -paytxfee=<amount>: 'lots'");
+}
+
+TEST_F(WalletOpening, AWalletIsGoneWhenItsReleaseWasAwaited)
+{
+    WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
+    EXPECT_TRUE(RegisterWallet(context, wallet));
+    EXPECT_FALSE(RegisterWallet(context, wallet));
+    const std::weak_ptr<CWallet> watched = wallet;
+    EXPECT_TRUE(UnregisterWallet(context, wallet, true, warnings));
+    EXPECT_FALSE(UnregisterWallet(context, wallet, {}, warnings));
+    WaitForWalletRelease(std::move(wallet));
+    EXPECT_TRUE(watched.expired());
+    EXPECT_EQ(chain.settings["wallet"].Write(), R"(["w"])");
+}
+
+} // namespace
+} // namespace wallet
