@@ -177,6 +177,9 @@ void SQLiteDatabase::Open()
     ThrowUnlessOk(Execute(m_db, "COMMIT"), "Unable to end exclusive lock transaction");
 
     ApplyPragma(m_db, "fullfsync", "true", "Failed to enable fullfsync");
+    // In KiB, taken as needed. Records are read in another order than they were written: a large wallet would
+    // have most pages read from the file again and again.
+    ApplyPragma(m_db, "cache_size", "-65536", "Failed to set the size of the page cache");
     if (m_unsafe_sync) {
         LOG_INFO("WARNING SQLite is configured to not wait for data to be flushed to disk. Data loss and "
                  "corruption may occur.\n");
