@@ -204,4 +204,26 @@ TEST_F(WalletTool, SalvageSavesTheKeysOfADamagedWallet)
     EXPECT_EQ(Run({"-wallet=v", "info"}).status, 0);
 }
 
+TEST_F(WalletTool, ANodeUsesWhatTheToolMadeAndKeepsItToItself)
+{
+    NodeProcess node;
+    const auto run = [&](const char* command) {
+        return RunProgram("quorvane-wallet",
+                          {"-regtest", "-datadir=" + node.DataDirectory().string(), "-wallet=w", command});
+    };
+    ASSERT_EQ(run("create").status, 0);
+    node.Call("loadwallet", "w");
+    node.Call("listwalletdir");
+    const ProgramRun locked_out = run("info");
+    EXPECT_EQ(locked_out.status, 1);
+    EXPECT_THAT(
+        locked_out.errors,
+        StartsWith("SQLiteDatabase: Unable to obtain an exclusive lock on the database, is it being used "
+                   "by another instance of Quorvane Core?"));
+    const std::string address = node.Call("getnewaddress").get_str();
+    node.Mine(1, address.c_str());
+    node.Call("unloadwallet", "w");
+    EXPECT_THAT(run("info").output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
+}
+
 } // namespace
