@@ -115,6 +115,7 @@ std::unique_ptr<MigratedWallet> MakeMainWallet(WalletContext& offline, const CWa
     UnlockForMigration(wallet, passphrase);
     const bool wants_new_keys = !wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS);
     Fill(wallet, [&](WalletBatch& batch) {
+        wallet.RaiseMinVersion(LATEST_WALLET_VERSION, &batch);
         AddDescriptors(wallet, batch, data.spendable);
         if (wants_new_keys && data.master_key) {
             wallet.SetupDescriptorScriptPubKeyMans(batch, *data.master_key);

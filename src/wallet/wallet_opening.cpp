@@ -84,7 +84,7 @@ bool MakeFirstKeys(CWallet& wallet, bilingual_str& error)
 // Also finishes a wallet whose first set-up was cut off after its flags were written.
 bool SetUpNewWallet(CWallet& wallet, uint64_t creation_flags, bilingual_str& error)
 {
-    wallet.LoadMinVersion(LATEST_WALLET_VERSION);
+    wallet.RaiseMinVersion(LATEST_WALLET_VERSION);
     if (wallet.WalletFlags() == 0 && creation_flags != 0) wallet.InitWalletFlags(creation_flags);
     if (wallet.IsLegacy()) wallet.SetupLegacyScriptPubKeyMan();
     const bool wants_keys =

@@ -175,6 +175,7 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
     const WalletRef again = Load("l");
     EXPECT_EQ(Trusted("l"), 15);
     EXPECT_TRUE(again->GetNewDestination(OutputType::BECH32M, ""));
+    EXPECT_EQ(again->GetVersion(), LATEST_WALLET_VERSION);
 }
 
 TEST_F(WalletMigration, AFailureLeavesTheUnnamedWalletAndItsNeighbourAsTheyWere)
