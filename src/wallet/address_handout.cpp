@@ -116,13 +116,19 @@ util::Outcome<TxDestination> CWallet::NewChangeDestination(OutputType type)
     return destination;
 }
 
-util::Outcome<QuorvaneP2QRDestination> CWallet::GetNewP2QRDestination(const std::string& label)
+util::Outcome<QuorvaneP2QRDestination> CWallet::GetNewP2QRDestination(const std::string& label,
+                                                                      bool label_wrapper)
 {
     const UniqueLock lock{m_wallet_mutex};
-    return NewP2QRAddress<QuorvaneP2QRDestination>(
-        *this, label,
-        [this](WalletBatch& batch) { return GetOrCreateP2QRKeyManager().NewDestination(batch); },
-        Tr("Error: Failed to add ZEMT P2QR address to address book."));
+    const TranslatableText address_book_error = Tr("Error: Failed to add ZEMT P2QR address to address book.");
+    const auto make = [&](WalletBatch& batch) -> util::Outcome<QuorvaneP2QRDestination> {
+        const auto native = GetOrCreateP2QRKeyManager().NewDestination(batch);
+        if (!native || !label_wrapper) return native;
+        const ScriptHash wrapper{ScriptForDestination(*native)};
+        if (StoreAddressBookEntryInBatch(batch, wrapper, label, AddressPurpose::RECEIVE)) return native;
+        return TranslatedLiteralToBilingual(address_book_error);
+    };
+    return NewP2QRAddress<QuorvaneP2QRDestination>(*this, label, make, address_book_error);
 }
 
 util::Outcome<QuorvaneP2QRTimeLockDestination>

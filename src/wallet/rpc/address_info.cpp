@@ -99,17 +99,11 @@ void AddP2QRSpendInfo(UniValue& object, const CWallet& wallet, const P2QRSpendIn
 {
     object.Add("p2qr_program", BytesToHex(info.program));
     if (info.multisig) {
-        UniValue addresses = UniValue::Array();
-        UniValue programs = UniValue::Array();
-        for (const uint256& signer : info.signer_programs) {
-            addresses.Append(DestinationToAddress(QuorvaneP2QRDestination{signer}));
-            programs.Append(BytesToHex(signer));
-        }
         object.Add("p2qr_type", "multisig");
         object.Add("p2qr_sigsrequired", info.required);
         object.Add("p2qr_total_signers", info.signer_programs.size());
-        object.Add("p2qr_signer_addresses", std::move(addresses));
-        object.Add("p2qr_signer_programs", std::move(programs));
+        object.Add("p2qr_signer_addresses", ListSignerAddresses(info.signer_programs));
+        object.Add("p2qr_signer_programs", ListSignerPrograms(info.signer_programs));
         return;
     }
     object.Add("p2qr_type", "single");

@@ -1,7 +1,6 @@
 #include "address/address_text.h"
 #include "address/output_type.h"
 #include "rpc/framework/help_text.h"
-#include "script/p2qr_scripts.h"
 #include "util/format.h"
 #include "util/hex.h"
 #include "wallet/rpc/wallet_methods.h"
@@ -34,21 +33,17 @@ RPCArg LabelArg(std::string description)
 
 // ---- P2QR addresses ----
 
-QuorvaneP2QRDestination NewNativeAddress(CWallet& wallet, const std::string& label)
+QuorvaneP2QRDestination NewAddress(CWallet& wallet, const std::string& label, bool label_wrapper = false)
 {
-    const auto destination = wallet.GetNewP2QRDestination(label);
+    const auto destination = wallet.GetNewP2QRDestination(label, label_wrapper);
     if (!destination) throw JSONRPCErrorObject(RPC_WALLET_ERROR, OutcomeErrorText(destination).untranslated);
     return *destination;
 }
 
 // The same key's address for those who can only pay to P2SH.
-ScriptHash NewWrapper(CWallet& wallet, const QuorvaneP2QRDestination& native, const std::string& label)
+ScriptHash WrapperOf(const QuorvaneP2QRDestination& native)
 {
-    const ScriptHash wrapper{GetScriptForP2QR(native.program)};
-    if (!wallet.StoreAddressBookEntry(wrapper, label, AddressPurpose::RECEIVE)) {
-        throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error: Failed to add address to address book.");
-    }
-    return wrapper;
+    return ScriptHash{ScriptForDestination(native)};
 }
 
 void RequirePrivateKeys(const CWallet& wallet, const std::string& what)
@@ -84,8 +79,8 @@ UniValue GetNewAddress(const RPCCall& call)
     RequirePrivateKeys(*wallet, wrapped ? "wrapped P2SH P2QR addresses" : "ZEMT P2QR addresses");
     RequireUnlockedWallet(*wallet);
 
-    const QuorvaneP2QRDestination native = NewNativeAddress(*wallet, label);
-    return DestinationToAddress(wrapped ? TxDestination{NewWrapper(*wallet, native, label)} : native);
+    const QuorvaneP2QRDestination native = NewAddress(*wallet, label, wrapped);
+    return DestinationToAddress(wrapped ? TxDestination{WrapperOf(native)} : native);
 }
 
 UniValue GetNewNativeAddress(const RPCCall& call)
@@ -94,7 +89,7 @@ UniValue GetNewNativeAddress(const RPCCall& call)
     RequirePrivateKeys(*wallet, "ZEMT P2QR keys");
     const UniqueLock lock{wallet->m_wallet_mutex};
     RequireUnlockedWallet(*wallet);
-    return DestinationToAddress(NewNativeAddress(*wallet, ParseLabelParam(call["label"])));
+    return DestinationToAddress(NewAddress(*wallet, ParseLabelParam(call["label"])));
 }
 
 UniValue GetNewMiningAddress(const RPCCall& call)
@@ -103,9 +98,9 @@ UniValue GetNewMiningAddress(const RPCCall& call)
     RequirePrivateKeys(*wallet, "ZEMT P2QR keys");
     const UniqueLock lock{wallet->m_wallet_mutex};
     RequireUnlockedWallet(*wallet);
-    const std::string label = ParseLabelParam(call["label"]);
-    const QuorvaneP2QRDestination native = NewNativeAddress(*wallet, label);
-    const ScriptHash wrapper = NewWrapper(*wallet, native, label);
+    const QuorvaneP2QRDestination native =
+        NewAddress(*wallet, ParseLabelParam(call["label"]), /*label_wrapper=*/true);
+    const ScriptHash wrapper = WrapperOf(native);
 
     UniValue result = UniValue::Object();
     result.Add("address", DestinationToAddress(wrapper));
@@ -318,7 +313,7 @@ RPCHelpMan getrawchangeaddress()
         "\nReturns a new Quorvane address, for receiving change.\n"
         "This is for use with raw transactions, NOT normal use.\n",
         {{"address_type", RPCArg::Type::STR, RPCArg::DefaultText{"set by -changetype"},
-          "The address type to use. Options are \"legacy\", \"p2sh-segwit\", \"bech32\", and \"bech32m\"."}},
+          "The address type to use. Options are \"legacy\", \"bech32\", and \"bech32m\"."}},
         RPCResult{Type::STR, "address", "The address"},
         BothExamples("getrawchangeaddress"),
         GetRawChangeAddress,

@@ -126,7 +126,7 @@ RPCHelpMan addmultisigaddress()
             {"label", RPCArg::Type::STR, Presence::OPTIONAL_NO_DEFAULT,
              "A label to assign the addresses to."},
             {"address_type", RPCArg::Type::STR, RPCArg::DefaultText{"set by -addresstype"},
-             "The address type to use. Options are \"legacy\", \"p2sh-segwit\", and \"bech32\"."},
+             "The address type to use. Options are \"legacy\" and \"bech32\"."},
         },
         RPCResult{
             Type::OBJ,

@@ -64,20 +64,14 @@ UniValue DescribeWrapper(const uint256& program)
 
 UniValue DescribeVault(const uint256& program, int required, const std::vector<uint256>& signer_programs)
 {
-    UniValue addresses = UniValue::Array();
-    UniValue programs = UniValue::Array();
-    for (const uint256& signer : signer_programs) {
-        addresses.Append(DestinationToAddress(QuorvaneP2QRDestination{signer}));
-        programs.Append(BytesToHex(signer));
-    }
     UniValue vault = UniValue::Object();
     vault.Add("address", DestinationToAddress(QuorvaneP2QRDestination{program}));
     vault.Add("program", BytesToHex(program));
     vault.Add("scriptPubKey", BytesToHex(GetScriptForP2QR(program)));
     vault.Add("required", required);
     vault.Add("total", signer_programs.size());
-    vault.Add("signer_addresses", std::move(addresses));
-    vault.Add("signer_programs", std::move(programs));
+    vault.Add("signer_addresses", ListSignerAddresses(signer_programs));
+    vault.Add("signer_programs", ListSignerPrograms(signer_programs));
     return vault;
 }
 

@@ -37,14 +37,8 @@ std::string AddressOf(const uint256& program)
 
 void AddSigners(UniValue& object, const std::vector<uint256>& signer_programs)
 {
-    UniValue programs = UniValue::Array();
-    UniValue addresses = UniValue::Array();
-    for (const uint256& signer : signer_programs) {
-        programs.Append(BytesToHex(signer));
-        addresses.Append(AddressOf(signer));
-    }
-    object.Add("signer_programs", std::move(programs));
-    object.Add("signer_addresses", std::move(addresses));
+    object.Add("signer_programs", ListSignerPrograms(signer_programs));
+    object.Add("signer_addresses", ListSignerAddresses(signer_programs));
 }
 
 void AddKeyCounts(UniValue& object, size_t seeds, int required)

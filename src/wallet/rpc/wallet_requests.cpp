@@ -1,5 +1,6 @@
 #include "wallet/rpc/wallet_requests.h"
 
+#include "address/address_text.h"
 #include "crypto/ripemd160.h"
 #include "script/descriptor/descriptor.h"
 #include "util/hex.h"
@@ -155,6 +156,21 @@ void PushLastProcessedBlock(UniValue& object, const CWallet& wallet)
     block.Add("hash", wallet.GetLastBlockHash().ToString());
     block.Add("height", wallet.GetLastBlockHeight());
     object.Add("lastprocessedblock", std::move(block));
+}
+
+UniValue ListSignerAddresses(const std::vector<uint256>& programs)
+{
+    UniValue addresses = UniValue::Array();
+    for (const uint256& program : programs)
+        addresses.Append(DestinationToAddress(QuorvaneP2QRDestination{program}));
+    return addresses;
+}
+
+UniValue ListSignerPrograms(const std::vector<uint256>& programs)
+{
+    UniValue texts = UniValue::Array();
+    for (const uint256& program : programs) texts.Append(BytesToHex(program));
+    return texts;
 }
 
 ScriptId ScriptIdFromWitnessHash(const WitnessV0ScriptHash& hash)

@@ -6,6 +6,7 @@
 #include "address/destination.h"
 #include "rpc/framework/method_description.h"
 #include "util/translation.h"
+#include "util/uint256.h"
 #include "wallet/db/database.h"
 #include "wallet/loaded_wallets.h"
 #include "json/univalue.h"
@@ -14,6 +15,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class CScript;
 
@@ -49,6 +51,10 @@ void RequireUnlockedWallet(const CWallet& wallet);
 std::string ParseLabelParam(const UniValue& label);
 bool ReuseProtectionFromParam(const CWallet& wallet, const UniValue& avoid_reuse);
 bool IncludeWatchOnlyFromParam(const UniValue& include_watchonly, const CWallet& wallet);
+
+// The signers of a vault, by their addresses and by their programs in hex.
+UniValue ListSignerAddresses(const std::vector<uint256>& programs);
+UniValue ListSignerPrograms(const std::vector<uint256>& programs);
 
 // Under which signing providers keep a witness script.
 ScriptId ScriptIdFromWitnessHash(const WitnessV0ScriptHash& hash);

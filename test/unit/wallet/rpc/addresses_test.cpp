@@ -2,7 +2,7 @@
 
 #include "address/address_text.h"
 #include "address/signed_message.h"
-#include "script/p2qr_scripts.h"
+#include "codec/json_encoding.h"
 #include "util/hex.h"
 
 #include <set>
@@ -99,6 +99,33 @@ TEST_F(LegacyWalletAddresses, MultisigAddressesAreOfTypesThatCanBeSpent)
     };
     for (const auto& [type, why] : refusals)
         EXPECT_EQ(CallError(addmultisigaddress(), keys + type + "\"]"), "-5 " + why);
+}
+
+TEST_F(LegacyWalletAddresses, MultisigInputsNeedAllTheirSignatures)
+{
+    const auto own_key = [this] {
+        const std::string address = Call(getrawchangeaddress()).get_str();
+        return Call(getaddressinfo(), "[\"" + address + "\"]")["pubkey"].get_str();
+    };
+    const std::string foreign_key = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
+    const TransactionRef tx = Pay({}, {{1, foreign}});
+    const auto sign = [&](const std::string& second_key) {
+        const UniValue multisig =
+            Call(addmultisigaddress(), "[2,[\"" + own_key() + "\",\"" + second_key + "\"]]");
+        UniValue coin = UniValue::Object();
+        coin.Add("txid", tx->vin[0].prevout.hash.ToString());
+        coin.Add("vout", tx->vin[0].prevout.n);
+        coin.Add("scriptPubKey",
+                 BytesToHex(ScriptForDestination(ParseAddress(multisig["address"].get_str()))));
+        coin.Add("redeemScript", multisig["redeemScript"]);
+        coin.Add("amount", 2);
+        return Call(signrawtransactionwithwallet(),
+                    "[\"" + TransactionToHex(*tx) + "\",[" + coin.Write() + "]]");
+    };
+    const UniValue half = sign(foreign_key);
+    EXPECT_FALSE(half["complete"].get_bool());
+    EXPECT_EQ(half["errors"].size(), 1u);
+    EXPECT_TRUE(sign(own_key())["complete"].get_bool());
 }
 
 // ---- What is known of an address ----
