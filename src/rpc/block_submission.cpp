@@ -1,5 +1,6 @@
 #include "address/address_text.h"
 #include "codec/hex_decoding.h"
+#include "interfaces/aux_block_description.h"
 #include "kernel/validation_signals.h"
 #include "node/node_context.h"
 #include "rpc/framework/help_text.h"
@@ -131,18 +132,7 @@ RPCHelpMan createauxblock()
             {"address", RPCArg::Type::STR, RPCArg::Presence::REQUIRED,
              "Payout address for the coinbase transaction"},
         },
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {Type::STR_HEX, "hash", "hash of the created block"},
-                      {Type::NUM, "chainid", "chain ID for this block"},
-                      {Type::STR_HEX, "previousblockhash", "hash of the previous block"},
-                      {Type::NUM, "coinbasevalue", "value of the block's coinbase"},
-                      {Type::STR_HEX, "bits", "compressed target of the block"},
-                      {Type::NUM, "height", "height of the block"},
-                      {Type::STR_HEX, "_target", "target in reversed byte order, deprecated"},
-                  }},
+        RPCResult{Type::OBJ, "", "", interfaces::DescribeAuxBlock()},
         BothExamples("createauxblock", "\"address\""),
         [](const RPCCall& call) {
             const TxDestination destination = ParseAddress(call.ArgOrDefault<std::string>("address"));

@@ -1,3 +1,4 @@
+#include "interfaces/aux_block_description.h"
 #include "interfaces/chain_interface.h"
 #include "rpc/framework/help_text.h"
 #include "util/locks.h"
@@ -128,19 +129,7 @@ RPCHelpMan getauxblock()
              "Serialised auxpow found"},
         },
         {
-            RPCResult{"without arguments",
-                      Type::OBJ,
-                      "",
-                      "",
-                      {
-                          {Type::STR_HEX, "hash", "hash of the created block"},
-                          {Type::NUM, "chainid", "chain ID for this block"},
-                          {Type::STR_HEX, "previousblockhash", "hash of the previous block"},
-                          {Type::NUM, "coinbasevalue", "value of the block's coinbase"},
-                          {Type::STR_HEX, "bits", "compressed target of the block"},
-                          {Type::NUM, "height", "height of the block"},
-                          {Type::STR_HEX, "_target", "target in reversed byte order, deprecated"},
-                      }},
+            RPCResult{"without arguments", Type::OBJ, "", "", interfaces::DescribeAuxBlock()},
             RPCResult{"with arguments", Type::BOOL, "", "whether the submitted block was correct"},
         },
         RPCExampleText{FormatCliExample("getauxblock", "") +
