@@ -204,26 +204,48 @@ TEST_F(WalletTool, SalvageSavesTheKeysOfADamagedWallet)
     EXPECT_EQ(Run({"-wallet=v", "info"}).status, 0);
 }
 
-TEST_F(WalletTool, ANodeUsesWhatTheToolMadeAndKeepsItToItself)
+class WalletToolBesideNode : public testing::Test
 {
-    NodeProcess node;
-    const auto run = [&](const char* command) {
-        return RunProgram("quorvane-wallet",
-                          {"-regtest", "-datadir=" + node.DataDirectory().string(), "-wallet=w", command});
-    };
-    ASSERT_EQ(run("create").status, 0);
+protected:
+    ProgramRun Run(const std::string& name, std::vector<std::string> arguments) const
+    {
+        arguments.insert(arguments.begin(),
+                         {"-regtest", "-datadir=" + node.DataDirectory().string(), "-wallet=" + name});
+        return RunProgram("quorvane-wallet", arguments);
+    }
+
+    const NodeProcess node;
+};
+
+TEST_F(WalletToolBesideNode, TheNodeUsesWhatTheToolMadeAndKeepsItToItself)
+{
+    ASSERT_EQ(Run("w", {"create"}).status, 0);
     node.Call("loadwallet", "w");
     node.Call("listwalletdir");
-    const ProgramRun locked_out = run("info");
+    const ProgramRun locked_out = Run("w", {"info"});
     EXPECT_EQ(locked_out.status, 1);
     EXPECT_THAT(
         locked_out.errors,
         StartsWith("SQLiteDatabase: Unable to obtain an exclusive lock on the database, is it being used "
                    "by another instance of Quorvane Core?"));
-    const std::string address = node.Call("getnewaddress").get_str();
-    node.Mine(1, address.c_str());
+    node.Mine(1, node.Call("getnewaddress").get_str().c_str());
     node.Call("unloadwallet", "w");
-    EXPECT_THAT(run("info").output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
+    EXPECT_THAT(Run("w", {"info"}).output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
+}
+
+TEST_F(WalletToolBesideNode, SalvageTellsOfTheP2QRKeysThatItLeaves)
+{
+    node.Call("createwallet", "w");
+    node.Call("getnewquorvanep2qraddress");
+    node.Call("unloadwallet", "w");
+    const std::string dump = "-dumpfile=" + (node.DataDirectory() / "dump").string();
+    ASSERT_EQ(Run("w", {dump, "dump"}).status, 0);
+    EXPECT_EQ(Run("v", {dump, "-format=bdb", "createfromdump"}).output,
+              "Warning: Dumpfile wallet format \"sqlite\" does not match command line specified format "
+              "\"bdb\".\n");
+    const ProgramRun salvaged = Run("v", {"salvage"});
+    EXPECT_EQ(salvaged.status, 0);
+    EXPECT_THAT(salvaged.errors, HasSubstr("1 ZEMT P2QR keys were not recovered"));
 }
 
 } // namespace

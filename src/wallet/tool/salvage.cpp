@@ -106,6 +106,7 @@ public:
             // The file says something of itself, too.
             return false;
         }
+        if (type == record_type::P2QR_KEY || type == record_type::CRYPTED_P2QR_KEY) ++m_p2qr_keys;
         const auto loader = LOADERS.find(type);
         if (loader == LOADERS.end()) return false;
         std::string error;
@@ -113,6 +114,8 @@ public:
         Warn(warnings, formatString("WARNING: WalletBatch::Recover skipping %s: %s", type, error));
         return false;
     }
+
+    int P2QRKeys() const { return m_p2qr_keys; }
 
 private:
     using Loader = WalletLoadStatus (*)(CWallet&, DataStream&, DataStream&, std::string&);
@@ -124,6 +127,8 @@ private:
     };
 
     CWallet m_wallet{/*chain=*/nullptr, "", std::make_unique<DummyDatabase>()};
+    // Came by, and were not kept.
+    int m_p2qr_keys{0};
 };
 
 Dbt Wrap(const Bytes& bytes)
@@ -145,6 +150,11 @@ bool StoreRecords(BerkeleyEnvironment& environment, Db& db, const std::vector<Sa
         Dbt value = Wrap(record.value);
         const int result = db.put(txn, &key, &value, DB_NOOVERWRITE);
         if (result != 0 && result != DB_KEYEXIST) stored = false;
+    }
+    if (filter.P2QRKeys() > 0) {
+        Warn(warnings, formatString("Salvage: WARNING: %d ZEMT P2QR keys were not recovered. They are in the "
+                                    "backup of the old file alone.",
+                                    filter.P2QRKeys()));
     }
     return txn->commit(0) == 0 && stored;
 }
