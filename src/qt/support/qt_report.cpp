@@ -1,0 +1,3 @@
+#include "qt/support/qt_report.h"
+
+void LogQtInfo() {}

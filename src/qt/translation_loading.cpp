@@ -1,0 +1,42 @@
+#include "qt/translation_loading.h"
+
+#include "common/args.h"
+
+#include <QCoreApplication>
+#include <QLibraryInfo>
+#include <QLocale>
+#include <QSettings>
+#include <QString>
+#include <QTranslator>
+
+namespace {
+
+QString ChosenLanguage()
+{
+    QString language = QSettings{}.value("language", "").toString();
+    if (language.isEmpty()) language = QLocale::system().name();
+    return QString::fromStdString(g_process_args.OptionString("-lang", language.toStdString()));
+}
+
+} // namespace
+
+void loadTranslations(QTranslator& qt_base, QTranslator& qt, QTranslator& program_base, QTranslator& program)
+{
+    for (QTranslator* translator : {&qt_base, &qt, &program_base, &program}) {
+        QCoreApplication::removeTranslator(translator);
+    }
+    const QString language_and_country = ChosenLanguage();
+    const QString language = language_and_country.left(language_and_country.lastIndexOf('_'));
+    const bool has_country = language_and_country.contains('_');
+
+    // What is installed last counts first.
+    const auto install = [](QTranslator& translator, const QString& name, const QString& folder) {
+        if (translator.load(name, folder)) QCoreApplication::installTranslator(&translator);
+    };
+    const QString qt_folder = QLibraryInfo::location(QLibraryInfo::TranslationsPath);
+    const QString program_folder = ":/translations/";
+    if (has_country) install(qt_base, "qt_" + language, qt_folder);
+    install(qt, "qt_" + language_and_country, qt_folder);
+    if (has_country) install(program_base, language, program_folder);
+    install(program, language_and_country, program_folder);
+}
