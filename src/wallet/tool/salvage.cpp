@@ -16,6 +16,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -106,7 +107,8 @@ public:
             // The file says something of itself, too.
             return false;
         }
-        if (type == record_type::P2QR_KEY || type == record_type::CRYPTED_P2QR_KEY) ++m_p2qr_keys;
+        if (type == record_type::P2QR_KEY || type == record_type::CRYPTED_P2QR_KEY)
+            m_p2qr_programs.emplace(key.begin(), key.end());
         const auto loader = LOADERS.find(type);
         if (loader == LOADERS.end()) return false;
         std::string error;
@@ -115,7 +117,7 @@ public:
         return false;
     }
 
-    int P2QRKeys() const { return m_p2qr_keys; }
+    size_t P2QRKeys() const { return m_p2qr_programs.size(); }
 
 private:
     using Loader = WalletLoadStatus (*)(CWallet&, DataStream&, DataStream&, std::string&);
@@ -127,8 +129,8 @@ private:
     };
 
     CWallet m_wallet{/*chain=*/nullptr, "", std::make_unique<DummyDatabase>()};
-    // Came by, and were not kept.
-    int m_p2qr_keys{0};
+    // Of the keys that came by and were not kept. Pages that the file no longer uses show some again.
+    std::set<std::vector<unsigned char>> m_p2qr_programs;
 };
 
 Dbt Wrap(const Bytes& bytes)
