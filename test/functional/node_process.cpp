@@ -149,13 +149,14 @@ void NodeProcess::Kill()
     m_process->Wait();
 }
 
-UniValue NodeProcess::CallWithParams(const std::string& method, UniValue params) const
+UniValue NodeProcess::CallWithParams(const std::string& method, UniValue params,
+                                     const std::string& path) const
 {
     UniValue request = UniValue::Object();
     request.Add("method", method);
     request.Add("params", std::move(params));
     request.Add("id", 1);
-    const HttpReply reply = Post(request.Write());
+    const HttpReply reply = Request({"POST", path, "", request.Write()});
     const auto body = UniValue::Parse(reply.body);
     if (!body) throw std::runtime_error{method + ": HTTP status " + std::to_string(reply.status)};
     const UniValue& error = (*body)["error"];

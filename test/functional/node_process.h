@@ -100,8 +100,15 @@ public:
     {
         return CallWithParams(method, UniValue{std::vector<UniValue>{UniValue(arguments)...}});
     }
+    template <typename... Arguments>
+    UniValue CallWallet(const std::string& wallet, const std::string& method,
+                        const Arguments&... arguments) const
+    {
+        return CallWithParams(method, UniValue{std::vector<UniValue>{UniValue(arguments)...}},
+                              "/wallet/" + wallet);
+    }
     // An object names the parameters.
-    UniValue CallWithParams(const std::string& method, UniValue params) const;
+    UniValue CallWithParams(const std::string& method, UniValue params, const std::string& path = "/") const;
     // Any request, with the cookie unless it has credentials of its own.
     HttpReply Request(HttpRequest request) const;
     // A JSON-RPC body.
