@@ -1,0 +1,67 @@
+#pragma once
+
+#include "test/support/temporary_directory.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QEventLoop>
+#include <QMessageBox>
+#include <QTimer>
+
+#include <cstdlib>
+#include <functional>
+
+#include <gtest/gtest.h>
+
+// Windows without a screen, whose settings are gone at the end of the process. Call it before the application
+// is made.
+inline void UseOffscreenQt()
+{
+    static const TemporaryDirectory folder;
+    setenv("QT_QPA_PLATFORM", "offscreen", /*overwrite=*/1);
+    setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    setenv("LC_ALL", "C.UTF-8", 1);
+    setenv("QT_LOGGING_RULES", "*.debug=false", 1);
+}
+
+// Lets events arrive until it is true; false when that takes too long.
+inline bool WaitUntil(const std::function<bool()>& condition)
+{
+    QElapsedTimer time;
+    time.start();
+    while (!condition()) {
+        if (time.elapsed() > 20'000) return false;
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    return true;
+}
+
+// Presses a button of the next message box, and calls `look` before. It lasts until there is one.
+inline void AnswerNextBox(QMessageBox::StandardButton button,
+                          std::function<void(const QMessageBox& box)> look = {})
+{
+    QTimer::singleShot(5, qApp, [button, look = std::move(look)] {
+        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        if (!box) return AnswerNextBox(button, look);
+        if (look) look(*box);
+        box->button(button)->click();
+    });
+}
+
+// For tests of widgets and models. One application serves all tests of the program.
+class QtTest : public ::testing::Test
+{
+protected:
+    QtTest()
+    {
+        if (qApp) return;
+        UseOffscreenQt();
+        static int argc{1};
+        static char name[]{"test"};
+        static char* argv[]{name, nullptr};
+        static QApplication application{argc, argv};
+    }
+};
