@@ -88,13 +88,15 @@ bool MemPoolAcceptor::CheckForm(Workspace& ws, std::string& deferred)
         !IsStandardTransaction(tx, options.max_datacarrier_bytes, options.permit_bare_multisig,
                                options.dust_relay_feerate, deferred)) {
         if (deferred == SCRIPTSIG_SIZE_DEFERRED) {
-            LOG_INFO("QUORVANE_P2QR policy debug: deferring P2QR scriptSig-size standardness check until "
-                     "inputs are available: tx=%s\n",
-                     ws.m_txid.GetHex());
+            LOG_DEBUG(LogCategory::MEMPOOL,
+                      "QUORVANE_P2QR policy debug: deferring P2QR scriptSig-size standardness check until "
+                      "inputs are available: tx=%s\n",
+                      ws.m_txid.GetHex());
         } else if (deferred == TX_SIZE_DEFERRED) {
-            LOG_INFO("QUORVANE_P2QR policy debug: deferring tx-size standardness check until inputs are "
-                     "available: tx=%s weight=%u\n",
-                     ws.m_txid.GetHex(), TransactionWeight(tx));
+            LOG_DEBUG(LogCategory::MEMPOOL,
+                      "QUORVANE_P2QR policy debug: deferring tx-size standardness check until inputs are "
+                      "available: tx=%s weight=%u\n",
+                      ws.m_txid.GetHex(), TransactionWeight(tx));
         } else {
             return state.Invalid(TX_NOT_STANDARD, deferred);
         }

@@ -1,4 +1,5 @@
 #include "script/p2qr_scripts.h"
+#include "test/unit/net/captured_log.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 #include "util/clock.h"
 
@@ -127,6 +128,20 @@ TEST_F(TransactionAcceptance, ALongInputMustBeTheKeySpendThatItClaims)
     EXPECT_EQ(Verdict(carried), "quor_vane-p2qr-p2sh-scriptsig-format, expected at least 3 pushes for "
                                 "P2SH-carried QUORVANE_P2QR spend, got 2");
     EXPECT_EQ(Verdict(good), "accepted");
+}
+
+// Anybody can send any number of them.
+TEST_F(TransactionAcceptance, InventedTransactionsFillNoLog)
+{
+    CMutableTransaction tx = RegtestChain::Spend(*coins[0], 0);
+    tx.vin[0].prevout.n = 7;
+    const CapturedLog log;
+    GlobalLog().DeactivateCategory(LogCategory::ALL);
+    tx.vin[0].scriptSig = CScript{}.AppendPushData(std::vector<unsigned char>(5'000));
+    EXPECT_EQ(Verdict(tx), "bad-txns-inputs-missingorspent");
+    tx.vout.assign(2'400, {COIN / 100, GetScriptForP2QR(P2QRTestKey{5}.Program())});
+    EXPECT_EQ(Verdict(tx), "bad-txns-inputs-missingorspent");
+    EXPECT_EQ(log.Text().find("tx="), std::string::npos);
 }
 
 TEST_F(TransactionAcceptance, OnlyMovesToKeysMayExceedTheOrdinaryWeight)
