@@ -206,6 +206,25 @@ void SerializeTransaction(Sink& sink, const Transaction& transaction)
     sink << transaction.nLockTime;
 }
 
+// No valid transaction has more: ordinary ones weigh less, and P2QR spends need none.
+inline constexpr size_t MAX_WITNESS_ITEMS = 400'000;
+
+// An empty item takes one byte to send, but 24 of memory: the count is checked first.
+template <typename Source>
+void UnserializeWitnesses(Source& source, std::vector<CTxIn>& inputs)
+{
+    size_t items_left = MAX_WITNESS_ITEMS;
+    for (CTxIn& input : inputs) {
+        const uint64_t count = ReadCompactSize(source);
+        if (count > items_left) throw std::ios_base::failure("Too many witness items");
+        items_left -= count;
+        auto& stack = input.scriptWitness.stack;
+        stack.clear();
+        stack.reserve(count);
+        while (stack.size() < count) source >> stack.emplace_back();
+    }
+}
+
 template <typename Source>
 void UnserializeTransaction(Source& source, CMutableTransaction& transaction)
 {
@@ -220,7 +239,7 @@ void UnserializeTransaction(Source& source, CMutableTransaction& transaction)
         source >> transaction.vout;
     }
     if (flags & 1) {
-        for (CTxIn& input : transaction.vin) source >> input.scriptWitness.stack;
+        UnserializeWitnesses(source, transaction.vin);
         if (!transaction.HasWitness()) throw std::ios_base::failure("Superfluous witness record");
     }
     if (flags > 1) throw std::ios_base::failure("Unknown transaction optional data");

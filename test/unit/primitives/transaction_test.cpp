@@ -121,6 +121,10 @@ TEST(Transaction, ReadingStopsAtTheFirstFault)
          "00",
          "Superfluous witness record"},
         {"02000000"
+         "0001" +
+             lists + "fe811a0600", // one more than 400,000
+         "Too many witness items"},
+        {"02000000"
          "fe015a6202",
          "ReadCompactSize(): size too large"},
         {"02000000"
