@@ -67,6 +67,7 @@ void CConnman::Init(const Options& options)
     m_banman = options.m_banman;
     m_send_buffer_max = options.m_send_buffer_max;
     m_receive_flood_size = options.m_receive_flood_size;
+    m_large_message_budget = options.m_large_message_budget;
     m_peer_connect_timeout = options.m_peer_connect_timeout;
     {
         const UniqueLock lock{m_bytes_sent_mutex};

@@ -92,6 +92,7 @@ public:
         uint32_t m_send_buffer_max{1'000'000};    // bytes a peer
         uint32_t m_receive_flood_size{5'000'000}; // bytes a peer
         uint64_t m_max_outbound_limit{0};         // bytes a day, 0 for no limit
+        size_t m_large_message_budget{500'000'000};
         std::chrono::seconds m_peer_connect_timeout{DEFAULT_PEER_CONNECT_TIMEOUT};
         std::vector<std::string> m_seed_nodes;
         std::vector<WhitelistPermissions> m_whitelisted_incoming;
@@ -293,6 +294,7 @@ private:
     // Bytes sent, and whether some are left. With the node's m_send_mutex held.
     std::pair<size_t, bool> SocketSendData(CNode& node) const;
     void InactivityCheck(CNode& node) const;
+    void LimitMessageMemory(const std::vector<CNode*>& nodes) const;
     void CountBytesSent(uint64_t count);
 
     // [outbound_choice.cpp]
@@ -357,6 +359,7 @@ private:
     std::vector<CService> m_onion_binds;
     uint32_t m_send_buffer_max{0};
     uint32_t m_receive_flood_size{0};
+    size_t m_large_message_budget{0};
     bool m_capture_messages{false};
     bool m_use_addrman_outgoing{true};
     int m_max_automatic_connections{0};

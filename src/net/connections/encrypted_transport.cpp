@@ -212,7 +212,14 @@ bool V2Transport::ProcessReceivedPacketBytes()
     constexpr size_t LENGTH_LEN = BIP324Cipher::LENGTH_LEN;
     constexpr size_t CONTENTS_START = LENGTH_LEN + BIP324Cipher::HEADER_LEN;
     const std::span<unsigned char> packet{m_recv_buffer};
-    if (packet.size() == LENGTH_LEN) m_packet_length = m_cipher.DecryptPacketLength(packet);
+    if (packet.size() == LENGTH_LEN) {
+        m_packet_length = m_cipher.DecryptPacketLength(packet);
+        if (m_packet_length > m_receive_limit + LONG_TYPE_SIZE) {
+            LOG_DEBUG(LogCategory::NET, "V2 transport error: packet too large (%u bytes), peer=%d\n",
+                      m_packet_length, m_node_id);
+            return false;
+        }
+    }
     if (packet.size() < LENGTH_LEN || packet.size() < m_packet_length + BIP324Cipher::EXPANSION) return true;
 
     const uint32_t tag_end = ReadLittleEndian32(packet.last(4).data());
@@ -301,6 +308,19 @@ CNetMessage V2Transport::GetReceivedMessage(std::chrono::microseconds time, bool
     ReleaseMemory(m_recv_buffer);
     m_recv_state = V2ReceiveState::APP;
     return message;
+}
+
+void V2Transport::SetReceiveLimit(uint32_t payload_size) noexcept
+{
+    const UniqueLock lock{m_recv_mutex};
+    m_receive_limit = payload_size;
+    m_v1_fallback.SetReceiveLimit(payload_size);
+}
+
+size_t V2Transport::ReceiveMemoryUsage() const noexcept
+{
+    const UniqueLock lock{m_recv_mutex};
+    return m_recv_buffer.capacity() + m_reassembly.MemoryUsage() + m_v1_fallback.ReceiveMemoryUsage();
 }
 
 // ---- Sending ----

@@ -68,6 +68,8 @@ public:
     bool HasCompleteMessage() const noexcept override;
     bool ReceiveBytes(std::span<const unsigned char>& bytes) noexcept override;
     CNetMessage GetReceivedMessage(std::chrono::microseconds time, bool& reject) noexcept override;
+    void SetReceiveLimit(uint32_t payload_size) noexcept override;
+    size_t ReceiveMemoryUsage() const noexcept override;
     bool SetMessageToSend(CSerializedNetMsg& message) noexcept override;
     Outgoing PeekBytesToSend(bool have_next_message) const noexcept override;
     void MarkBytesSent(size_t count) noexcept override;
@@ -125,6 +127,7 @@ private:
     size_t m_contents_start{0};            // in the buffer, of a message that is ready
     std::vector<unsigned char> m_recv_aad; // the peer's garbage, until the first packet vouches for it
     FragmentReassembly m_reassembly;
+    uint32_t m_receive_limit{MAX_PROTOCOL_MESSAGE_LENGTH};
 
     mutable Mutex m_send_mutex; // guards what is sent
     V2SendState m_send_state;

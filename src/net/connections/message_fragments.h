@@ -58,6 +58,7 @@ public:
     Outcome AddFragment(std::span<const unsigned char> payload);
     // Once complete: the contents that one large packet would have had.
     DataStream::Storage TakeContents();
+    size_t MemoryUsage() const { return m_contents.capacity(); }
 
 private:
     bool CheckFragment(const FragmentHeader& fragment) const;

@@ -37,6 +37,7 @@ CNode::CNode(NodeId id, std::shared_ptr<Sock> sock, const CAddress& addr, uint64
     if (inbound_onion) FATAL_CHECK(conn_type == ConnectionType::INBOUND);
     for (const std::string_view type : KnownMessageTypes()) mapRecvBytesPerMsgType.emplace(type, 0);
     mapRecvBytesPerMsgType.emplace(OTHER_MESSAGE_TYPES, 0);
+    m_transport->SetReceiveLimit(MAX_HANDSHAKE_MESSAGE_LENGTH);
 
     if (g_log_ip_addresses) {
         LOG_DEBUG(LogCategory::NET, "Added connection to %s peer=%d\n", m_addr_name, id);
@@ -126,6 +127,8 @@ bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& comp
         total->second += message.m_wire_size;
         if (reject) continue;
 
+        // With it the peer's handshake ends, and larger messages may follow at once.
+        if (message.m_type == NetMsgType::VERACK) m_transport->SetReceiveLimit(MAX_PROTOCOL_MESSAGE_LENGTH);
         m_recv_msgs.push_back(std::move(message));
         complete = true;
     }
@@ -141,6 +144,17 @@ void CNode::MoveReceivedToProcessQueue()
     m_process_queue.splice(m_process_queue.end(), m_recv_msgs);
     m_process_queue_size += moved_size;
     m_pause_recv = m_process_queue_size > m_recv_flood_size;
+}
+
+size_t CNode::MessageMemoryUsage() const
+{
+    size_t usage = m_transport->ReceiveMemoryUsage() + m_transport->SendMemoryUsage();
+    {
+        const UniqueLock lock{m_send_mutex};
+        usage += m_send_memusage;
+    }
+    const UniqueLock lock{m_process_queue_mutex};
+    return usage + m_process_queue_size;
 }
 
 std::optional<std::pair<CNetMessage, bool>> CNode::TakeReceivedMessage()

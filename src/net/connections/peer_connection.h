@@ -132,6 +132,9 @@ public:
     bool AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& complete);
     void MoveReceivedToProcessQueue();
 
+    // Memory for messages in both directions: unfinished, waiting to be processed and waiting to be sent.
+    size_t MessageMemoryUsage() const;
+
     // For the message processor: the next message, and whether more are queued.
     std::optional<std::pair<CNetMessage, bool>> TakeReceivedMessage();
 
@@ -193,7 +196,7 @@ public:
 private:
     std::atomic<bool> m_disconnect{false}; // never taken back
 
-    Mutex m_process_queue_mutex; // guards the two below
+    mutable Mutex m_process_queue_mutex; // guards the two below
     std::list<CNetMessage> m_process_queue;
     size_t m_process_queue_size{0};
 

@@ -19,6 +19,8 @@ constexpr std::chrono::milliseconds MAX_SOCKET_WAIT{50};
 constexpr size_t READ_BUFFER_SIZE = 65'536;
 // A connection that is silent for longer, in either direction, is dead.
 constexpr std::chrono::minutes INACTIVITY_LIMIT{20};
+// Connections with less in their buffers do not count against the budget for large messages.
+constexpr size_t LARGE_MESSAGE_MEMORY = 1'000'000;
 
 bool IsIgnoredSocketError(int error)
 {
@@ -102,6 +104,7 @@ void CConnman::SocketHandler()
             m_interrupt_net.SleepFor(MAX_SOCKET_WAIT);
         }
         SocketHandlerConnected(snapshot.Nodes());
+        LimitMessageMemory(snapshot.Nodes());
     }
     AcceptOnListeningSockets();
     m_wait_set.clear(); // closed sockets must not live on in it
@@ -293,6 +296,27 @@ void CConnman::CountBytesSent(uint64_t count)
 bool CConnman::InactivityChecksDue(const CNode& node, std::chrono::seconds now) const
 {
     return now > node.m_connected + m_peer_connect_timeout;
+}
+
+// Messages that are unfinished or unread can be held back for long. When the large ones take too much
+// together, the peer that holds most goes.
+void CConnman::LimitMessageMemory(const std::vector<CNode*>& nodes) const
+{
+    size_t total = 0;
+    size_t most = 0;
+    CNode* candidate = nullptr;
+    for (CNode* node : nodes) {
+        if (node->IsDisconnecting()) continue;
+        const size_t usage = node->MessageMemoryUsage();
+        if (usage < LARGE_MESSAGE_MEMORY) continue;
+        total += usage;
+        if (usage <= most || !node->IsInbound() || node->HasPermission(NetPermissionFlags::NoBan)) continue;
+        most = usage;
+        candidate = node;
+    }
+    if (total > m_large_message_budget && candidate) {
+        candidate->Disconnect(formatString("large messages take %u bytes of memory", total));
+    }
 }
 
 void CConnman::InactivityCheck(CNode& node) const

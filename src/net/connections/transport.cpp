@@ -95,7 +95,7 @@ std::optional<size_t> V1Transport::ReadHeader(std::span<const unsigned char> byt
                   BytesToHex(m_header.m_message_start), m_node_id);
         return std::nullopt;
     }
-    if (m_header.m_payload_size > MAX_PROTOCOL_MESSAGE_LENGTH) {
+    if (m_header.m_payload_size > m_receive_limit) {
         LOG_DEBUG(LogCategory::NET, "Header error: Size too large (%s, %u bytes), peer=%d\n",
                   SanitizeText(m_header.GetMessageType()), m_header.m_payload_size, m_node_id);
         return std::nullopt;
@@ -123,6 +123,18 @@ CNetMessage V1Transport::GetReceivedMessage(std::chrono::microseconds time, bool
     reject = !CheckMessage(payload_hash);
     ResetReceiving();
     return message;
+}
+
+void V1Transport::SetReceiveLimit(uint32_t payload_size) noexcept
+{
+    const UniqueLock lock{m_recv_mutex};
+    m_receive_limit = payload_size;
+}
+
+size_t V1Transport::ReceiveMemoryUsage() const noexcept
+{
+    const UniqueLock lock{m_recv_mutex};
+    return m_payload.capacity();
 }
 
 bool V1Transport::CheckMessage(const uint256& payload_hash) const

@@ -20,6 +20,8 @@
 
 // The largest payload that a message may have.
 inline constexpr uint32_t MAX_PROTOCOL_MESSAGE_LENGTH = MAX_SERIALIZED_SIZE;
+// The same for a peer that has not completed its handshake.
+inline constexpr uint32_t MAX_HANDSHAKE_MESSAGE_LENGTH = 65'536;
 
 // A message that came from a peer.
 struct CNetMessage {
@@ -79,6 +81,10 @@ public:
     virtual bool ReceiveBytes(std::span<const unsigned char>& bytes) noexcept = 0;
     // Only when there is a complete message. With `reject` set, this one message is to be dropped.
     virtual CNetMessage GetReceivedMessage(std::chrono::microseconds time, bool& reject) noexcept = 0;
+    // From the next message on, those with larger payloads break the protocol.
+    virtual void SetReceiveLimit(uint32_t payload_size) noexcept = 0;
+    // Memory for what has come of the next message.
+    virtual size_t ReceiveMemoryUsage() const noexcept = 0;
 
     // Takes over the message. False, with the message untouched, while the transport is busy or not ready, or
     // when it can never send this one.
@@ -103,6 +109,8 @@ public:
     bool HasCompleteMessage() const noexcept override;
     bool ReceiveBytes(std::span<const unsigned char>& bytes) noexcept override;
     CNetMessage GetReceivedMessage(std::chrono::microseconds time, bool& reject) noexcept override;
+    void SetReceiveLimit(uint32_t payload_size) noexcept override;
+    size_t ReceiveMemoryUsage() const noexcept override;
     bool SetMessageToSend(CSerializedNetMsg& message) noexcept override;
     Outgoing PeekBytesToSend(bool have_next_message) const noexcept override;
     void MarkBytesSent(size_t count) noexcept override;
@@ -129,6 +137,7 @@ private:
     CMessageHeader m_header;
     uint32_t m_header_position{0};
     DataStream::Storage m_payload;
+    uint32_t m_receive_limit{MAX_PROTOCOL_MESSAGE_LENGTH};
 
     mutable Mutex m_send_mutex; // guards what is sent
     std::vector<unsigned char> m_header_to_send;

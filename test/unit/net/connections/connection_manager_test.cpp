@@ -167,6 +167,38 @@ TEST_F(ConnectionManagerTest, AMessageThatCannotBeSentHoldsUpNoOther)
     EXPECT_EQ(text.find("refusing oversized", first + 1), std::string::npos);
 }
 
+TEST_F(ConnectionManagerTest, LargeMessagesAreTakenAfterTheHandshake)
+{
+    ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
+    for (const bool encrypted : {true, false}) {
+        RemotePeer peer{Connect(encrypted)};
+        peer.Send(Message("verack", 0));
+        peer.Send(Message("tx", 100'000));
+        ExpectPong(peer);
+        RemotePeer hasty{Connect(encrypted)};
+        hasty.Send(Message("tx", 100'000));
+        EXPECT_TRUE(hasty.AwaitClose());
+    }
+}
+
+TEST_F(ConnectionManagerTest, WhoHoldsBackTheLargestMessagesIsLeft)
+{
+    m_options.m_large_message_budget = 50'000'000;
+    ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
+    RemotePeer modest{Connect(/*encrypted=*/false)};
+    ExpectPong(modest);
+    RemotePeer greedy{Connect(/*encrypted=*/false)};
+    ExpectPong(greedy);
+    for (const NodeId id : {0, 1}) {
+        m_connman.ForNode(id, [&](CNode& node) {
+            m_connman.PushMessage(node, Message("block", id == 0 ? 20'000'000 : 39'000'000));
+            return true;
+        });
+    }
+    while (m_connman.GetNodeCount(ConnectionDirection::Both) > 1) std::this_thread::yield();
+    EXPECT_EQ(OnlyNode().m_id, 0);
+}
+
 TEST_F(ConnectionManagerTest, APeerThatHangsUpOnTheEncryptedHandshakeIsAskedInPlain)
 {
     const CapturedLog log;
