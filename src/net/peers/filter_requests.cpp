@@ -89,16 +89,26 @@ void PeerManagerImpl::ProcessGetCFilters(CNode& node, Peer& peer, DataStream& pa
                                    MAX_GETCFILTERS_SIZE, stop, index)) {
         return;
     }
-    const auto filters = index->FindFilterRange(static_cast<int32_t>(range.start_height), *stop);
-    if (!filters) {
+    peer.m_filter_request = {static_cast<int32_t>(range.start_height), stop};
+}
+
+// A thousand filters of full blocks take gigabytes: one at a time, while the peer takes them.
+void PeerManagerImpl::SendNextFilter(CNode& node, Peer& peer)
+{
+    Peer::FilterRequest& request = *peer.m_filter_request;
+    const BlockFilterIndex* const index = FindBlockFilterIndex(BlockFilterType::BASIC);
+    const std::optional<BlockFilter> filter =
+        index ? index->FindFilter(*request.stop->GetAncestor(request.next_height)) : std::nullopt;
+    if (!filter) {
         LOG_DEBUG(LogCategory::NET,
                   "Failed to find block filter in index: filter_type=%s, start_height=%d, stop_hash=%s\n",
-                  FilterTypeName(filter_type), range.start_height, range.stop_hash.ToString());
+                  FilterTypeName(BlockFilterType::BASIC), request.next_height,
+                  request.stop->GetBlockHash().ToString());
+        peer.m_filter_request.reset();
         return;
     }
-    for (const BlockFilter& filter : *filters) {
-        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::CFILTER, filter));
-    }
+    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::CFILTER, *filter));
+    if (request.next_height++ == request.stop->nHeight) peer.m_filter_request.reset();
 }
 
 void PeerManagerImpl::ProcessGetCFHeaders(CNode& node, Peer& peer, DataStream& payload)

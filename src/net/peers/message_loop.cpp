@@ -16,6 +16,7 @@ namespace {
 
 bool HasQueuedRequests(Peer& peer)
 {
+    if (peer.m_filter_request) return true;
     const UniqueLock lock{peer.m_getdata_lock};
     return !peer.m_getdata_queue.empty();
 }
@@ -33,6 +34,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         const UniqueLock lock{peer->m_getdata_lock};
         if (!peer->m_getdata_queue.empty()) ProcessGetDataQueue(node, *peer, interrupt);
     }
+    if (peer->m_filter_request && !node.m_pause_send) SendNextFilter(node, *peer);
     const bool processed_orphan = ProcessOrphanTx(*peer);
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;

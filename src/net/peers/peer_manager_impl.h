@@ -201,6 +201,8 @@ private:
                                    uint32_t start_height, const uint256& stop_hash, uint32_t max_height_diff,
                                    const CBlockIndex*& stop_index, BlockFilterIndex*& filter_index);
     void ProcessGetCFilters(CNode& node, Peer& peer, DataStream& payload);
+    // Of those that the peer has asked for.
+    void SendNextFilter(CNode& node, Peer& peer);
     void ProcessGetCFHeaders(CNode& node, Peer& peer, DataStream& payload);
     void ProcessGetCFCheckPt(CNode& node, Peer& peer, DataStream& payload);
 

@@ -19,6 +19,7 @@
 #include <deque>
 #include <list>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -94,6 +95,13 @@ struct Peer {
 
     Mutex m_getdata_lock;
     std::deque<CInv> m_getdata_queue;
+
+    // Block filters on their way to the peer, from this height up to the block.
+    struct FilterRequest {
+        int32_t next_height;
+        const CBlockIndex* stop;
+    };
+    std::optional<FilterRequest> m_filter_request;
 
     std::chrono::system_clock::time_point m_last_getheaders_time{}; // zero: none outstanding
     Mutex m_headers_sync_lock;

@@ -83,6 +83,21 @@ TEST_F(FilterRequestsTest, RangesOfFiltersAndHashesAreServed)
     }
 }
 
+TEST_F(FilterRequestsTest, FiltersGoOneAtATimeWhileThePeerTakesThem)
+{
+    TestPeer& peer = ConnectLightClient();
+    peer.Queue(NetMsgType::GETCFILTERS, BASIC, uint32_t{10}, At(12).GetBlockHash());
+    EXPECT_TRUE(peer.Process());
+    EXPECT_TRUE(peer.Process());
+    EXPECT_EQ(peer.Heard().size(), 1u);
+    peer.Node().m_pause_send = true;
+    EXPECT_TRUE(peer.Process());
+    EXPECT_EQ(peer.Heard().size(), 0u);
+    peer.Node().m_pause_send = false;
+    while (peer.Process()) continue;
+    EXPECT_EQ(peer.Heard().size(), 2u);
+}
+
 TEST_F(FilterRequestsTest, EveryThousandthHeaderIsACheckpoint)
 {
     TestPeer& peer = ConnectLightClient();
