@@ -5,6 +5,7 @@
 #include "consensus/transaction_inputs.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
+#include "net/relay/compact_blocks.h"
 #include "util/checks.h"
 
 #include <algorithm>
@@ -76,6 +77,7 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
     }
     if (totals.weight + WITNESS_SCALE_FACTOR * adjusted_size >= m_options.max_block_weight ||
         totals.raw_size + raw_size > MAX_RAW_SIZE ||
+        block_template.block.vtx.size() + m_members.size() > MAX_COMPACT_BLOCK_TXS ||
         totals.sigop_cost + package.sigop_cost_with_ancestors >= MAX_BLOCK_SIGOPS_COST) {
         return Outcome::NO_ROOM;
     }

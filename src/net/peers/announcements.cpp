@@ -93,7 +93,9 @@ bool PeerManagerImpl::AnnounceByHeaders(CNode& node, const Peer& peer, CNodeStat
     if (!blocks) return false;
     if (blocks->empty()) return true;
 
-    const bool sent = blocks->size() == 1 && state.m_high_bandwidth_compact
+    const bool as_compact_block = blocks->size() == 1 && state.m_high_bandwidth_compact &&
+                                  blocks->front()->nTx <= MAX_COMPACT_BLOCK_TXS;
+    const bool sent = as_compact_block
                           ? SendCompactBlock(node, *blocks->front())
                           : peer.m_wants_header_announcements && SendHeaderAnnouncement(node, *blocks);
     if (sent) state.m_best_header_sent = blocks->back();
@@ -145,9 +147,10 @@ const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const CBlockInde
         if (m_recent_block_hash == hash) compact_block = m_recent_compact_block;
     }
     if (!compact_block) {
-        CBlock stored_block;
-        if (!m_chainman.m_blockman.ReadBlock(stored_block, block)) return nullptr;
-        compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(stored_block, m_rng.Rand64());
+        std::shared_ptr<const CBlock> whole_block = BlockAtHand(hash);
+        if (!whole_block) whole_block = ReadBlockForPeer(hash, block.DataFilePos());
+        if (!whole_block) return nullptr;
+        compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*whole_block, m_rng.Rand64());
     }
     m_compact_block_message = {hash, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block)};
     return &m_compact_block_message.second;

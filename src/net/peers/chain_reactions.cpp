@@ -101,11 +101,14 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
     const UniqueLock lock{cs_main};
     if (index->nHeight <= m_highest_fast_announce) return;
     m_highest_fast_announce = index->nHeight;
-    if (index->nHeight < m_chain_params.consensus.segwitHeight) return;
+    const uint256 hash = index->GetBlockHash();
+    // Others are announced once they are the tip.
+    const bool is_announced_now =
+        index->nHeight >= m_chain_params.consensus.segwitHeight && block->vtx.size() <= MAX_COMPACT_BLOCK_TXS;
+    if (!is_announced_now) return RememberRecentBlock(hash, block, nullptr);
 
     const auto compact_block =
         std::make_shared<const CBlockHeaderAndShortTxIDs>(*block, FastRandomGenerator{}.Rand64());
-    const uint256 hash = index->GetBlockHash();
     RememberRecentBlock(hash, block, compact_block);
 
     CSerializedNetMsg message; // made for the first peer that wants it

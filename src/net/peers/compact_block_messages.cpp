@@ -199,12 +199,9 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
 {
     BlockTxnRequest request;
     payload >> request;
-    std::shared_ptr<const CBlock> recent_block;
-    {
-        const UniqueLock lock{m_recent_block_lock};
-        if (m_recent_block_hash == request.block_hash) recent_block = m_recent_block;
+    if (const std::shared_ptr<const CBlock> block = BlockAtHand(request.block_hash)) {
+        return SendBlockTransactions(node, peer, *block, request);
     }
-    if (recent_block) return SendBlockTransactions(node, peer, *recent_block, request);
 
     FlatFilePos position;
     {
@@ -227,12 +224,9 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
         return;
     }
     // A block this new is not pruned meanwhile.
-    CBlock block;
-    if (!m_chainman.m_blockman.ReadBlock(block, position)) {
-        node.Disconnect("Cannot load block from disk", LogLevel::Error);
-        return;
-    }
-    SendBlockTransactions(node, peer, block, request);
+    const std::shared_ptr<const CBlock> block = ReadBlockForPeer(request.block_hash, position);
+    if (!block) return node.Disconnect("Cannot load block from disk", LogLevel::Error);
+    SendBlockTransactions(node, peer, *block, request);
 }
 
 void PeerManagerImpl::HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload)

@@ -148,37 +148,32 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
         return std::nullopt;
     }
     if (!(index->nStatus & BLOCK_HAVE_DATA)) return std::nullopt;
-    return ServableBlock{index, index->DataFilePos(), TipIsRecent() && depth <= MAX_COMPACT_BLOCK_DEPTH};
+    const bool as_compact_block =
+        TipIsRecent() && depth <= MAX_COMPACT_BLOCK_DEPTH && index->nTx <= MAX_COMPACT_BLOCK_TXS;
+    return ServableBlock{index, index->DataFilePos(), as_compact_block};
 }
 
 bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found)
 {
-    std::shared_ptr<const CBlock> block;
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block;
-    {
-        const UniqueLock lock{m_recent_block_lock};
-        if (m_recent_block_hash == item.hash) {
-            block = m_recent_block;
-            compact_block = m_recent_compact_block;
-        }
-    }
-    const node::BlockManager& blockman = m_chainman.m_blockman;
+    std::shared_ptr<const CBlock> block = BlockAtHand(item.hash);
     if (!block && item.type == MSG_WITNESS_BLOCK) {
         // Files hold blocks as they are sent.
         CSerializedNetMsg message{.m_payload = {}, .m_type = std::string{NetMsgType::BLOCK}};
-        if (!blockman.ReadRawBlock(message.m_payload, found.position)) return false;
+        if (!m_chainman.m_blockman.ReadRawBlock(message.m_payload, found.position)) return false;
         m_connman.PushMessage(node, std::move(message));
         return true;
     }
-    if (!block) {
-        const auto stored_block = std::make_shared<CBlock>();
-        if (!blockman.ReadBlock(*stored_block, found.position)) return false;
-        block = stored_block;
-    }
+    if (!block) block = ReadBlockForPeer(item.hash, found.position);
+    if (!block) return false;
 
     if (item.type == MSG_MERKLEBLOCK) {
         SendFilteredBlock(node, peer, *block);
     } else if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
+        std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block;
+        {
+            const UniqueLock lock{m_recent_block_lock};
+            if (m_recent_block_hash == item.hash) compact_block = m_recent_compact_block;
+        }
         if (!compact_block) {
             compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*block, m_rng.Rand64());
         }
@@ -188,6 +183,22 @@ bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item,
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::BLOCK, WithParams(params, *block)));
     }
     return true;
+}
+
+std::shared_ptr<const CBlock> PeerManagerImpl::BlockAtHand(const uint256& hash)
+{
+    if (m_last_read_block.first == hash) return m_last_read_block.second;
+    const UniqueLock lock{m_recent_block_lock};
+    return m_recent_block_hash == hash ? m_recent_block : nullptr;
+}
+
+std::shared_ptr<const CBlock> PeerManagerImpl::ReadBlockForPeer(const uint256& hash,
+                                                                const FlatFilePos& position)
+{
+    const auto block = std::make_shared<CBlock>();
+    if (!m_chainman.m_blockman.ReadBlock(*block, position)) return nullptr;
+    m_last_read_block = {hash, block};
+    return block;
 }
 
 void PeerManagerImpl::SendFilteredBlock(CNode& node, const Peer& peer, const CBlock& block)

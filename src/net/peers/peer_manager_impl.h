@@ -358,6 +358,10 @@ private:
     // False when the block cannot be read.
     bool SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found);
     void SendFilteredBlock(CNode& node, const Peer& peer, const CBlock& block);
+    // Null unless it is the newest block or the one last read for a peer.
+    std::shared_ptr<const CBlock> BlockAtHand(const uint256& hash);
+    // Null when it cannot be read.
+    std::shared_ptr<const CBlock> ReadBlockForPeer(const uint256& hash, const FlatFilePos& position);
 
     // [announcements.cpp] All need cs_main.
 
@@ -439,15 +443,17 @@ private:
     std::atomic<std::chrono::seconds> m_stalling_timeout{std::chrono::seconds{2}};
     std::atomic<std::chrono::microseconds> m_next_inbound_inventory_time{std::chrono::microseconds{0}};
 
-    // The newest block that has been announced. Empty on networks without segregated witness.
+    // The newest block.
     Mutex m_recent_block_lock;
     std::shared_ptr<const CBlock> m_recent_block;
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_recent_compact_block;
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_recent_compact_block; // null until it is announced so
     uint256 m_recent_block_hash;
     std::shared_ptr<const std::map<uint256, TransactionRef>> m_recent_block_txs; // by txid and by wtxid
 
-    // Of the block announced last, for all peers; only for the thread that processes messages.
+    // These two only for the thread that processes messages. Of the block announced last, for all peers:
     std::pair<uint256, CSerializedNetMsg> m_compact_block_message;
+    // Peers ask for the same block, and for parts of it, one after the other.
+    std::pair<uint256, std::shared_ptr<const CBlock>> m_last_read_block;
 
     // Transactions outside the mempool that a compact block may need, in a ring; with m_tx_download_lock.
     std::vector<TransactionRef> m_extra_txns;

@@ -18,7 +18,8 @@
 namespace {
 
 constexpr uint64_t SHORT_ID_MASK = 0xFFFF'FFFF'FFFF;
-constexpr size_t MAX_COMPACT_BLOCK_TXS = 3'200'000;
+// No block has room for more.
+constexpr size_t MAX_BLOCK_TXS = 3'200'000;
 // More entries in one bucket do not come about by chance: somebody chose short ids that slow us down.
 constexpr size_t MAX_BUCKET_ENTRIES = 12;
 // Blocks that needed fewer transactions from the peer have them logged one by one.
@@ -29,7 +30,7 @@ constexpr size_t FEW_MISSING_TXS = 5;
 CBlockHeaderAndShortTxIDs::CBlockHeaderAndShortTxIDs(const CBlock& block, uint64_t nonce)
     : header{block.GetBlockHeader()}, m_nonce{nonce}
 {
-    FATAL_CHECK(!block.vtx.empty());
+    FATAL_CHECK(!block.vtx.empty() && block.vtx.size() <= MAX_COMPACT_BLOCK_TXS);
     ComputeShortIdKey();
     prefilled_txs.push_back({0, block.vtx.front()});
     short_ids.reserve(block.vtx.size() - 1);
@@ -143,10 +144,11 @@ ReadStatus PartiallyDownloadedBlock::InitData(const CBlockHeaderAndShortTxIDs& c
                                               std::span<const TransactionRef> extra_txs)
 {
     const size_t tx_count = compact_block.TransactionCount();
-    if (compact_block.header.IsNull() || tx_count == 0 || tx_count > MAX_COMPACT_BLOCK_TXS) {
+    if (compact_block.header.IsNull() || tx_count == 0 || tx_count > MAX_BLOCK_TXS) {
         return ReadStatus::INVALID;
     }
     if (!m_header.IsNull() || !m_txs.empty()) return ReadStatus::INVALID;
+    if (tx_count > MAX_COMPACT_BLOCK_TXS) return ReadStatus::FAILED;
 
     m_header = compact_block.header;
     m_txs.resize(tx_count);

@@ -17,6 +17,9 @@
 
 class CTxMemPool;
 
+// Positions in a compact block have 16 bits: larger blocks travel in full.
+inline constexpr size_t MAX_COMPACT_BLOCK_TXS = 0xFFFF;
+
 // A transaction that a compact block holds in full.
 struct PrefilledTx {
     uint16_t index; // how many others stand between the previous prefilled transaction and this one
@@ -34,7 +37,7 @@ class CBlockHeaderAndShortTxIDs
 public:
     // Only to be read into.
     CBlockHeaderAndShortTxIDs() = default;
-    // Sends the coinbase in full. The nonce salts the short ids.
+    // Sends the coinbase in full. The nonce salts the short ids. The block must not be too large.
     CBlockHeaderAndShortTxIDs(const CBlock& block, uint64_t nonce);
 
     CBlockHeader header;
@@ -48,10 +51,7 @@ public:
     {
         fields(self.header, self.m_nonce, FieldAs<VectorFormatter<CustomUintFormatter<6>>>(self.short_ids),
                self.prefilled_txs);
-        fields.OnRead(self, [](auto& obj) {
-            if (obj.TransactionCount() > 0xFFFF) throw std::ios_base::failure("indexes overflowed 16 bits");
-            obj.ComputeShortIdKey();
-        });
+        fields.OnRead(self, [](auto& obj) { obj.ComputeShortIdKey(); });
     }
 
 private:
@@ -111,7 +111,7 @@ struct BlockTxns {
 enum class ReadStatus {
     OK,
     INVALID,            // the sender misbehaved
-    FAILED,             // bad luck, such as two transactions with one short id: ask for the full block
+    FAILED,             // such as two transactions with one short id, or too many: ask for the full block
     CHECK_BLOCK_FAILED, // what came out is no valid block
 };
 

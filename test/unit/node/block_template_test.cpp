@@ -2,6 +2,7 @@
 
 #include "consensus/block_subsidy.h"
 #include "crypto/sha256.h"
+#include "net/relay/compact_blocks.h"
 #include "system/fast_random.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 #include "util/clock.h"
@@ -175,6 +176,17 @@ TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
         EXPECT_EQ(Selected(Unchecked()), std::vector{excess == 0 ? heavy->GetHash() : tx->GetHash()});
         Forget(heavy);
     }
+}
+
+TEST_F(BlockTemplateTest, NoMoreIsTakenThanACompactBlockHolds)
+{
+    for (uint32_t i = 0; i < MAX_COMPACT_BLOCK_TXS; ++i) {
+        CMutableTransaction tx;
+        tx.vin.emplace_back(uint256{}, i);
+        tx.vout.emplace_back(0, AnyoneCanSpendScript());
+        Force(tx, 1'000);
+    }
+    EXPECT_EQ(Build(Unchecked())->block.vtx.size(), MAX_COMPACT_BLOCK_TXS);
 }
 
 // Every package is the best that is left, judged by a plain search.

@@ -84,6 +84,38 @@ TEST_F(CompactBlockMessagesTest, ABlockFarAheadIsOnlyAHeader)
     EXPECT_TRUE(chain.chainman->m_blockman.LookupBlockIndex(blocks.back()->GetHash()));
 }
 
+TEST_F(CompactBlockMessagesTest, ABlockOfTooManyTransactionsTravelsInFull)
+{
+    std::vector<TransactionRef> txs{MakeTransactionRef(RegtestChain::Spend(*coins[0], 0))};
+    while (txs.size() < MAX_COMPACT_BLOCK_TXS) {
+        txs.push_back(MakeTransactionRef(RegtestChain::Spend(*txs.back(), 0)));
+    }
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::INV, std::vector<CInv>{{MSG_BLOCK, chain.Tip()->GetBlockHash()}});
+    peer.Say(NetMsgType::SENDHEADERS);
+    peer.Say(NetMsgType::SENDCMPCT, true, COMPACT_BLOCK_ENCODING);
+    const uint256 hash = chain.Mine(txs)->GetHash();
+    chain.signals.SyncWithValidationInterfaceQueue();
+    peer.Pass();
+    EXPECT_THAT(peer.HeardTypesAmong({"cmpctblock", "headers", "inv"}), ElementsAre("headers"));
+    peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_CMPCTBLOCK, hash}});
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
+}
+
+TEST_F(CompactBlockMessagesTest, WhatHasTooManyShortIdsIsAskedForInFull)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    CBlockHeaderAndShortTxIDs compact_block{*block, 1};
+    for (uint64_t id = 0; id < MAX_COMPACT_BLOCK_TXS; ++id) compact_block.short_ids.push_back(id);
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::CMPCTBLOCK, compact_block);
+    const std::vector<CInv> items = peer.HeardItems(NetMsgType::GETDATA);
+    ASSERT_EQ(items.size(), 1U);
+    EXPECT_EQ(items[0].hash, block->GetHash());
+    peer.Pass();
+    EXPECT_FALSE(peer.IsDisconnected());
+}
+
 TEST_F(CompactBlockMessagesTest, TransactionsOfNewBlocksArePickedOut)
 {
     TestPeer& peer = ConnectPeer();
@@ -104,8 +136,15 @@ TEST_F(CompactBlockMessagesTest, AnUnreadableBlockCostsTheConnectionAndNothingEl
 {
     const CapturedLog log;
     TestPeer& peer = ConnectPeer();
+    const auto ask = [&](const CBlockIndex& block) {
+        peer.Say(NetMsgType::GETBLOCKTXN, BlockTxnRequest{block.GetBlockHash(), {0}});
+        return peer.HeardTypes();
+    };
+    const CBlockIndex& read_before = *chain.Tip()->pprev;
+    EXPECT_THAT(ask(read_before), ElementsAre("blocktxn"));
     std::filesystem::rename(chain.directory.Path() / "blocks/blk00000.dat", chain.directory.Path() / "away");
-    peer.Say(NetMsgType::GETBLOCKTXN, BlockTxnRequest{chain.Tip()->pprev->GetBlockHash(), {0}});
+    EXPECT_THAT(ask(read_before), ElementsAre("blocktxn"));
+    ask(*read_before.pprev);
     EXPECT_TRUE(peer.IsDisconnected());
     EXPECT_THAT(log.Text(), HasSubstr("Cannot load block from disk, disconnecting peer="));
     EXPECT_THAT(chain.notifications.fatal_errors, IsEmpty());

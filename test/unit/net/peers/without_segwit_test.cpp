@@ -3,11 +3,13 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 using testing::ElementsAre;
 
 namespace {
 
-// As on the main network, where no block is kept in memory for peers.
+// As on the main network.
 class WithoutSegwitTest : public PeerManagerWithCoinsTest
 {
 protected:
@@ -30,13 +32,14 @@ protected:
 
 } // namespace
 
-TEST_F(WithoutSegwitTest, ANewBlockIsAnnouncedAndServedFromTheDisk)
+TEST_F(WithoutSegwitTest, ANewBlockIsAnnouncedAndServedFromMemory)
 {
     TestPeer& first = AddFollower();
     TestPeer& second = AddFollower();
     const auto tx = MakeTransactionRef(RegtestChain::Spend(*coins[0], 10'000));
     const uint256 hash = chain.Mine({tx})->GetHash();
     chain.signals.SyncWithValidationInterfaceQueue();
+    std::filesystem::remove(chain.directory.Path() / "blocks/blk00000.dat");
 
     std::vector<CBlockHeaderAndShortTxIDs> announcements;
     for (TestPeer* const peer : {&first, &second}) {

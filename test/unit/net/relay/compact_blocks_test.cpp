@@ -62,9 +62,6 @@ TEST(CompactBlockEncodingTest, MalformedCompactBlocksAreRefused)
 {
     const std::string header_and_nonce{Repeat("00", 88)};
     EXPECT_EQ(ReadError<CBlockHeaderAndShortTxIDs>(header_and_nonce + "0000"), "");
-    EXPECT_THAT(ReadError<CBlockHeaderAndShortTxIDs>(header_and_nonce + "fe00000100" +
-                                                     Repeat("000000000000", 65'536) + "00"),
-                HasSubstr("indexes overflowed 16 bits"));
     EXPECT_THAT(ReadError<CBlockHeaderAndShortTxIDs>(header_and_nonce + "0001fe00000100"),
                 HasSubstr("CompactSize exceeds limit of type"));
 }
