@@ -16,8 +16,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto REPORT_INTERVAL = 60s;
-// The times of blocks may lie this much before those of their transactions.
-constexpr int64_t TIME_WINDOW = 7'200;
 
 // What users see of a scan, from its first block to its end.
 class ScanProgress

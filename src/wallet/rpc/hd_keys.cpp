@@ -19,13 +19,6 @@ namespace {
 using Type = RPCResult::Type;
 using Presence = RPCArg::Presence;
 
-void RequireDescriptors(const CWallet& wallet, const char* method)
-{
-    if (wallet.IsWalletFlagSet(WALLET_FLAG_DESCRIPTORS)) return;
-    throw JSONRPCErrorObject(RPC_WALLET_ERROR,
-                             std::string{method} + " is not available for non-descriptor wallets");
-}
-
 std::string PublicDescriptor(const DescriptorScriptPubKeyMan& manager)
 {
     std::string text;

@@ -18,27 +18,6 @@ namespace {
 using Type = RPCResult::Type;
 using Presence = RPCArg::Presence;
 
-RPCArg LoadOnStartupArg()
-{
-    return {
-        "load_on_startup", RPCArg::Type::BOOL, Presence::OPTIONAL_NO_DEFAULT,
-        "Save wallet name to persistent settings and load on startup. True to add wallet to startup list, "
-        "false to remove, null to leave unchanged."};
-}
-
-RPCResult WarningsResult(std::string description)
-{
-    return {Type::ARR, "warnings", true, std::move(description), {{Type::STR, "", ""}}};
-}
-
-UniValue NameAndWarnings(const CWallet& wallet, const std::vector<bilingual_str>& warnings)
-{
-    UniValue result = UniValue::Object();
-    result.Add("name", wallet.GetName());
-    PushWarningsField(warnings, result);
-    return result;
-}
-
 UniValue ListWallets(const RPCCall& call)
 {
     UniValue names = UniValue::Array();

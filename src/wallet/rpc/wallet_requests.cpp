@@ -2,6 +2,7 @@
 
 #include "address/address_text.h"
 #include "crypto/ripemd160.h"
+#include "rpc/framework/address_description.h"
 #include "script/descriptor/descriptor.h"
 #include "util/hex.h"
 #include "wallet/wallet.h"
@@ -60,6 +61,27 @@ RPCResult LastProcessedBlockResult()
             }};
 }
 
+RPCArg LoadOnStartupArg()
+{
+    return {
+        "load_on_startup", RPCArg::Type::BOOL, RPCArg::Presence::OPTIONAL_NO_DEFAULT,
+        "Save wallet name to persistent settings and load on startup. True to add wallet to startup list, "
+        "false to remove, null to leave unchanged."};
+}
+
+RPCResult WarningsResult(std::string description)
+{
+    return {RPCResult::Type::ARR, "warnings", true, std::move(description), {{RPCResult::Type::STR, "", ""}}};
+}
+
+UniValue NameAndWarnings(const CWallet& wallet, const std::vector<bilingual_str>& warnings)
+{
+    UniValue result = UniValue::Object();
+    result.Add("name", wallet.GetName());
+    PushWarningsField(warnings, result);
+    return result;
+}
+
 WalletRef GetWalletForJSONRPCRequest(const JSONRPCRequest& request)
 {
     NONFATAL_CHECK(request.mode == JSONRPCRequest::EXECUTE);
@@ -113,6 +135,13 @@ const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet)
     const LegacyScriptPubKeyMan* const manager = wallet.LegacyKeyManager();
     if (!manager) RefuseNonLegacyWallet();
     return *manager;
+}
+
+void RequireDescriptors(const CWallet& wallet, const char* method)
+{
+    if (wallet.IsWalletFlagSet(WALLET_FLAG_DESCRIPTORS)) return;
+    throw JSONRPCErrorObject(RPC_WALLET_ERROR,
+                             std::string{method} + " is not available for non-descriptor wallets");
 }
 
 void RequireUnlockedWallet(const CWallet& wallet)

@@ -32,6 +32,11 @@ inline constexpr const char* PASSPHRASE_HELP_NOTE =
 // Describes what PushLastProcessedBlock adds.
 RPCResult LastProcessedBlockResult();
 
+// For methods that bring wallets in or let them go.
+RPCArg LoadOnStartupArg();
+RPCResult WarningsResult(std::string description);
+UniValue NameAndWarnings(const CWallet& wallet, const std::vector<bilingual_str>& warnings);
+
 // The wallet of the request's path, or the only one that is loaded. Never null.
 WalletRef GetWalletForJSONRPCRequest(const JSONRPCRequest& request);
 // None when the path names no wallet; "/wallet/" alone names the one without a name.
@@ -45,6 +50,8 @@ void ThrowWalletLoadError(const WalletRef& wallet, WalletDatabaseStatus status, 
 LegacyScriptPubKeyMan& RequireLegacyKeyManager(CWallet& wallet, bool create = false);
 const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet);
 
+// Names the method in its refusal.
+void RequireDescriptors(const CWallet& wallet, const char* method);
 void RequireUnlockedWallet(const CWallet& wallet);
 
 // A missing label is the empty one.

@@ -1,0 +1,90 @@
+#include "rpc/framework/help_text.h"
+#include "util/paths.h"
+#include "wallet/rpc/wallet_methods.h"
+#include "wallet/rpc/wallet_requests.h"
+#include "wallet/wallet.h"
+#include "wallet/wallet_opening.h"
+
+#include <vector>
+
+namespace wallet {
+
+namespace {
+
+using Type = RPCResult::Type;
+using Presence = RPCArg::Presence;
+
+UniValue BackUpWallet(const RPCCall& call)
+{
+    const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
+    wallet->WaitUntilChainSynced();
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    if (!wallet->BackupToFile(call.ArgOrDefault<std::string>("destination"))) {
+        throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error: Wallet backup failed!");
+    }
+    return {};
+}
+
+UniValue RestoreWallet(const RPCCall& call)
+{
+    WalletContext& context = RequireWalletContext(call.request.context);
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    std::vector<bilingual_str> warnings;
+    const WalletRef wallet =
+        RestoreWalletFromBackup(context, PathFromUtf8String(call.ArgOrDefault<std::string>("backup_file")),
+                                call.ArgOrDefault<std::string>("wallet_name"),
+                                call.OptionalArg<bool>("load_on_startup"), status, error, warnings);
+    ThrowWalletLoadError(wallet, status, error);
+    return NameAndWarnings(*wallet, warnings);
+}
+
+} // namespace
+
+RPCHelpMan backupwallet()
+{
+    return {
+        "backupwallet",
+        "\nSafely copies the current wallet file to the specified destination, which can either be a "
+        "directory or a path with a filename.\n",
+        {{"destination", RPCArg::Type::STR, Presence::REQUIRED, "The destination directory or file"}},
+        RPCResult{Type::NULL_VALUE, "", ""},
+        BothExamples("backupwallet", "\"backup.dat\""),
+        BackUpWallet,
+    };
+}
+
+RPCHelpMan restorewallet()
+{
+    const std::string backup = "/path/to/backup.dat";
+    const RPCNamedArgList named{
+        {"wallet_name", "testwallet"}, {"backup_file", backup}, {"load_on_startup", true}};
+    return {
+        "restorewallet",
+        "\nRestores and loads a wallet from backup.\n\nThe rescan is significantly faster if a descriptor "
+        "wallet is restored\nand block filters are available (using startup option "
+        "\"-blockfilterindex=1\").\n",
+        {
+            {"wallet_name", RPCArg::Type::STR, Presence::REQUIRED,
+             "The name that will be applied to the restored wallet"},
+            {"backup_file", RPCArg::Type::STR, Presence::REQUIRED,
+             "The backup file that will be used to restore the wallet."},
+            LoadOnStartupArg(),
+        },
+        RPCResult{
+            Type::OBJ,
+            "",
+            "",
+            {
+                {Type::STR, "name", "The wallet name if restored successfully."},
+                WarningsResult("Warning messages, if any, related to restoring and loading the wallet."),
+            }},
+        RPCExampleText{FormatCliExample("restorewallet", "\"testwallet\" \"" + backup + "\"") +
+                       FormatRpcCurlExample("restorewallet", "\"testwallet\", \"" + backup + "\"") +
+                       FormatCliExampleNamed("restorewallet", named) +
+                       FormatRpcCurlExampleNamed("restorewallet", named)},
+        RestoreWallet,
+    };
+}
+
+} // namespace wallet
