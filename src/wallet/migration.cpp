@@ -289,8 +289,10 @@ util::Outcome<MigrationResult> MigrateWalletToDescriptors(const std::string& wal
     error += migration.Undo();
     loading.reset();
     if (was_loaded) {
-        bilingual_str ignored;
-        LoadAgain(context, wallet_name, /*load_on_start=*/{}, ignored);
+        bilingual_str load_error;
+        if (!LoadAgain(context, wallet_name, /*load_on_start=*/{}, load_error)) {
+            error += UntranslatedString("\n") + load_error;
+        }
     }
     return error;
 }
