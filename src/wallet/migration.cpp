@@ -137,7 +137,7 @@ public:
             const std::optional<bool> load_on_start = IsLoadedOnStart() ? std::optional{true} : std::nullopt;
             result.watchonly_wallet = Load(m_watchonly, load_on_start);
             result.solvables_wallet = Load(m_solvables, load_on_start);
-        } catch (const MigrationFailure&) {
+        } catch (...) {
             for (WalletRef* wallet : {&result.wallet, &result.watchonly_wallet}) {
                 if (*wallet) Unload(m_context, std::move(*wallet));
             }
@@ -161,8 +161,8 @@ public:
             made->reset();
         }
         if (m_backup.empty()) return problems;
-        std::error_code ignored;
-        if (fs::exists(m_old_file, ignored)) {
+        if (!m_old_file_is_replaced) {
+            std::error_code ignored;
             fs::remove(m_backup, ignored);
         } else if (!BackUpDataFile(m_backup, m_old_file, m_old_file.filename())) {
             problems += UntranslatedString("\nUnable to restore backup of wallet.");
@@ -212,6 +212,7 @@ private:
         for (const auto* made : {&m_solvables, &m_watchonly, &m_main}) {
             if (!*made) continue;
             (*made)->wallet.reset();
+            m_old_file_is_replaced = made == &m_main;
             if ((*made)->file.Publish()) continue;
             throw MigrationFailure{"Error: Unable to put the migrated wallet into its place"};
         }
@@ -240,6 +241,8 @@ private:
     WalletContext m_offline;
     fs::path m_old_file;
     fs::path m_backup;
+    // From then on the backup is all that is left of it.
+    bool m_old_file_is_replaced{false};
     std::unique_ptr<MigratedWallet> m_main;
     std::unique_ptr<MigratedWallet> m_watchonly;
     std::unique_ptr<MigratedWallet> m_solvables;

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <array>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -153,6 +154,8 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
         chain.Connect({Pay(Fund(32, NewScript(wallet)), 32, ScriptForDestination(payee))});
     }
     ASSERT_EQ(Trusted("l"), 15);
+    // As a migration leaves it that is killed on the way.
+    std::ofstream{directory.Path() / "l/wallet.dat.migrating"} << "half a wallet";
 
     ASSERT_EQ(Migrate("l"), "");
     EXPECT_EQ(Trusted("l"), 15);
@@ -193,6 +196,20 @@ TEST_F(WalletMigration, AFailureLeavesTheUnnamedWalletAndItsNeighbourAsTheyWere)
         ASSERT_TRUE(FindLoadedWallet(context, name)) << name;
         EXPECT_EQ(Trusted(name), 3) << name;
     }
+}
+
+TEST_F(WalletMigration, AWalletThatDoesNotLoadAfterwardsIsTheLegacyOneAgain)
+{
+    Fund(7, NewScript(Create("l")));
+    const std::vector<std::string> files = Files();
+    // Too little, which shows only beside a node.
+    args.ForceOption("-paytxfee", "0.00000001");
+    EXPECT_THAT(Migrate("l"), HasSubstr("must be at least"));
+
+    args.ForceOption("-paytxfee", "1");
+    EXPECT_TRUE(Load("l")->IsLegacy());
+    EXPECT_EQ(Trusted("l"), 7);
+    EXPECT_THAT(Files(), testing::IsSupersetOf(files));
 }
 
 TEST_F(WalletMigration, AnEncryptedWalletStaysEncrypted)
