@@ -59,7 +59,7 @@ void StoreScripts(LegacyScriptPubKeyMan& manager, const FlatSigningProvider& scr
                 "Unsupported multisig script size for legacy wallet. Upgrade to descriptors to "
                 "overcome this limitation for p2sh-segwit or bech32 scripts");
         }
-        if (!manager.AddCScript(script)) {
+        if (!manager.HasScript(id) && !manager.AddCScript(script)) {
             throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error importing script into the wallet");
         }
     }

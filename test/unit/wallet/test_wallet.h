@@ -27,6 +27,7 @@ protected:
         wallet->m_settings.keypool_size = 3;
         wallet->InitWalletFlags(flags);
         if (wallet->IsLegacy()) {
+            wallet->RaiseMinVersion(LATEST_WALLET_VERSION);
             wallet->GetOrCreateLegacyKeyManager()->SetupKeyGeneration();
         } else {
             wallet->SetupDescriptorScriptPubKeyMans();

@@ -91,6 +91,8 @@ TEST_F(LegacyWalletAddresses, MultisigAddressesAreOfTypesThatCanBeSpent)
     const std::string keys = R"([1,[")" + Call(getrawchangeaddress()).get_str() + R"("],"",")";
     const UniValue multisig = Call(addmultisigaddress(), keys + R"(legacy"])");
     EXPECT_TRUE(multisig["descriptor"].get_str().starts_with("sh(multi(1,"));
+    // The same script serves another type.
+    EXPECT_TRUE(Call(addmultisigaddress(), keys + R"(bech32"])")["descriptor"].get_str().starts_with("wsh("));
     EXPECT_TRUE(Call(getaddressinfo(), "[\"" + multisig["address"].get_str() + "\"]")["solvable"].get_bool());
     const std::pair<std::string, std::string> refusals[]{
         {"p2sh-segwit", "Unknown address type 'p2sh-segwit'"},
