@@ -7,16 +7,12 @@
 #include <memory>
 #include <utility>
 
-// Gives the header the smallest proof of work by another chain's block. That block's header comes back, to be
-// worked on.
-inline CPureHeader& AttachProof(CBlockHeader& header)
+// The smallest proof of work by another chain's block, which still has to be worked on.
+inline std::unique_ptr<CAuxPow> MakeProof(const uint256& block_hash)
 {
-    header.nVersion |= CPureHeader::VERSION_AUXPOW;
-
     // The root of an empty branch, a tree of one leaf, and nonce 0.
-    const uint256 hash = header.GetHash();
     std::array<unsigned char, uint256::WIDTH + 8> commitment{};
-    std::reverse_copy(hash.begin(), hash.end(), commitment.begin());
+    std::reverse_copy(block_hash.begin(), block_hash.end(), commitment.begin());
     commitment[uint256::WIDTH] = 1;
     CMutableTransaction coinbase;
     coinbase.vin.emplace_back(COutPoint{}, CScript{}.AppendPushData(commitment));
@@ -25,6 +21,13 @@ inline CPureHeader& AttachProof(CBlockHeader& header)
     proof->parentCoinbase = MakeTransactionRef(std::move(coinbase));
     proof->parentBlock.nVersion = 1;
     proof->parentBlock.hashMerkleRoot = proof->parentCoinbase->GetHash();
-    header.AttachAuxPow(std::move(proof));
+    return proof;
+}
+
+// Gives the header such a proof. The other block's header comes back.
+inline CPureHeader& AttachProof(CBlockHeader& header)
+{
+    header.nVersion |= CPureHeader::VERSION_AUXPOW;
+    header.AttachAuxPow(MakeProof(header.GetHash()));
     return header.auxpow->parentBlock;
 }
