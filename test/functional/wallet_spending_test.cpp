@@ -59,15 +59,19 @@ protected:
 
 TEST_F(WalletSpending, ChangeIsSpentAtOnceAndForTheSameFee)
 {
+    // With one coin at a time to choose from, every payment has one input.
+    UniValue others = Call("listunspent");
+    others.get_array().pop_back();
+    Call("lockunspent", false, others);
     const std::string payee = NewAddress("payee");
     for (int i = 0; i < 6; ++i) {
-        const UniValue txid = Call("sendtoaddress", payee, 24);
+        const UniValue txid = Call("sendtoaddress", payee, 8);
         EXPECT_EQ(FeeOf(txid), "-0.00019460") << i;
         EXPECT_TRUE(IsInMempool(txid));
     }
     node.Mine(1);
-    EXPECT_EQ(CallOf("payee", "getbalance").get_number_text(), "144.00000000");
-    EXPECT_EQ(Call("getbalance").get_number_text(), "5.99883240");
+    EXPECT_EQ(CallOf("payee", "getbalance").get_number_text(), "48.00000000");
+    EXPECT_EQ(Call("getbalance").get_number_text(), "101.99883240");
 }
 
 TEST_F(WalletSpending, AReplacementTakesThePlaceOfThePayment)
