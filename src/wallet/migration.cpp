@@ -174,12 +174,16 @@ private:
     void BackUp(CWallet& legacy)
     {
         const fs::path old_file = PathFromUtf8String(legacy.Database().FilePathText());
-        fs::path name = PathFromUtf8String(m_name).filename();
+        std::string name = PathToUtf8String(PathFromUtf8String(m_name).filename());
         if (name.empty()) name = "default_wallet";
-        name += tinyformat::formatString("_%d.legacy.bak", GetMockableTimeSeconds());
-        const fs::path backup = old_file.parent_path() / name;
+        fs::path backup;
         std::error_code ignored;
-        if (fs::exists(backup, ignored) || !legacy.BackupToFile(PathToUtf8String(backup))) {
+        int64_t time = GetMockableTimeSeconds();
+        do {
+            backup = old_file.parent_path() /
+                     PathFromUtf8String(tinyformat::formatString("%s_%d.legacy.bak", name, time++));
+        } while (fs::exists(backup, ignored));
+        if (!legacy.BackupToFile(PathToUtf8String(backup))) {
             throw MigrationFailure{"Error: Unable to make a backup of your wallet"};
         }
         m_old_file = old_file;
