@@ -13,8 +13,8 @@
 namespace wallet {
 namespace {
 
-// Blocks that wait to be looked at. Few, for they may be large.
-constexpr size_t MAX_BLOCKS_AHEAD = 4;
+// In blocks that wait to be looked at. Some 30 MB of post-quantum payments.
+constexpr size_t MAX_TRANSACTIONS_AHEAD = 4'000;
 
 class ChainPosition
 {
@@ -75,9 +75,15 @@ public:
         if (m_blocks.empty()) return std::nullopt;
         WalkedBlock block = std::move(m_blocks.front());
         m_blocks.pop_front();
+        m_transactions -= block.block->vtx.size();
         lock.unlock();
         m_changed.notify_all();
         return block;
+    }
+    bool IsNextReady() override
+    {
+        const UniqueLock lock{m_mutex};
+        return !m_blocks.empty() || m_at_end;
     }
 
 private:
@@ -86,8 +92,9 @@ private:
         do {
             WalkedBlock block{m_position.Hash(), m_position.Height(), m_position.Read()};
             UniqueLock lock{m_mutex};
-            m_changed.wait(lock, [this] { return m_blocks.size() < MAX_BLOCKS_AHEAD || m_given_up; });
+            m_changed.wait(lock, [this] { return m_transactions < MAX_TRANSACTIONS_AHEAD || m_given_up; });
             if (m_given_up) return;
+            m_transactions += block.block->vtx.size();
             m_blocks.push_back(std::move(block));
             lock.unlock();
             m_changed.notify_all();
@@ -101,6 +108,7 @@ private:
     Mutex m_mutex;
     std::condition_variable m_changed;
     std::deque<WalkedBlock> m_blocks;
+    size_t m_transactions{0};
     bool m_at_end{false};
     bool m_given_up{false};
     std::thread m_reader;
@@ -125,6 +133,7 @@ public:
         block.block = m_position.Read();
         return block;
     }
+    bool IsNextReady() override { return true; }
 
 private:
     // A payment in the last block may have made the wallet look farther ahead.

@@ -29,6 +29,8 @@ public:
     virtual ~BlockWalk() = default;
     // None at the end, and when the last block has left the active chain.
     virtual std::optional<WalkedBlock> Next() = 0;
+    // Whether that needs no waiting for the disk.
+    virtual bool IsNextReady() = 0;
 };
 
 // Reads ahead on a thread of its own.

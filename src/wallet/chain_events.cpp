@@ -23,17 +23,57 @@ public:
 
 } // namespace
 
+// ---- Writing ----
+
 void CWallet::RecordEvent(const std::function<void(WalletBatch& batch)>& record)
 {
+    RecordTogether([&] {
+        try {
+            record(EventBatch());
+        } catch (const std::exception& error) {
+            NoteMissedWrite(error.what());
+        }
+    });
+}
+
+void CWallet::RecordTogether(const std::function<void()>& function)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    ++m_recording_depth;
     try {
-        WalletBatch batch{Database(), /*flush_on_close=*/false};
-        const bool begun = batch.TxnBegin();
-        record(batch);
-        if (begun && batch.TxnCommit()) return;
-        WalletLogPrintf("An event of the chain could not be written\n");
-    } catch (const std::exception& error) {
-        WalletLogPrintf("An event of the chain could not be written: %s\n", error.what());
+        function();
+    } catch (...) {
+        FinishRecording();
+        throw;
     }
+    FinishRecording();
+}
+
+WalletBatch& CWallet::EventBatch()
+{
+    if (!m_event_batch) {
+        m_event_batch = std::make_unique<WalletBatch>(Database(), /*flush_on_close=*/false);
+        if (!m_event_batch->TxnBegin()) NoteMissedWrite("no transaction of the database");
+    }
+    return *m_event_batch;
+}
+
+void CWallet::FinishRecording()
+{
+    if (--m_recording_depth > 0) return;
+    // Listeners hear of the events now, and may cause others.
+    const std::unique_ptr<WalletBatch> batch = std::move(m_event_batch);
+    if (!batch || !batch->HasActiveTxn()) return;
+    try {
+        if (!batch->TxnCommit()) NoteMissedWrite("the transaction of the database failed");
+    } catch (const std::exception& error) {
+        NoteMissedWrite(error.what());
+    }
+}
+
+void CWallet::NoteMissedWrite(std::string_view reason)
+{
+    WalletLogPrintf("An event of the chain could not be written: %s\n", reason);
     m_missed_writes = true;
 }
 
@@ -94,8 +134,9 @@ void CWallet::SyncWithMempool()
     // The wallet writes to the disk, which must not wait under the node's locks.
     MempoolReader mempool;
     chain().replayMempoolTransactions(mempool);
-    const UniqueLock lock{m_wallet_mutex};
-    for (const TransactionRef& tx : mempool.transactions) transactionAddedToMempool(tx);
+    RecordTogether([&] {
+        for (const TransactionRef& tx : mempool.transactions) transactionAddedToMempool(tx);
+    });
 }
 
 // ---- Blocks ----

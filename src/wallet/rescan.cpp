@@ -9,6 +9,7 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace wallet {
 namespace {
@@ -16,6 +17,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto REPORT_INTERVAL = 60s;
+// For so long others wait for the wallet, at most.
+constexpr auto MAX_HOLD = 50ms;
 
 // What users see of a scan, from its first block to its end.
 class ScanProgress
@@ -36,13 +39,20 @@ public:
 
     void Reach(const WalkedBlock& block)
     {
+        m_height = block.height;
         m_now = m_wallet.chain().guessProgress(block.hash);
-        if (m_end <= m_begin) return;
-        const double fraction = std::clamp((m_now - m_begin) / (m_end - m_begin), 0.0, 1.0);
-        m_wallet.Scan().progress = fraction;
-        if (block.height % 100 != 0) return;
-        m_wallet.NotifyRescanProgress(m_title, std::clamp(static_cast<int>(fraction * 100), 1, 99));
+        if (m_end > m_begin) {
+            m_wallet.Scan().progress = std::clamp((m_now - m_begin) / (m_end - m_begin), 0.0, 1.0);
+        }
     }
+    // Every hundred blocks. Listeners may call the wallet.
+    void Show()
+    {
+        if (m_end <= m_begin || m_height / 100 == std::exchange(m_shown_hundreds, m_height / 100)) return;
+        m_wallet.NotifyRescanProgress(m_title,
+                                      std::clamp(static_cast<int>(m_wallet.Scan().progress * 100), 1, 99));
+    }
+    int Height() const { return m_height; }
     double Now() const { return m_now; }
 
 private:
@@ -51,6 +61,8 @@ private:
     const double m_begin;
     double m_end;
     double m_now{0};
+    int m_height{0};
+    int m_shown_hundreds{-1};
 };
 
 // With block filters, a wallet needs to read few blocks. P2QR outputs with a time lock cannot be looked for
@@ -70,17 +82,96 @@ std::unique_ptr<BlockWalk> ChooseWalk(CWallet& wallet, const uint256& start_bloc
                 : WalkAllBlocks(wallet.chain(), start_block, start_height, stop_height);
 }
 
-// False when the block has left the active chain: the wallet hears by events what came in its place.
-bool SyncActiveBlock(CWallet& wallet, const WalkedBlock& block, bool update)
+class ChainScan
 {
-    const UniqueLock lock{wallet.m_wallet_mutex};
-    bool active = false;
-    wallet.chain().findBlock(block.hash, FoundBlock().onActiveChain(active));
-    if (active && block.block) {
-        wallet.SyncBlock(*block.block, block.hash, block.height, update, /*rescanning_old_block=*/true);
+public:
+    ChainScan(CWallet& wallet, const uint256& start_block, int start_height, std::optional<int> stop_height,
+              bool update)
+        : m_wallet{wallet}, m_update{update}, m_walk{ChooseWalk(wallet, start_block, start_height,
+                                                                stop_height)},
+          m_progress{wallet, start_block, stop_height}
+    {
     }
-    return active;
-}
+
+    ScanOutcome Run(bool save_progress)
+    {
+        auto next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
+        while (const std::optional<WalkedBlock> block = m_walk->Next()) {
+            if (!ScanFrom(*block)) break;
+            m_progress.Show();
+            if (std::chrono::steady_clock::now() < next_report) continue;
+            next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
+            Report(save_progress);
+        }
+        return m_outcome;
+    }
+
+private:
+    // Looks at all blocks that wait already: to store what one has brought may take as long as to look at a
+    // hundred.
+    bool ScanFrom(const WalkedBlock& first)
+    {
+        bool go_on = false;
+        m_wallet.RecordTogether([&] {
+            const auto end = std::chrono::steady_clock::now() + MAX_HOLD;
+            go_on = ScanBlock(first);
+            while (go_on && m_walk->IsNextReady() && std::chrono::steady_clock::now() < end) {
+                const std::optional<WalkedBlock> block = m_walk->Next();
+                go_on = block && ScanBlock(*block);
+            }
+        });
+        return go_on;
+    }
+
+    // False when the scan ends here.
+    bool ScanBlock(const WalkedBlock& block)
+    {
+        if (IsStopped(block.height)) return false;
+        m_progress.Reach(block);
+        if (block.block && block.block->vtx.empty()) {
+            m_outcome.last_failed_block = block.hash;
+            m_outcome.status = ScanOutcome::FAILURE;
+            return true;
+        }
+        // The wallet hears by events of blocks that came in the place of others.
+        bool active = false;
+        m_wallet.chain().findBlock(block.hash, FoundBlock().onActiveChain(active));
+        if (!active) return false;
+        if (block.block) {
+            m_wallet.SyncBlock(*block.block, block.hash, block.height, m_update,
+                               /*rescanning_old_block=*/true);
+        }
+        m_outcome.last_scanned_block = block.hash;
+        m_outcome.last_scanned_height = block.height;
+        return true;
+    }
+
+    bool IsStopped(int height)
+    {
+        const bool shutdown = m_wallet.chain().isShutdownRequested();
+        if (!shutdown && !m_wallet.Scan().abort_requested) return false;
+        m_wallet.WalletLogPrintf("Rescan %s at block %d. Progress=%f\n",
+                                 shutdown ? "interrupted by shutdown request" : "aborted", height,
+                                 m_progress.Now());
+        m_outcome.status = ScanOutcome::USER_ABORT;
+        return true;
+    }
+
+    void Report(bool save_progress)
+    {
+        const int height = m_progress.Height();
+        m_wallet.WalletLogPrintf("Still rescanning. At block %d. Progress=%f\n", height, m_progress.Now());
+        if (!save_progress || m_outcome.status != ScanOutcome::SUCCESS) return;
+        m_wallet.WalletLogPrintf("Saving scan progress %d.\n", height);
+        m_wallet.StoreBestBlock(m_outcome.last_scanned_block);
+    }
+
+    CWallet& m_wallet;
+    const bool m_update;
+    const std::unique_ptr<BlockWalk> m_walk;
+    ScanProgress m_progress;
+    ScanOutcome m_outcome;
+};
 
 } // namespace
 
@@ -110,36 +201,9 @@ ScanOutcome ScanForWalletTransactions(CWallet& wallet, const uint256& start_bloc
 {
     FATAL_CHECK(reserver.isReserved());
     const Stopwatch stopwatch;
-    ScanOutcome outcome;
-    const std::unique_ptr<BlockWalk> walk = ChooseWalk(wallet, start_block, start_height, stop_height);
-    ScanProgress progress{wallet, start_block, stop_height};
-    auto next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
-    while (const std::optional<WalkedBlock> block = walk->Next()) {
-        const bool shutdown = wallet.chain().isShutdownRequested();
-        if (shutdown || wallet.Scan().abort_requested) {
-            wallet.WalletLogPrintf("Rescan %s at block %d. Progress=%f\n",
-                                   shutdown ? "interrupted by shutdown request" : "aborted", block->height,
-                                   progress.Now());
-            outcome.status = ScanOutcome::USER_ABORT;
-            return outcome;
-        }
-        progress.Reach(*block);
-        if (block->block && block->block->vtx.empty()) {
-            outcome.last_failed_block = block->hash;
-            outcome.status = ScanOutcome::FAILURE;
-        } else if (SyncActiveBlock(wallet, *block, update)) {
-            outcome.last_scanned_block = block->hash;
-            outcome.last_scanned_height = block->height;
-        } else {
-            break;
-        }
-        if (std::chrono::steady_clock::now() < next_report) continue;
-        next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
-        wallet.WalletLogPrintf("Still rescanning. At block %d. Progress=%f\n", block->height, progress.Now());
-        if (!save_progress || outcome.status != ScanOutcome::SUCCESS) continue;
-        wallet.WalletLogPrintf("Saving scan progress %d.\n", block->height);
-        wallet.StoreBestBlock(block->hash);
-    }
+    const ScanOutcome outcome =
+        ChainScan{wallet, start_block, start_height, stop_height, update}.Run(save_progress);
+    if (outcome.status == ScanOutcome::USER_ABORT) return outcome;
     if (!stop_height) {
         wallet.WalletLogPrintf("Scanning current mempool transactions.\n");
         wallet.SyncWithMempool();
@@ -260,8 +324,10 @@ bilingual_str CWallet::MissingBlocksError(int tip_height) const
 
 void CWallet::StoreBestBlock(const uint256& hash)
 {
-    const UniqueLock lock{m_wallet_mutex};
-    if (!m_missed_writes) WalletBatch{Database()}.WriteBestBlockRecord(chain().getLocatorOfBlock(hash));
+    RecordEvent([&](WalletBatch& batch) {
+        if (m_missed_writes || batch.WriteBestBlockRecord(chain().getLocatorOfBlock(hash))) return;
+        WalletLogPrintf("The best block could not be written\n");
+    });
 }
 
 // ---- Birth times ----
