@@ -112,8 +112,12 @@ UniValue EncryptWallet(const RPCCall& call)
            "a new backup with the backupwallet RPC.";
 }
 
-// For how many seconds.
-int64_t Unlock(CWallet& wallet, const RPCCall& call)
+struct UnlockTime {
+    int64_t seconds;
+    int64_t end; // since 1970
+};
+
+UnlockTime Unlock(CWallet& wallet, const RPCCall& call)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     RequireEncrypted(wallet, "walletpassphrase");
@@ -129,22 +133,22 @@ int64_t Unlock(CWallet& wallet, const RPCCall& call)
             "with only the characters up to — but not including — the first null character. If this is "
             "successful, please set a new passphrase to avoid this issue in the future.");
     }
-    wallet.m_relock_time = GetMockableTimeSeconds() + timeout;
-    return timeout;
+    const int64_t end = GetMockableTimeSeconds() + timeout;
+    wallet.m_relock_time = end;
+    return {timeout, end};
 }
 
 UniValue UnlockForAWhile(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
     const UniqueLock unlock_lock{wallet->m_unlock_mutex};
-    const int64_t timeout = Unlock(*wallet, call);
+    const UnlockTime time = Unlock(*wallet, call);
     try {
         wallet->RefillKeyPools();
         const std::weak_ptr<CWallet> weak_wallet = wallet;
-        const int64_t relock_time = wallet->m_relock_time;
         wallet->chain().runRpcLater(
             "lockwallet(" + wallet->GetName() + ")",
-            [weak_wallet, relock_time] { LockWhenFree(weak_wallet, relock_time); }, timeout);
+            [weak_wallet, end = time.end] { LockWhenFree(weak_wallet, end); }, time.seconds);
     } catch (...) {
         // Nothing else would ever do it.
         LockNow(*wallet);
@@ -178,9 +182,8 @@ UniValue ChangePassphrase(const RPCCall& call)
         RefusePassphrase(
             old_passphrase,
             "Error: The old wallet passphrase entered is incorrect. It contains a null character (ie - a "
-            "zero "
-            "byte). If the old passphrase was set with an earlier version of this software, please try again "
-            "with only the characters up to — but not including — the first null character.");
+            "zero byte). If the old passphrase was set with an earlier version of this software, please try "
+            "again with only the characters up to — but not including — the first null character.");
     }
     return {};
 }
