@@ -1,34 +1,274 @@
 #include "qt/support/amount_field.h"
 
-QuorvaneAmountField::QuorvaneAmountField(QWidget* parent)
-    : QWidget(parent), m_amount{nullptr}, m_unit{nullptr}
+#include "qt/support/validated_line_edit.h"
+#include "qt/support/value_combo_box.h"
+
+#include <QAbstractSpinBox>
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QStyleOptionSpinBox>
+
+#include <algorithm>
+#include <optional>
+
+// The number. Qt's spin boxes count in 32 bits, so this one reads and writes its text itself.
+class AmountBox : public QAbstractSpinBox
 {
+    Q_OBJECT
+
+public:
+    explicit AmountBox(QWidget* parent);
+
+    // Nothing when the text is no amount within the limits.
+    std::optional<CAmount> Read(const QString& text) const;
+    std::optional<CAmount> Read() const { return Read(m_edit->text()); }
+    void Write(CAmount amount);
+    void SetUnit(QuorvaneUnit unit);
+    void SetLimits(CAmount minimum, CAmount maximum);
+    void SetAllowEmpty(bool allow);
+    void SetStep(CAmount step) { m_step = step; }
+    void SetMark(bool valid) { m_edit->setValid(valid); }
+
+    CAmount Minimum() const { return m_minimum; }
+    CAmount Maximum() const { return m_maximum; }
+
+    void stepBy(int steps) override;
+    QValidator::State validate(QString& input, int& position) const override;
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+Q_SIGNALS:
+    void amountChanged();
+
+protected:
+    StepEnabled stepEnabled() const override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    void TellChange();
+
+    QValidatedLineEdit* const m_edit;
+    QuorvaneUnit m_unit{QuorvaneUnit::QUORV};
+    CAmount m_minimum{0};
+    CAmount m_maximum{QuorvaneUnits::MaxAmount()};
+    CAmount m_step{100'000};
+    bool m_allow_empty{true};
+    bool m_typing{false};
+    std::optional<CAmount> m_told{0};
+};
+
+AmountBox::AmountBox(QWidget* parent) : QAbstractSpinBox(parent), m_edit{new QValidatedLineEdit(this)}
+{
+    setLineEdit(m_edit);
+    setAlignment(Qt::AlignRight);
+    setMaximumWidth(240);
+    connect(m_edit, &QLineEdit::textChanged, this, &AmountBox::TellChange);
 }
 
-CAmount QuorvaneAmountField::value(bool*) const { return 0; }
+std::optional<CAmount> AmountBox::Read(const QString& text) const
+{
+    if (text.isEmpty()) return m_allow_empty ? std::optional<CAmount>{0} : std::nullopt;
+    CAmount amount{0};
+    if (!QuorvaneUnits::ParseAmount(m_unit, text, &amount)) return std::nullopt;
+    if (amount < m_minimum || amount > m_maximum) return std::nullopt;
+    return amount;
+}
 
-void QuorvaneAmountField::setValue(const CAmount&) {}
+void AmountBox::Write(CAmount amount)
+{
+    // Not the field's own, which would mark it at once.
+    m_edit->QLineEdit::setText(
+        QuorvaneUnits::FormatAmount(m_unit, amount, /*plus=*/false, QuorvaneUnits::GroupAlways));
+}
 
-void QuorvaneAmountField::clear() {}
+void AmountBox::SetUnit(QuorvaneUnit unit)
+{
+    const std::optional<CAmount> amount = Read();
+    m_unit = unit;
+    if (amount && !m_edit->text().isEmpty()) return Write(*amount);
+    m_edit->checkValidity();
+    TellChange();
+}
 
-void QuorvaneAmountField::setMinimumValue(const CAmount&) {}
+void AmountBox::SetLimits(CAmount minimum, CAmount maximum)
+{
+    m_minimum = minimum;
+    m_maximum = maximum;
+    TellChange();
+}
 
-void QuorvaneAmountField::setMaximumValue(const CAmount&) {}
+void AmountBox::SetAllowEmpty(bool allow)
+{
+    m_allow_empty = allow;
+    TellChange();
+}
 
-void QuorvaneAmountField::setAllowEmpty(bool) {}
+void AmountBox::TellChange()
+{
+    const std::optional<CAmount> amount = Read();
+    if (amount == m_told) return;
+    m_told = amount;
+    Q_EMIT amountChanged();
+}
 
-void QuorvaneAmountField::setSingleStep(const CAmount&) {}
+void AmountBox::stepBy(int steps)
+{
+    const std::optional<CAmount> amount = m_edit->text().isEmpty() ? 0 : Read();
+    if (!amount) return;
+    Write(std::clamp(*amount + steps * m_step, m_minimum, m_maximum));
+    selectAll();
+}
 
-void QuorvaneAmountField::setReadOnly(bool) {}
+QAbstractSpinBox::StepEnabled AmountBox::stepEnabled() const
+{
+    const std::optional<CAmount> amount = m_edit->text().isEmpty() ? 0 : Read();
+    if (isReadOnly() || !amount) return StepNone;
+    StepEnabled enabled = StepNone;
+    if (*amount > m_minimum) enabled |= StepDownEnabled;
+    if (*amount < m_maximum) enabled |= StepUpEnabled;
+    return enabled;
+}
 
-void QuorvaneAmountField::setEnabled(bool) {}
+// Wrong text stays: people may still be typing, and what they pasted is theirs to correct.
+QValidator::State AmountBox::validate(QString& input, int& position) const
+{
+    if (!m_typing) {
+        input = input.trimmed();
+        position = std::min(position, input.size());
+    }
+    return Read(input) ? QValidator::Acceptable : QValidator::Intermediate;
+}
 
-void QuorvaneAmountField::setDisplayUnit(QuorvaneUnit) {}
+QSize AmountBox::sizeHint() const
+{
+    const QString longest =
+        QuorvaneUnits::FormatAmount(QuorvaneUnit::QUORV, m_maximum, false, QuorvaneUnits::GroupAlways);
+    const QSize text{fontMetrics().horizontalAdvance(longest) + 10, m_edit->sizeHint().height()};
+    QStyleOptionSpinBox option;
+    initStyleOption(&option);
+    return style()->sizeFromContents(QStyle::CT_SpinBox, &option, text, this).boundedTo(maximumSize());
+}
 
-void QuorvaneAmountField::setValid(bool) {}
+void AmountBox::keyPressEvent(QKeyEvent* event)
+{
+    const QString text = event->text();
+    const bool is_command = event->modifiers() & (Qt::ControlModifier | Qt::MetaModifier);
+    if (isReadOnly() || is_command || text.isEmpty() || !text.front().isPrint()) {
+        return QAbstractSpinBox::keyPressEvent(event);
+    }
 
-bool QuorvaneAmountField::validate() { return false; }
+    const QChar typed = text == "," ? '.' : text.front();
+    QString rest = m_edit->text();
+    if (m_edit->hasSelectedText()) rest.remove(m_edit->selectionStart(), m_edit->selectionLength());
+    const bool is_digit = typed >= '0' && typed <= '9';
+    if (!is_digit && typed != ' ' && (typed != '.' || rest.contains('.'))) return;
+    m_typing = true;
+    m_edit->insert(typed);
+    m_typing = false;
+}
 
-QWidget* QuorvaneAmountField::setupTabChain(QWidget*) { return {}; }
+void AmountBox::focusOutEvent(QFocusEvent* event)
+{
+    // A context menu will give the focus back.
+    if (event->reason() != Qt::PopupFocusReason) {
+        if (m_edit->text().isEmpty()) {
+            if (!m_allow_empty) Write(m_minimum);
+        } else if (const std::optional<CAmount> amount = Read()) {
+            Write(*amount);
+        }
+    }
+    QAbstractSpinBox::focusOutEvent(event);
+}
 
-bool QuorvaneAmountField::eventFilter(QObject*, QEvent*) { return false; }
+QuorvaneAmountField::QuorvaneAmountField(QWidget* parent)
+    : QWidget(parent), m_amount{new AmountBox(this)}, m_unit{new QValueComboBox(this)}
+{
+    m_unit->setModel(new QuorvaneUnits(this));
+    m_unit->setRole(QuorvaneUnits::UnitIdRole);
+    m_amount->installEventFilter(this);
+    m_unit->installEventFilter(this);
+
+    auto* layout = new QHBoxLayout(this);
+    layout->addWidget(m_amount);
+    layout->addWidget(m_unit);
+    layout->addStretch(1);
+    layout->setContentsMargins(0, 0, 0, 0);
+    setFocusPolicy(Qt::TabFocus);
+    setFocusProxy(m_amount);
+
+    const auto take_unit = [this] {
+        const auto unit = m_unit->value().value<QuorvaneUnit>();
+        m_unit->setToolTip(QuorvaneUnits::Description(unit));
+        m_amount->SetUnit(unit);
+    };
+    connect(m_unit, &QValueComboBox::valueChanged, this, take_unit);
+    connect(m_amount, &AmountBox::amountChanged, this, &QuorvaneAmountField::valueChanged);
+    take_unit();
+}
+
+CAmount QuorvaneAmountField::value(bool* valid) const
+{
+    const std::optional<CAmount> amount = m_amount->Read();
+    if (valid) *valid = amount.has_value();
+    return amount.value_or(0);
+}
+
+void QuorvaneAmountField::setValue(const CAmount& value)
+{
+    m_amount->Write(value);
+    setValid(true);
+}
+
+void QuorvaneAmountField::clear() { m_amount->clear(); }
+
+void QuorvaneAmountField::setMinimumValue(const CAmount& value)
+{
+    m_amount->SetLimits(value, m_amount->Maximum());
+}
+
+void QuorvaneAmountField::setMaximumValue(const CAmount& value)
+{
+    m_amount->SetLimits(m_amount->Minimum(), value);
+}
+
+void QuorvaneAmountField::setAllowEmpty(bool allow) { m_amount->SetAllowEmpty(allow); }
+
+void QuorvaneAmountField::setSingleStep(const CAmount& step) { m_amount->SetStep(step); }
+
+void QuorvaneAmountField::setReadOnly(bool read_only) { m_amount->setReadOnly(read_only); }
+
+void QuorvaneAmountField::setEnabled(bool enabled)
+{
+    if (!enabled) setValid(true);
+    QWidget::setEnabled(enabled);
+}
+
+void QuorvaneAmountField::setDisplayUnit(QuorvaneUnit unit) { m_unit->setValue(QVariant::fromValue(unit)); }
+
+void QuorvaneAmountField::setValid(bool valid) { m_amount->SetMark(valid); }
+
+bool QuorvaneAmountField::validate()
+{
+    const bool valid = m_amount->Read().has_value();
+    setValid(valid);
+    return valid;
+}
+
+QWidget* QuorvaneAmountField::setupTabChain(QWidget* previous)
+{
+    setTabOrder(previous, m_amount);
+    setTabOrder(m_amount, m_unit);
+    return m_unit;
+}
+
+// A page that is scrolled must not change a payment: the wheel is the page's.
+bool QuorvaneAmountField::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() != QEvent::Wheel) return QWidget::eventFilter(object, event);
+    event->ignore();
+    return true;
+}
+
+#include "amount_field.moc"

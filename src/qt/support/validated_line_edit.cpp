@@ -1,17 +1,58 @@
 #include "qt/support/validated_line_edit.h"
 
-QValidatedLineEdit::QValidatedLineEdit(QWidget* parent) : QLineEdit(parent) {}
+#include <QValidator>
 
-void QValidatedLineEdit::setCheckValidator(const QValidator*) {}
+QValidatedLineEdit::QValidatedLineEdit(QWidget* parent) : QLineEdit(parent)
+{
+    connect(this, &QLineEdit::textChanged, this, &QValidatedLineEdit::markValid);
+}
 
-void QValidatedLineEdit::setText(const QString&) {}
+void QValidatedLineEdit::setCheckValidator(const QValidator* validator) { m_check_validator = validator; }
 
-void QValidatedLineEdit::setEnabled(bool) {}
+void QValidatedLineEdit::setText(const QString& text)
+{
+    QLineEdit::setText(text);
+    checkValidity();
+}
 
-void QValidatedLineEdit::setValid(bool) {}
+void QValidatedLineEdit::setEnabled(bool enabled)
+{
+    if (enabled) {
+        checkValidity();
+    } else {
+        setValid(true);
+    }
+    QLineEdit::setEnabled(enabled);
+}
 
-void QValidatedLineEdit::checkValidity() {}
+void QValidatedLineEdit::setValid(bool valid)
+{
+    if (valid == m_valid) return;
+    m_valid = valid;
+    setStyleSheet(valid ? QString() : QStringLiteral("QValidatedLineEdit { border: 3px solid #FF8080}"));
+}
 
-void QValidatedLineEdit::focusInEvent(QFocusEvent*) {}
+void QValidatedLineEdit::checkValidity()
+{
+    const auto accepted = [this] {
+        QString checked = text();
+        int position = 0;
+        return hasAcceptableInput() &&
+               (!m_check_validator ||
+                m_check_validator->validate(checked, position) == QValidator::Acceptable);
+    };
+    setValid(text().isEmpty() || accepted());
+    Q_EMIT validationDidChange(this);
+}
 
-void QValidatedLineEdit::focusOutEvent(QFocusEvent*) {}
+void QValidatedLineEdit::focusInEvent(QFocusEvent* event)
+{
+    setValid(true);
+    QLineEdit::focusInEvent(event);
+}
+
+void QValidatedLineEdit::focusOutEvent(QFocusEvent* event)
+{
+    checkValidity();
+    QLineEdit::focusOutEvent(event);
+}

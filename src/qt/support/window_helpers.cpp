@@ -1,54 +1,216 @@
 #include "qt/support/window_helpers.h"
 
-namespace GUIUtil {
+#include "address/address_text.h"
+#include "kernel/chain_selection.h"
+#include "node/node_interface.h"
+#include "policy/standardness.h"
+#include "primitives/transaction.h"
+#include "qt/support/address_validators.h"
+#include "qt/support/validated_line_edit.h"
+#include "util/checks.h"
 
-void AskToConfirm(QWidget*, const QString&, const QString&, const QString&, std::function<void()>,
-                  const QString&, std::function<void()>)
+#include <QAbstractButton>
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QClipboard>
+#include <QDate>
+#include <QFontDatabase>
+#include <QFontMetrics>
+#include <QItemSelectionModel>
+#include <QLabel>
+#include <QMenu>
+#include <QProgressDialog>
+#include <QPushButton>
+#include <QShortcut>
+
+#include <utility>
+
+namespace GUIUtil {
+namespace {
+
+QString g_embedded_font_family;
+
+// Looks like an address of the network, but its checksum is wrong: nobody must be able to pay to it.
+QString ExampleAddress()
 {
+    const auto example = []() -> const char* {
+        switch (GetChainParams().chainType) {
+        case ChainType::MAIN: return "zeqr1p35yvjel7srp783ztf8v6jdra7dhfzk5jaun8xz2qp6ws7z80n4tq2jku9f";
+        case ChainType::SIGNET:
+        case ChainType::TESTNET5: return "tnqr1p35yvjel7srp783ztf8v6jdra7dhfzk5jaun8xz2qp6ws7z80n4tqa6qnlg";
+        case ChainType::REGTEST: return "zdrt1p35yvjel7srp783ztf8v6jdra7dhfzk5jaun8xz2qp6ws7z80n4tqsr2427";
+        }
+        return "";
+    }();
+    FATAL_CHECK(*example);
+    return IsValidAddressString(example) ? QString() : QString(example);
 }
 
-void ShowNotice(QWidget*, QMessageBox::Icon, const QString&, const QString&) {}
+} // namespace
 
-void ShowModalDialogDeleteOnClose(QDialog*) {}
+void AskToConfirm(QWidget* parent, const QString& title, const QString& text, const QString& accept_text,
+                  std::function<void()> accepted, const QString& other_text, std::function<void()> other)
+{
+    auto* box = new QMessageBox(QMessageBox::Question, title, text, QMessageBox::Cancel, parent);
+    box->setTextFormat(Qt::RichText);
+    const QAbstractButton* accept_button = box->addButton(accept_text, QMessageBox::AcceptRole);
+    const QAbstractButton* other_button =
+        other_text.isEmpty() ? nullptr : box->addButton(other_text, QMessageBox::ActionRole);
+    box->setDefaultButton(QMessageBox::Cancel);
+    box->setEscapeButton(QMessageBox::Cancel);
 
-void PrepareProgressDialog(QProgressDialog*) {}
+    QObject* const receiver = parent ? static_cast<QObject*>(parent) : qApp;
+    const auto answer = [=, accepted = std::move(accepted), other = std::move(other)] {
+        const QAbstractButton* clicked = box->clickedButton();
+        if (!clicked) return;
+        // Queued, since the answer may delete the parent and with it this box.
+        if (clicked == accept_button) QMetaObject::invokeMethod(receiver, accepted, Qt::QueuedConnection);
+        if (clicked == other_button) QMetaObject::invokeMethod(receiver, other, Qt::QueuedConnection);
+    };
+    QObject::connect(box, &QDialog::finished, receiver, answer);
+    ShowModalDialogDeleteOnClose(box);
+}
 
-void SetupAddressWidget(QValidatedLineEdit*, QWidget*) {}
+void ShowNotice(QWidget* parent, QMessageBox::Icon icon, const QString& title, const QString& text)
+{
+    auto* box = new QMessageBox(icon, title, text, QMessageBox::Ok, parent);
+    box->setTextFormat(Qt::PlainText);
+    ShowModalDialogDeleteOnClose(box);
+}
 
-bool IsDustPayment(interfaces::Node&, const QString&, CAmount) { return false; }
+void ShowModalDialogDeleteOnClose(QDialog* dialog)
+{
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setWindowModality(Qt::ApplicationModal);
+    dialog->show();
+}
 
-void LoadApplicationFont(const QString&) {}
+void PrepareProgressDialog(QProgressDialog* dialog) { dialog->setMinimumDuration(0); }
 
-QFont MoneyFont(bool) { return {}; }
+void SetupAddressWidget(QValidatedLineEdit* line_edit, QWidget* parent)
+{
+    parent->setFocusProxy(line_edit);
+    line_edit->setFont(MoneyFont(/*use_embedded=*/false));
+    line_edit->setPlaceholderText(QObject::tr("Enter a Quorvane address (e.g. %1)").arg(ExampleAddress()));
+    line_edit->setValidator(new QuorvaneAddressEntryValidator(parent));
+    line_edit->setCheckValidator(new QuorvaneAddressCheckValidator(parent));
+}
 
-int TextWidth(const QFontMetrics&, const QString&) { return 0; }
+bool IsDustPayment(interfaces::Node& node, const QString& address_text, CAmount amount)
+{
+    const CTxOut output{amount, ScriptForDestination(ParseAddress(address_text.toStdString()))};
+    return IsDustOutput(output, node.getDustRelayFee());
+}
 
-qreal FitFontSize(int, const QString&, QFont, qreal, qreal) { return 0; }
+void LoadApplicationFont(const QString& file)
+{
+    const int id = QFontDatabase::addApplicationFont(file);
+    FATAL_CHECK(id != -1);
+    g_embedded_font_family = QFontDatabase::applicationFontFamilies(id).value(0);
+}
 
-void AddClickShortcut(QAbstractButton*, const QKeySequence&) {}
+QFont MoneyFont(bool use_embedded)
+{
+    if (use_embedded && !g_embedded_font_family.isEmpty()) return QFont{g_embedded_font_family};
+    return QFontDatabase::systemFont(QFontDatabase::FixedFont);
+}
 
-void AddCloseWindowShortcut(QWidget*) {}
+int TextWidth(const QFontMetrics& metrics, const QString& text) { return metrics.horizontalAdvance(text); }
 
-void SetClipboardText(const QString&) {}
+qreal FitFontSize(int width, const QString& text, QFont font, qreal minimum_size, qreal start_size)
+{
+    qreal size = start_size;
+    for (; size >= minimum_size; size -= 0.5) {
+        font.setPointSizeF(size);
+        if (TextWidth(QFontMetrics{font}, text) < width) break;
+    }
+    return size;
+}
 
-void CopySelectedColumn(const QAbstractItemView*, int, int) {}
+void AddClickShortcut(QAbstractButton* button, const QKeySequence& shortcut)
+{
+    QObject::connect(new QShortcut(shortcut, button), &QShortcut::activated, button,
+                     [button] { button->animateClick(); });
+}
 
-bool SelectedColumnHasText(const QAbstractItemView*, int, int) { return false; }
+void AddCloseWindowShortcut(QWidget* widget)
+{
+    const QKeySequence keys{QObject::tr("Ctrl+W"), QKeySequence::NativeText};
+    QObject::connect(new QShortcut(keys, widget), &QShortcut::activated, widget, &QWidget::close);
+}
 
-QModelIndexList SelectedRows(const QAbstractItemView*, int) { return {}; }
+void SetClipboardText(const QString& text)
+{
+    QClipboard* clipboard = QGuiApplication::clipboard();
+    clipboard->setText(text, QClipboard::Clipboard);
+    if (clipboard->supportsSelection()) clipboard->setText(text, QClipboard::Selection);
+}
 
-void BringWindowToFront(QWidget*) {}
+void CopySelectedColumn(const QAbstractItemView* view, int column, int role)
+{
+    const QModelIndexList rows = SelectedRows(view, column);
+    if (!rows.isEmpty()) SetClipboardText(rows.front().data(role).toString());
+}
 
-bool IsWidgetObscured(const QWidget*) { return false; }
+bool SelectedColumnHasText(const QAbstractItemView* view, int column, int role)
+{
+    const QModelIndexList rows = SelectedRows(view, column);
+    return !rows.isEmpty() && !rows.front().data(role).toString().isEmpty();
+}
 
-bool WidgetShownAtPoint(const QPoint&, const QWidget*) { return false; }
+QModelIndexList SelectedRows(const QAbstractItemView* view, int column)
+{
+    if (!view || !view->selectionModel()) return {};
+    return view->selectionModel()->selectedRows(column);
+}
 
-void ShowPopupMenu(QMenu*, const QPoint&, QAction*) {}
+void BringWindowToFront(QWidget* window)
+{
+    if (!window) return;
+    if (QGuiApplication::platformName() == "wayland") {
+        // There a window cannot raise itself, but it may ask to be on top for a moment.
+        const Qt::WindowFlags flags = window->windowFlags();
+        window->setWindowFlags(flags | Qt::WindowStaysOnTopHint);
+        window->show();
+        window->setWindowFlags(flags);
+        window->show();
+        return;
+    }
+    if (window->isMinimized()) {
+        window->showNormal();
+    } else {
+        window->show();
+    }
+    window->activateWindow();
+    window->raise();
+}
 
-bool LabelHasPixmap(const QLabel*) { return false; }
+bool IsWidgetObscured(const QWidget* widget)
+{
+    const int width = widget->width();
+    const int height = widget->height();
+    for (const QPoint& point : {QPoint{0, 0}, QPoint{width - 1, 0}, QPoint{0, height - 1},
+                                QPoint{width - 1, height - 1}, QPoint{width / 2, height / 2}}) {
+        if (!WidgetShownAtPoint(point, widget)) return true;
+    }
+    return false;
+}
 
-QImage LabelImage(const QLabel*) { return {}; }
+bool WidgetShownAtPoint(const QPoint& point, const QWidget* widget)
+{
+    const QWidget* found = QApplication::topLevelAt(widget->mapToGlobal(point));
+    return found && found->window() == widget;
+}
 
-QDateTime DayStart(const QDate&) { return {}; }
+void ShowPopupMenu(QMenu* menu, const QPoint& point, QAction* at_action)
+{
+    if (QGuiApplication::platformName() != "minimal") menu->popup(point, at_action);
+}
+
+bool LabelHasPixmap(const QLabel* label) { return !label->pixmap(Qt::ReturnByValue).isNull(); }
+
+QImage LabelImage(const QLabel* label) { return label->pixmap(Qt::ReturnByValue).toImage(); }
+
+QDateTime DayStart(const QDate& date) { return date.startOfDay(); }
 
 } // namespace GUIUtil
