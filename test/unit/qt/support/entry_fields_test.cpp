@@ -42,12 +42,13 @@ protected:
     AddressField()
     {
         SelectChainParams(ChainType::MAIN);
+        address = DestinationToAddress(QuorvaneP2QRDestination{});
         GUIUtil::SetupAddressWidget(&field, &window);
     }
 
     QWidget window;
     QValidatedLineEdit field{&window};
-    const std::string address{DestinationToAddress(QuorvaneP2QRDestination{})};
+    std::string address;
 };
 
 class AmountField : public QtTest
