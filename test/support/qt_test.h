@@ -11,6 +11,7 @@
 
 #include <cstdlib>
 #include <functional>
+#include <memory>
 
 #include <gtest/gtest.h>
 
@@ -51,17 +52,19 @@ inline void AnswerNextBox(QMessageBox::StandardButton button,
     });
 }
 
-// For tests of widgets and models. One application serves all tests of the program.
+// For tests of widgets and models. Each test has an application of its own.
 class QtTest : public ::testing::Test
 {
 protected:
     QtTest()
     {
-        if (qApp) return;
         UseOffscreenQt();
-        static int argc{1};
-        static char name[]{"test"};
-        static char* argv[]{name, nullptr};
-        static QApplication application{argc, argv};
+        m_application = std::make_unique<QApplication>(m_argc, m_argv);
     }
+
+private:
+    int m_argc{1};
+    char m_name[5]{"test"};
+    char* m_argv[2]{m_name, nullptr};
+    std::unique_ptr<QApplication> m_application;
 };

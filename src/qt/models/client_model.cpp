@@ -11,7 +11,10 @@ ClientModel::~ClientModel() = default;
 
 void ClientModel::stopPolling() {}
 
-int ClientModel::connectionCount(ConnectionDirection) const { return 0; }
+int ClientModel::connectionCount(ConnectionDirection direction) const
+{
+    return static_cast<int>(m_node.getConnectionCount(direction));
+}
 
 std::map<CNetAddr, LocalServiceInfo> ClientModel::localAddresses() const { return {}; }
 

@@ -69,11 +69,11 @@ TEST_F(ApplicationTest, AShutdownClosesAnOpenQuestionAsCancelled)
         return false;
     };
     application->requestInitialize();
-    // It comes while the question is open.
-    ASSERT_TRUE(WaitUntil([&] {
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
         if (QApplication::activeModalWidget()) node().shutdown_requested = true;
-        return node().shutdown_requested.load();
-    }));
+    });
+    timer.start(5ms);
     QApplication::exec();
     EXPECT_FALSE(answer);
     EXPECT_EQ(node().shutdowns, 1);
