@@ -13,10 +13,7 @@ bool WritePrivateFile(const std::filesystem::path& path, std::string_view conten
     std::error_code ignored;
     std::filesystem::remove(path, ignored);
     std::FILE* file = CreatePrivateFile(path);
-    if (!file) return false;
-    const bool is_written =
-        std::fwrite(content.data(), 1, content.size(), file) == content.size() && FileCommit(file);
-    return std::fclose(file) == 0 && is_written;
+    return file && WriteAndClose(file, content);
 }
 
 } // namespace

@@ -63,6 +63,13 @@ std::FILE* CreatePrivateFile(const fs::path& path)
     return file;
 }
 
+bool WriteAndClose(std::FILE* file, std::string_view contents)
+{
+    const bool written =
+        std::fwrite(contents.data(), 1, contents.size(), file) == contents.size() && FileCommit(file);
+    return std::fclose(file) == 0 && written;
+}
+
 bool FileCommit(std::FILE* file)
 {
     if (std::fflush(file) != 0) {

@@ -21,6 +21,8 @@ bool WriteWholeFile(const std::filesystem::path& path, std::string_view contents
 // Creates a file for secrets, which only its owner can read. Null, with errno, when it cannot be created or
 // when anything has its name.
 std::FILE* CreatePrivateFile(const std::filesystem::path& path);
+// True when the contents have reached the disk. Closes the file in any case.
+bool WriteAndClose(std::FILE* file, std::string_view contents);
 // True when everything written to the file has reached the disk.
 bool FileCommit(std::FILE* file);
 bool TruncateOpenFile(std::FILE* file, uint32_t length);

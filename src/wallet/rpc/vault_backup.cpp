@@ -201,8 +201,7 @@ void WriteNewFile(const std::filesystem::path& path, const std::string& text)
 {
     std::FILE* file = CreatePrivateFile(path);
     if (!file) Fail("Unable to open vault backup file for writing");
-    const bool written = std::fwrite(text.data(), 1, text.size(), file) == text.size() && FileCommit(file);
-    if (std::fclose(file) == 0 && written) return;
+    if (WriteAndClose(file, text)) return;
     RemovePath(path);
     Fail("Failed while writing vault backup file");
 }
