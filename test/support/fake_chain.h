@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/handler.h"
+#include "consensus/merkle.h"
 #include "interfaces/chain_interface.h"
 #include "kernel/block_info.h"
 #include "policy/fee_estimate.h"
@@ -40,6 +41,7 @@ public:
         data.nNonce = ++m_next_nonce;
         if (transactions.empty()) transactions.push_back(ForeignCoinbase());
         data.vtx = std::move(transactions);
+        data.hashMerkleRoot = ComputeBlockMerkleRoot(data);
         const uint256 hash = data.GetHash();
         const int64_t max_time = std::max<int64_t>(data.nTime, parent ? parent->max_time : 0);
         const Block& block =

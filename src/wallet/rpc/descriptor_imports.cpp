@@ -42,11 +42,6 @@ struct DescriptorRequest {
     bool internal{false};
 };
 
-[[noreturn]] void Refuse(RPCErrorCode code, const std::string& message)
-{
-    throw JSONRPCErrorObject(code, message);
-}
-
 void ParseDescriptor(const UniValue& request, DescriptorRequest& import)
 {
     std::string error;
@@ -135,8 +130,7 @@ void CheckPrivateKeys(const CWallet& wallet, const Descriptor& descriptor, const
     FlatSigningProvider expanded;
     std::vector<CScript> scripts;
     if (!descriptor.ExpandAt(0, keys, scripts, expanded)) {
-        Refuse(RPC_WALLET_ERROR, "Cannot expand descriptor. Probably because of hardened derivations without "
-                                 "private keys provided");
+        Refuse(RPC_WALLET_ERROR, CANNOT_EXPAND);
     }
     if (wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) return;
     if (keys.key_map.empty()) {

@@ -12,17 +12,34 @@ namespace {
 void RefuseAfterAbort(const CWallet& wallet)
 {
     if (wallet.Scan().abort_requested) {
-        throw JSONRPCErrorObject(RPC_MISC_ERROR, "Rescan aborted by user.");
+        Refuse(RPC_MISC_ERROR, "Rescan aborted by user.");
     }
 }
 
 } // namespace
 
+[[noreturn]] void Refuse(RPCErrorCode code, const std::string& message)
+{
+    throw JSONRPCErrorObject(code, message);
+}
+
+std::string RescanNotes(const std::string& imported)
+{
+    return "\nNote: This call can take over an hour to complete if rescan is true. During that time, other "
+           "RPC "
+           "calls\nmay show the imported " +
+           imported +
+           " without its transactions, and so wrong balances and unspent outputs.\nSet rescan to false if "
+           "the " +
+           imported +
+           " was never used. If it was, rescanblockchain must be called afterwards\nwith the range of blocks "
+           "that may hold its transactions.\n";
+}
+
 void ReserveRescan(RescanReserver& reserver, bool with_passphrase)
 {
     if (reserver.tryReserve(with_passphrase)) return;
-    throw JSONRPCErrorObject(RPC_WALLET_ERROR,
-                             "Wallet is currently rescanning. Abort existing rescan or wait.");
+    Refuse(RPC_WALLET_ERROR, "Wallet is currently rescanning. Abort existing rescan or wait.");
 }
 
 void RescanAfterImport(CWallet& wallet, const RescanReserver& reserver, int64_t start_time, bool update)
@@ -30,9 +47,8 @@ void RescanAfterImport(CWallet& wallet, const RescanReserver& reserver, int64_t 
     const int64_t scanned_from = wallet.RescanFromTime(start_time, reserver, update);
     RefuseAfterAbort(wallet);
     if (scanned_from > start_time) {
-        throw JSONRPCErrorObject(
-            RPC_WALLET_ERROR,
-            "Rescan was unable to fully rescan the blockchain. Some transactions may be missing.");
+        Refuse(RPC_WALLET_ERROR,
+               "Rescan was unable to fully rescan the blockchain. Some transactions may be missing.");
     }
 }
 
@@ -48,13 +64,12 @@ SyncedTimes TimesOfLastBlock(const CWallet& wallet)
 int64_t ParseImportTimestamp(const UniValue& request, int64_t now)
 {
     const UniValue* const time = request.IsObject() ? request.Find("timestamp") : nullptr;
-    if (!time) throw JSONRPCErrorObject(RPC_TYPE_ERROR, "Missing required timestamp field for key");
+    if (!time) Refuse(RPC_TYPE_ERROR, "Missing required timestamp field for key");
     if (time->IsNumber()) return time->get_int<int64_t>();
     if (time->IsString() && time->get_str() == "now") return now;
-    throw JSONRPCErrorObject(
-        RPC_TYPE_ERROR,
-        tinyformat::formatString("Expected number or \"now\" timestamp value for key. got type %s",
-                                 UniValue::TypeName(time->GetType())));
+    Refuse(RPC_TYPE_ERROR,
+           tinyformat::formatString("Expected number or \"now\" timestamp value for key. got type %s",
+                                    UniValue::TypeName(time->GetType())));
 }
 
 UniValue ImportResult(const UniValue& error, const UniValue& warnings)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "rpc/framework/method_description.h"
+#include "rpc/protocol/error_codes.h"
 #include "wallet/rescan.h"
 #include "json/univalue.h"
 
@@ -14,6 +15,15 @@
 namespace wallet {
 
 class CWallet;
+
+[[noreturn]] void Refuse(RPCErrorCode code, const std::string& message);
+
+inline constexpr const char* CANNOT_EXPAND =
+    "Cannot expand descriptor. Probably because of hardened derivations without private keys provided";
+
+// For descriptions: what a long search means for the caller.
+std::string RescanNotes(const std::string& imported);
+inline constexpr const char* PROGRESS_NOTE = "Note: Use \"getwalletinfo\" to query the scanning progress.\n";
 
 void ReserveRescan(RescanReserver& reserver, bool with_passphrase = false);
 // Looks from two hours before the time on. `update` also looks at transactions that the wallet knows.

@@ -1,0 +1,424 @@
+#include "wallet/rpc/key_dump.h"
+
+#include "address/address_text.h"
+#include "address/output_type.h"
+#include "rpc/framework/help_text.h"
+#include "system/files.h"
+#include "util/checks.h"
+#include "util/clock.h"
+#include "util/hex.h"
+#include "util/paths.h"
+#include "util/secret_allocators.h"
+#include "util/version.h"
+#include "wallet/rpc/import_helpers.h"
+#include "wallet/rpc/wallet_methods.h"
+#include "wallet/rpc/wallet_requests.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace wallet {
+
+namespace {
+
+using Type = RPCResult::Type;
+using Presence = RPCArg::Presence;
+
+constexpr std::string_view LABEL_FIELD = "label=";
+
+// ---- Writing ----
+
+using DumpText = std::basic_string<char, std::char_traits<char>, cleansing_allocator<char>>;
+
+std::string BlockLines(const CWallet& wallet)
+{
+    return tinyformat::formatString("# * Best block at time of backup was %i (%s),\n#   mined on %s\n",
+                                    wallet.GetLastBlockHeight(), wallet.GetLastBlockHash().ToString(),
+                                    FormatUtcDateTime(TimesOfLastBlock(wallet).block));
+}
+
+std::string MasterKeyLine(const LegacyDataSPKM& keys)
+{
+    CKey seed;
+    if (keys.ActiveChain().seed_id.IsNull() || !keys.GetKey(keys.ActiveChain().seed_id, seed)) return "";
+    ExtKey master_key;
+    master_key.InitFromSeed(seed);
+    return "# extended private masterkey: " + ExtKeyToString(master_key) + "\n\n";
+}
+
+std::string RoleWithoutLabel(const LegacyDataSPKM& keys, const CKeyID& id, const KeyMetadata& metadata)
+{
+    if (id == keys.ActiveChain().seed_id) return "hdseed=1";
+    if (keys.PooledKeys().contains(id)) return "reserve=1";
+    if (metadata.hdKeypath == "s") return "inactivehdseed=1";
+    return "change=1";
+}
+
+// Wallets of legacy keys have no address of the newer types.
+TxDestination DefaultDestination(const CWallet& wallet, const CPubKey& pubkey)
+{
+    const OutputType type = wallet.m_settings.address_type;
+    const bool has_form = type == OutputType::P2SH_SEGWIT || type == OutputType::BECH32;
+    return DestinationForPubKey(pubkey, has_form ? type : OutputType::LEGACY);
+}
+
+// The role of the key, and its addresses as a comment.
+std::string DescribeKey(const CWallet& wallet, const LegacyDataSPKM& keys, const CKeyID& id,
+                        const CPubKey& pubkey)
+{
+    const auto known = keys.KeyMetadataMap().find(id);
+    const KeyMetadata metadata = known == keys.KeyMetadataMap().end() ? KeyMetadata{} : known->second;
+
+    std::string role;
+    std::string addresses;
+    for (const TxDestination& destination : AllDestinationsForPubKey(pubkey)) {
+        const AddressBookEntry* const entry = wallet.LookupAddressBookEntry(destination);
+        if (!entry) continue;
+        role = std::string{LABEL_FIELD} + EscapeDumpLabel(entry->label.value_or(""));
+        addresses += (addresses.empty() ? "" : ",") + DestinationToAddress(destination);
+    }
+    if (addresses.empty()) {
+        role = RoleWithoutLabel(keys, id, metadata);
+        addresses = DestinationToAddress(DefaultDestination(wallet, pubkey));
+    }
+    std::string text = role + " # addr=" + addresses;
+    if (metadata.has_key_origin) {
+        text += " hdkeypath=" + KeyPathToString(metadata.origin.path, /*apostrophe=*/true);
+    }
+    return text + "\n";
+}
+
+void AppendKeys(DumpText& text, const CWallet& wallet, const LegacyDataSPKM& keys)
+{
+    std::vector<KeyBirthOrder> births;
+    for (const auto& [id, time] : wallet.GetKeyBirthTimes()) births.push_back({time, id});
+    std::ranges::sort(births);
+    for (const auto& [time, id] : births) {
+        CKey key;
+        if (!keys.GetKey(id, key)) continue;
+        text += PrivKeyToWif(key);
+        text += " " + FormatUtcDateTime(time) + " " + DescribeKey(wallet, keys, id, key.ComputePubKey());
+    }
+}
+
+void AppendScripts(DumpText& text, const LegacyDataSPKM& keys)
+{
+    for (const ScriptId& id : keys.ListScriptIds()) {
+        CScript script;
+        if (!keys.LookupScript(id, script)) continue;
+        const auto metadata = keys.ScriptMetadataMap().find(id);
+        const std::string time = metadata == keys.ScriptMetadataMap().end()
+                                     ? "0"
+                                     : FormatUtcDateTime(metadata->second.create_time);
+        text += BytesToHex(script) + " " + time +
+                " script=1 # addr=" + DestinationToAddress(ScriptHash{Blob160{id}}) + "\n";
+    }
+}
+
+DumpText ComposeDump(const CWallet& wallet, const LegacyDataSPKM& keys)
+{
+    const UniqueLock lock{keys.StoreMutex()};
+    DumpText text{"# Wallet dump created by "};
+    text += std::string{PRODUCT_NAME} + " " + FullVersionString() + "\n# * Created on " +
+            FormatUtcDateTime(GetMockableTimeSeconds()) + "\n" + BlockLines(wallet) + "\n";
+    text += MasterKeyLine(keys);
+    AppendKeys(text, wallet, keys);
+    text += "\n";
+    AppendScripts(text, keys);
+    text += "\n# End of dump\n";
+    return text;
+}
+
+UniValue DumpWallet(const RPCCall& call)
+{
+    const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
+    const LegacyScriptPubKeyMan& keys = RequireConstLegacyKeyManager(*wallet);
+    wallet->WaitUntilChainSynced();
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    RequireUnlockedWallet(*wallet);
+
+    const std::filesystem::path path =
+        std::filesystem::absolute(PathFromUtf8String(call.ArgOrDefault<std::string>("filename")));
+    const std::string path_text = PathToUtf8String(path);
+    std::error_code ignored;
+    if (std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) {
+        Refuse(RPC_INVALID_PARAMETER, path_text + " already exists. If you are sure this is what you want, "
+                                                  "move it out of the way first");
+    }
+    const DumpText text = ComposeDump(*wallet, keys);
+    std::FILE* const file = CreatePrivateFile(path);
+    if (!file) Refuse(RPC_INVALID_PARAMETER, "Cannot open wallet dump file");
+    if (!WriteAndClose(file, text)) {
+        RemovePath(path);
+        Refuse(RPC_WALLET_ERROR, "Failed while writing wallet dump file");
+    }
+    SyncDirectoryEntry(path.parent_path());
+
+    UniValue result = UniValue::Object();
+    result.Add("filename", path_text);
+    return result;
+}
+
+// ---- Reading ----
+
+struct KeyLine {
+    CKey key;
+    int64_t time;
+    // None for keys that nobody was told of.
+    std::optional<std::string> label;
+};
+
+struct ScriptLine {
+    CScript script;
+    int64_t time;
+};
+
+struct Dump {
+    std::vector<KeyLine> keys;
+    std::vector<ScriptLine> scripts;
+    int64_t earliest;
+};
+
+// What users see of an import, until it goes.
+class ImportProgress
+{
+public:
+    explicit ImportProgress(CWallet& wallet) : m_chain{wallet.chain()}
+    {
+        m_chain.reportProgress(wallet.DisplayName() + " " + Tr("Importing…").Translated(), 0, false);
+    }
+    ~ImportProgress() { m_chain.reportProgress("", 100, false); }
+
+    void Show(int percent)
+    {
+        if (percent == m_percent) return;
+        m_percent = percent;
+        m_chain.reportProgress("", percent, false);
+    }
+
+private:
+    interfaces::Chain& m_chain;
+    int m_percent{0};
+};
+
+std::vector<std::string_view> SplitAtSpaces(std::string_view line)
+{
+    std::vector<std::string_view> fields;
+    for (size_t start = 0;;) {
+        const size_t end = line.find(' ', start);
+        fields.push_back(line.substr(start, end - start));
+        if (end == line.npos) return fields;
+        start = end + 1;
+    }
+}
+
+std::optional<std::string> LabelFrom(const std::vector<std::string_view>& fields)
+{
+    std::optional<std::string> label{""};
+    for (size_t i = 2; i < fields.size() && !fields[i].starts_with('#'); ++i) {
+        if (fields[i] == "change=1" || fields[i] == "reserve=1") label.reset();
+        if (fields[i].starts_with(LABEL_FIELD)) {
+            label = UnescapeDumpLabel(fields[i].substr(LABEL_FIELD.size()));
+        }
+    }
+    return label;
+}
+
+void ReadLine(std::string_view line, Dump& dump)
+{
+    // Files from other systems have one at each end of line.
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.empty() || line.starts_with('#')) return;
+    const std::vector<std::string_view> fields = SplitAtSpaces(line);
+    if (fields.size() < 2) return;
+    const int64_t time = ParseUtcDateTime(fields[1]).value_or(0);
+    if (CKey key = PrivKeyFromWif(fields[0]); key.IsValid()) {
+        dump.earliest = std::min(dump.earliest, time);
+        dump.keys.push_back({std::move(key), time, LabelFrom(fields)});
+    } else if (IsHexString(fields[0])) {
+        const std::vector<unsigned char> script = ParseHexBytes(fields[0]);
+        if (time > 0) dump.earliest = std::min(dump.earliest, time);
+        dump.scripts.push_back({CScript(script.begin(), script.end()), time});
+    }
+}
+
+Dump ReadDump(std::ifstream& file, int64_t now, double size, ImportProgress& progress)
+{
+    Dump dump{{}, {}, now};
+    double position = 0;
+    for (std::string line; std::getline(file, line); position += line.size() + 1.0) {
+        progress.Show(std::clamp(static_cast<int>(position / size * 100), 1, 50));
+        ReadLine(line, dump);
+    }
+    if (file.bad()) Refuse(RPC_WALLET_ERROR, "Failed while reading wallet dump file");
+    return dump;
+}
+
+void RequireBlocksSince(CWallet& wallet, int64_t time)
+{
+    interfaces::Chain& chain = wallet.chain();
+    int height = 0;
+    if (!chain.hasPrunedBlocks() ||
+        !chain.findFirstBlockAtOrAfter(time - TIME_WINDOW, 0, FoundBlock().height(height)) ||
+        chain.hasBlockDataDownTo(wallet.GetLastBlockHash(), height)) {
+        return;
+    }
+    Refuse(RPC_WALLET_ERROR,
+           tinyformat::formatString("Pruned blocks from height %d required to import keys. Use RPC call "
+                                    "getblockchaininfo to determine your pruned height.",
+                                    height));
+}
+
+bool StoreKey(CWallet& wallet, const KeyLine& line)
+{
+    const CPubKey pubkey = line.key.ComputePubKey();
+    NONFATAL_CHECK(line.key.CheckPubKeyMatch(pubkey));
+    const PKHash destination{pubkey};
+    const std::string address = DestinationToAddress(destination);
+    wallet.WalletLogPrintf("Importing %s...\n", address);
+    if (!wallet.ImportPrivateKeys({{pubkey.ComputeKeyId(), line.key}}, line.time)) {
+        wallet.WalletLogPrintf("Error importing key for %s\n", address);
+        return false;
+    }
+    return !line.label || wallet.StoreAddressBookEntry(destination, *line.label, AddressPurpose::RECEIVE);
+}
+
+bool StoreScript(CWallet& wallet, const ScriptLine& line)
+{
+    if (wallet.ImportRedeemScripts({line.script}, line.time)) return true;
+    wallet.WalletLogPrintf("Error importing script %s\n", BytesToHex(line.script));
+    return false;
+}
+
+// Stores all that it can.
+bool StoreDump(CWallet& wallet, const Dump& dump, ImportProgress& progress)
+{
+    const double total = static_cast<double>(dump.keys.size() + dump.scripts.size());
+    size_t stored = 0;
+    const auto store_all = [&](const auto& lines, const auto& store) {
+        for (const auto& line : lines) {
+            progress.Show(std::min(75, 50 + static_cast<int>(stored / total * 100)));
+            stored += store(wallet, line);
+        }
+    };
+    store_all(dump.keys, StoreKey);
+    store_all(dump.scripts, StoreScript);
+    return stored == dump.keys.size() + dump.scripts.size();
+}
+
+UniValue ImportWallet(const RPCCall& call)
+{
+    const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
+    RequireLegacyKeyManager(*wallet, /*create=*/true);
+    RescanReserver reserver{*wallet};
+    ReserveRescan(reserver);
+    int64_t earliest = 0;
+    bool all_stored = false;
+    {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        RequireUnlockedWallet(*wallet);
+        const std::filesystem::path path = PathFromUtf8String(call.ArgOrDefault<std::string>("filename"));
+        std::error_code error;
+        const bool is_file = std::filesystem::is_regular_file(path, error);
+        std::ifstream file;
+        if (is_file) file.open(path, std::ios::binary);
+        if (!file.is_open()) Refuse(RPC_INVALID_PARAMETER, "Cannot open wallet dump file");
+
+        ImportProgress progress{*wallet};
+        const double size = static_cast<double>(std::max<uintmax_t>(std::filesystem::file_size(path), 1));
+        const Dump dump = ReadDump(file, TimesOfLastBlock(*wallet).block, size, progress);
+        RequireBlocksSince(*wallet, dump.earliest);
+        if (!dump.keys.empty() && wallet->IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) {
+            Refuse(RPC_WALLET_ERROR, "Importing wallets is disabled when private keys are disabled");
+        }
+        all_stored = StoreDump(*wallet, dump, progress);
+        earliest = dump.earliest;
+    }
+    RescanAfterImport(*wallet, reserver, earliest, /*update=*/false);
+    {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        wallet->ResetCachedAmounts();
+    }
+    if (!all_stored) Refuse(RPC_WALLET_ERROR, "Error adding some keys/scripts to wallet");
+    return {};
+}
+
+bool IsPlainInLabels(unsigned char byte) { return byte > 0x20 && byte < 0x80 && byte != '%'; }
+
+} // namespace
+
+std::string EscapeDumpLabel(std::string_view label)
+{
+    std::string text;
+    for (const char character : label) {
+        const unsigned char byte = character;
+        if (IsPlainInLabels(byte)) {
+            text += character;
+        } else {
+            text += "%" + BytesToHex({&byte, 1});
+        }
+    }
+    return text;
+}
+
+std::string UnescapeDumpLabel(std::string_view text)
+{
+    std::string label;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '%' && i + 2 < text.size()) {
+            // Other characters than digits give what they always gave.
+            const int high = static_cast<signed char>(text[i + 1]);
+            const int low = static_cast<signed char>(text[i + 2]);
+            label += static_cast<char>(((high + 9 * (high >> 6)) << 4) | ((low & 0x0f) + 9 * (low >> 6)));
+            i += 2;
+        } else {
+            label += text[i];
+        }
+    }
+    return label;
+}
+
+RPCHelpMan dumpwallet()
+{
+    return {
+        "dumpwallet",
+        "\nDumps all wallet keys in a human-readable format to a server-side file. This does not allow "
+        "overwriting existing files.\nImported scripts are included in the dumpfile, but corresponding "
+        "BIP173 "
+        "addresses, etc. may not be added automatically by importwallet.\nNote that if your wallet contains "
+        "keys which are not derived from your HD seed (e.g. imported keys), these are not covered by\nonly "
+        "backing up the seed itself, and must be backed up too (e.g. ensure you back up the whole "
+        "dumpfile).\nNote: This command is only compatible with legacy wallets.\n",
+        {{"filename", RPCArg::Type::STR, Presence::REQUIRED,
+          "The filename with path (absolute path recommended)"}},
+        RPCResult{Type::OBJ, "", "", {{Type::STR, "filename", "The filename with full absolute path"}}},
+        BothExamples("dumpwallet", "\"test\""),
+        DumpWallet,
+    };
+}
+
+RPCHelpMan importwallet()
+{
+    return {
+        "importwallet",
+        "\nImports keys from a wallet dump file (see dumpwallet). Requires a new wallet backup to include "
+        "imported keys.\nNote: Blockchain and Mempool will be rescanned after a successful import. Use "
+        "\"getwalletinfo\" to query the scanning progress.\nNote: This command is only compatible with "
+        "legacy "
+        "wallets.\n",
+        {{"filename", RPCArg::Type::STR, Presence::REQUIRED, "The wallet file"}},
+        RPCResult{Type::NULL_VALUE, "", ""},
+        RPCExampleText{"\nDump the wallet\n" + FormatCliExample("dumpwallet", "\"test\"") +
+                       "\nImport the wallet\n" + FormatCliExample("importwallet", "\"test\"") +
+                       "\nImport using the json rpc call\n" +
+                       FormatRpcCurlExample("importwallet", "\"test\"")},
+        ImportWallet,
+    };
+}
+
+} // namespace wallet

@@ -1,0 +1,95 @@
+#include "wallet/rpc/wallet_management.h"
+
+#include "rpc/framework/command_table.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+// Programs that list the methods show them in this order.
+TEST(WalletMethodTable, NamesEveryMethodInItsPlace)
+{
+    const std::vector<std::string> expected{
+        "fundrawtransaction",
+        "abandontransaction",
+        "abortrescan",
+        "addmultisigaddress",
+        "createp2qrmultisig",
+        "backupwallet",
+        "bumpfee",
+        "psbtbumpfee",
+        "createwallet",
+        "createwalletdescriptor",
+        "restorewallet",
+        "dumpprivkey",
+        "dumpquorvanep2qrseed",
+        "dumpquorvanevaultbackup",
+        "importquorvanevaultbackup",
+        "getnewquorvanep2qraddress",
+        "getnewquorvanep2qrminingaddress",
+        "importquorvanep2qrseed",
+        "dumpwallet",
+        "encryptwallet",
+        "getaddressesbylabel",
+        "getaddressinfo",
+        "getbalance",
+        "gethdkeys",
+        "getnewaddress",
+        "getnewtimelockaddress",
+        "getrawchangeaddress",
+        "getreceivedbyaddress",
+        "getreceivedbylabel",
+        "gettransaction",
+        "getunconfirmedbalance",
+        "getbalances",
+        "getwalletinfo",
+        "importaddress",
+        "importdescriptors",
+        "importmulti",
+        "importprivkey",
+        "importprunedfunds",
+        "importpubkey",
+        "importwallet",
+        "keypoolrefill",
+        "listaddressgroupings",
+        "listdescriptors",
+        "listlabels",
+        "listlockunspent",
+        "listreceivedbyaddress",
+        "listreceivedbylabel",
+        "listsinceblock",
+        "listtransactions",
+        "listunspent",
+        "listwalletdir",
+        "listwallets",
+        "loadwallet",
+        "lockunspent",
+        "migratewallet",
+        "newkeypool",
+        "removeprunedfunds",
+        "rescanblockchain",
+        "send",
+        "sendmany",
+        "sendtoaddress",
+        "sethdseed",
+        "setlabel",
+        "settxfee",
+        "setwalletflag",
+        "signmessage",
+        "signrawtransactionwithwallet",
+        "simulaterawtransaction",
+        "sendall",
+        "unloadwallet",
+        "upgradewallet",
+        "walletcreatefundedpsbt",
+        "walletlock",
+        "walletpassphrase",
+        "walletpassphrasechange",
+        "walletprocesspsbt",
+        "getauxblock",
+    };
+    std::vector<std::string> names;
+    for (const CRPCCommand& command : wallet::ListWalletRpcCommands()) names.push_back(command.name);
+    EXPECT_EQ(names, expected);
+}
