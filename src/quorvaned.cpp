@@ -96,8 +96,9 @@ bool StartNode(node::NodeContext& node)
 void RunNode(node::NodeContext& node)
 {
     try {
+        const bool started = StartWithSettings([&] { return StartNode(node); });
         // Whoever asks a node to stop while it starts gets no failure.
-        if (StartNode(node) ? node.shutdown_signal->Wait() : ShutdownRequested(node)) return;
+        if (started ? node.shutdown_signal->Wait() : ShutdownRequested(node)) return;
     } catch (...) {
         PrintExceptionContinue("AppInit()");
     }

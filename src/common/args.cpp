@@ -1,5 +1,6 @@
 #include "common/args.h"
 
+#include "common/setting_type_error.h"
 #include "logging/logger.h"
 #include "util/checks.h"
 #include "util/format.h"
@@ -16,6 +17,16 @@ std::string_view WithoutDash(std::string_view name)
 {
     if (name.starts_with('-')) name.remove_prefix(1);
     return name;
+}
+
+auto ReadSetting(std::string_view name, const auto& read)
+{
+    try {
+        return read();
+    } catch (const std::runtime_error& error) {
+        throw SettingTypeError{tinyformat::formatString(
+            "The value of \"%s\" in the settings file cannot be used: %s", WithoutDash(name), error.what())};
+    }
 }
 
 } // namespace
@@ -152,41 +163,43 @@ UniValue ArgsManager::PersistentSetting(std::string_view name) const
 
 std::optional<std::string> ArgsManager::OptionString(std::string_view name) const
 {
-    return SettingAsString(EffectiveSetting(name));
+    return ReadSetting(name, [&] { return SettingAsString(EffectiveSetting(name)); });
 }
 
 std::string ArgsManager::OptionString(std::string_view name, std::string default_value) const
 {
-    return SettingAsString(EffectiveSetting(name), std::move(default_value));
+    return OptionString(name).value_or(std::move(default_value));
 }
 
 std::optional<int64_t> ArgsManager::OptionInt(std::string_view name) const
 {
-    return SettingAsInt(EffectiveSetting(name));
+    return ReadSetting(name, [&] { return SettingAsInt(EffectiveSetting(name)); });
 }
 
 int64_t ArgsManager::OptionInt(std::string_view name, int64_t default_value) const
 {
-    return SettingAsInt(EffectiveSetting(name), default_value);
+    return OptionInt(name).value_or(default_value);
 }
 
 std::optional<bool> ArgsManager::OptionBool(std::string_view name) const
 {
-    return SettingAsBool(EffectiveSetting(name));
+    return ReadSetting(name, [&] { return SettingAsBool(EffectiveSetting(name)); });
 }
 
 bool ArgsManager::OptionBool(std::string_view name, bool default_value) const
 {
-    return SettingAsBool(EffectiveSetting(name), default_value);
+    return OptionBool(name).value_or(default_value);
 }
 
 std::vector<std::string> ArgsManager::OptionStrings(std::string_view name) const
 {
-    std::vector<std::string> texts;
-    for (const UniValue& value : EffectiveSettingsList(name)) {
-        texts.push_back(value.IsBool() ? (value.get_bool() ? "1" : "0") : value.get_str());
-    }
-    return texts;
+    return ReadSetting(name, [&] {
+        std::vector<std::string> texts;
+        for (const UniValue& value : EffectiveSettingsList(name)) {
+            texts.push_back(value.IsBool() ? (value.get_bool() ? "1" : "0") : value.get_str());
+        }
+        return texts;
+    });
 }
 
 bool ArgsManager::IsOptionSet(std::string_view name) const { return !EffectiveSetting(name).IsNull(); }

@@ -2,6 +2,8 @@
 
 #include "common/args.h"
 #include "common/config_file.h"
+#include "common/setting_type_error.h"
+#include "interfaces/ui_signals.h"
 #include "kernel/chain_selection.h"
 #include "logging/logger.h"
 #include "system/files.h"
@@ -133,5 +135,14 @@ std::optional<StartupConfigError> InitConfig(ArgsManager& args, const SettingsRe
         return LoadConfiguration(args, handler);
     } catch (const std::exception& exception) {
         return ConfigFailed(UntranslatedString(exception.what()));
+    }
+}
+
+bool StartWithSettings(const std::function<bool()>& start)
+{
+    try {
+        return start();
+    } catch (const SettingTypeError& error) {
+        return InitError(UntranslatedString(error.what()));
     }
 }

@@ -33,3 +33,7 @@ using SettingsReadFailureHandler =
 // the data directory. Nothing on success. Without a handler an unreadable settings file is an error.
 std::optional<common::StartupConfigError> InitConfig(ArgsManager& args,
                                                      const SettingsReadFailureHandler& handler = {});
+
+// Runs a part of the start. It fails, and the user knows why, when it meets a stored setting of the wrong
+// type: only who reads a setting knows what it should be.
+bool StartWithSettings(const std::function<bool()>& start);

@@ -1,6 +1,7 @@
 #include "chain/active_chain.h"
 #include "common/args.h"
 #include "common/signal_handler.h"
+#include "init/configuration.h"
 #include "init/option_interactions.h"
 #include "init/option_validation.h"
 #include "init/process_setup.h"
@@ -43,6 +44,16 @@ void SetOrErase(common::SettingsMap& settings, const std::string& name, const Un
     }
 }
 
+bool PrepareStart(NodeContext& node)
+{
+    if (!AppInitBasicSetup() || !AppInitParameterInteraction(*node.args)) return false;
+    node.warnings = std::make_unique<NodeWarnings>();
+    node.kernel_context = std::make_unique<KernelContext>();
+    node.signing_context.reset(); // there is room for one in the process
+    node.signing_context = std::make_unique<SigningContext>();
+    return AppInitSanityChecks(*node.kernel_context) && AppInitLockDirectories() && AppInitInterfaces(node);
+}
+
 class NodeImpl final : public interfaces::Node
 {
 public:
@@ -54,18 +65,11 @@ public:
     void applyParameterInteraction() override { InitParameterInteraction(args()); }
     bool baseInitialize() override
     {
-        NodeContext& node = context();
-        if (!AppInitBasicSetup() || !AppInitParameterInteraction(args())) return false;
-        node.warnings = std::make_unique<NodeWarnings>();
-        node.kernel_context = std::make_unique<KernelContext>();
-        node.signing_context.reset(); // there is room for one in the process
-        node.signing_context = std::make_unique<SigningContext>();
-        return AppInitSanityChecks(*node.kernel_context) && AppInitLockDirectories() &&
-               AppInitInterfaces(node);
+        return StartWithSettings([this] { return PrepareStart(context()); });
     }
     bool runAppInitMain(interfaces::BlockAndHeaderTipInfo* tip_info) override
     {
-        if (AppInitMain(context(), tip_info)) return true;
+        if (StartWithSettings([&] { return AppInitMain(context(), tip_info); })) return true;
         context().exit_status = 1;
         return false;
     }
@@ -89,8 +93,8 @@ public:
     int getExitStatus() override { return context().exit_status; }
     bilingual_str getWarnings() override
     {
-        FATAL_CHECK(context().warnings);
         bilingual_str joined;
+        if (!context().warnings) return joined;
         for (const bilingual_str& message : context().warnings->Messages()) {
             if (!joined.untranslated.empty()) joined += UntranslatedString("<hr />");
             joined += message;
