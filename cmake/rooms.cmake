@@ -158,7 +158,8 @@ function(quorvane_functional_tests)
     PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin" SOURCE_FOLDER="${CMAKE_SOURCE_DIR}")
   target_link_libraries(functional_tests PRIVATE
     test_support node client GTest::gmock GTest::gtest GTest::gtest_main)
-  add_dependencies(functional_tests quorvaned quorvane-cli quorvane-tx quorvane-util quorvane-wallet)
+  add_dependencies(functional_tests quorvaned quorvane-qt quorvane-cli quorvane-tx quorvane-util
+                   quorvane-wallet)
   gtest_discover_tests(functional_tests TEST_PREFIX functional/ DISCOVERY_MODE PRE_TEST
     PROPERTIES TIMEOUT 600 LABELS functional)
 endfunction()

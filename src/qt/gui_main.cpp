@@ -1,6 +1,7 @@
 #include "qt/gui_main.h"
 
 #include "common/args.h"
+#include "common/setting_type_error.h"
 #include "init/configuration.h"
 #include "init/console_messages.h"
 #include "init/node_options.h"
@@ -202,8 +203,13 @@ int GuiMain(int argc, char* argv[])
     if (!Intro::askDataDirectoryIfNeeded(did_show_intro, prune_mib)) return EXIT_SUCCESS;
     if (const std::optional<int> status = ReadConfiguration()) return *status;
     PaymentServer::rememberLinks(argc, argv);
-    return StartOnNetwork(application, *init, translators,
-                          did_show_intro ? std::optional{prune_mib} : std::nullopt);
+    try {
+        return StartOnNetwork(application, *init, translators,
+                              did_show_intro ? std::optional{prune_mib} : std::nullopt);
+    } catch (const SettingTypeError& error) {
+        InitError(UntranslatedString(error.what()));
+        return ShowStartError(QString::fromStdString(error.what()));
+    }
 }
 
 void RegisterGuiOptions(ArgsManager& args)
