@@ -23,6 +23,7 @@ protected:
         g_process_args.ForceOption("-printtoconsole", "0");
         UseOffscreenQt();
         application = std::make_unique<QuorvaneApplication>();
+        m_network_style = NetworkStyle::Create(ChainType::REGTEST);
         application->choosePlatformStyle();
         application->attachNode(m_init);
         EXPECT_TRUE(application->loadOptionsModel(/*resetSettings=*/false));
@@ -50,5 +51,5 @@ private:
     };
 
     FakeInit m_init;
-    const std::unique_ptr<const NetworkStyle> m_network_style{NetworkStyle::Create(ChainType::REGTEST)};
+    std::unique_ptr<const NetworkStyle> m_network_style;
 };
