@@ -1,15 +1,21 @@
 #include "qt/support/small_widgets.h"
 
 #include "qt/support/platform_style.h"
+#include "qt/support/text_formatters.h"
+#include "util/checks.h"
 
 #include <QEvent>
+#include <QFocusEvent>
+#include <QKeyEvent>
 #include <QMouseEvent>
+#include <QTextDocument>
 
 namespace GUIUtil {
 
 ThemedLabel::ThemedLabel(const PlatformStyle* platform_style, QWidget* parent)
     : QLabel(parent), m_platform_style{platform_style}
 {
+    FATAL_CHECK(m_platform_style);
 }
 
 void ThemedLabel::SetThemedPixmap(const QString& image_file, int width, int height)
@@ -22,7 +28,7 @@ void ThemedLabel::SetThemedPixmap(const QString& image_file, int width, int heig
 
 void ThemedLabel::changeEvent(QEvent* event)
 {
-    if (event->type() == QEvent::PaletteChange) RefreshPixmap();
+    if (event->type() == QEvent::PaletteChange && !m_image_file.isEmpty()) RefreshPixmap();
     QLabel::changeEvent(event);
 }
 
@@ -31,21 +37,51 @@ void ThemedLabel::RefreshPixmap()
     setPixmap(m_platform_style->TintedIcon(m_image_file).pixmap(m_pixmap_width, m_pixmap_height));
 }
 
-void ClickableLabel::mouseReleaseEvent(QMouseEvent* event) { Q_EMIT clicked(event->pos()); }
+void ClickableLabel::mouseReleaseEvent(QMouseEvent* event) { Q_EMIT clicked(event->localPos().toPoint()); }
 
-void ClickableProgressBar::mouseReleaseEvent(QMouseEvent* event) { Q_EMIT clicked(event->pos()); }
+void ClickableProgressBar::mouseReleaseEvent(QMouseEvent* event)
+{
+    Q_EMIT clicked(event->localPos().toPoint());
+}
 
-bool ItemDelegate::eventFilter(QObject*, QEvent*) { return false; }
+bool ItemDelegate::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
+        Q_EMIT keyEscapePressed();
+    }
+    return QItemDelegate::eventFilter(object, event);
+}
 
 ToolTipToRichTextFilter::ToolTipToRichTextFilter(int size_threshold, QObject* parent)
     : QObject(parent), m_size_threshold{size_threshold}
 {
 }
 
-bool ToolTipToRichTextFilter::eventFilter(QObject*, QEvent*) { return false; }
+bool ToolTipToRichTextFilter::eventFilter(QObject* object, QEvent* event)
+{
+    auto* widget = event->type() == QEvent::ToolTipChange ? qobject_cast<QWidget*>(object) : nullptr;
+    if (!widget) return QObject::eventFilter(object, event);
+    const QString text = widget->toolTip();
+    if (text.size() <= m_size_threshold || text.startsWith("<qt") || Qt::mightBeRichText(text)) {
+        return QObject::eventFilter(object, event);
+    }
+    widget->setToolTip("<qt>" + EscapeHtml(text, /*multi_line=*/true) + "</qt>");
+    return true;
+}
 
 LabelOutOfFocusEventFilter::LabelOutOfFocusEventFilter(QObject* parent) : QObject(parent) {}
 
-bool LabelOutOfFocusEventFilter::eventFilter(QObject*, QEvent*) { return false; }
+bool LabelOutOfFocusEventFilter::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() == QEvent::FocusOut &&
+        static_cast<QFocusEvent*>(event)->reason() != Qt::PopupFocusReason) {
+        if (auto* label = qobject_cast<QLabel*>(object)) {
+            const Qt::TextInteractionFlags flags = label->textInteractionFlags();
+            label->setTextInteractionFlags(Qt::NoTextInteraction);
+            label->setTextInteractionFlags(flags);
+        }
+    }
+    return QObject::eventFilter(object, event);
+}
 
 } // namespace GUIUtil
