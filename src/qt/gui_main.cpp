@@ -62,11 +62,11 @@ int ShowStartError(const QString& text)
     return EXIT_FAILURE;
 }
 
-// For the failures that nobody can have translated yet.
-int FailWithToken(const char* format, const char* text, const std::string& token)
+// For failures that come before there are translations.
+int FailWith(const std::string& text, const char* end_in_box = "")
 {
-    InitError(UntranslatedString(formatString(tinyformat::RuntimeFormat{format}, token)));
-    return ShowStartError(QObject::tr(text).arg(QString::fromStdString(token)));
+    InitError(UntranslatedString(text));
+    return ShowStartError(QString::fromStdString(text) + end_in_box);
 }
 
 std::optional<int> ReadCommandLine(int argc, char* argv[])
@@ -75,23 +75,19 @@ std::optional<int> ReadCommandLine(int argc, char* argv[])
     RegisterGuiOptions(g_process_args);
     std::string error;
     if (!g_process_args.ParseCommandLine(argc, argv, error)) {
-        return FailWithToken("Error parsing command line arguments: %s",
-                             QT_TR_NOOP("Error parsing command line arguments: %1."), error);
+        return FailWith(formatString("Error parsing command line arguments: %s", error), ".");
     }
     bool has_link = false;
     for (int i = 1; i < argc; ++i) {
-        const QString token = QString::fromLocal8Bit(argv[i]);
+        const QString token = QString::fromUtf8(argv[i]);
         if (token.startsWith("quorvane:", Qt::CaseInsensitive)) {
             has_link = true;
         } else if (has_link && token.startsWith('-')) {
-            return FailWithToken("Options ('%s') cannot follow a BIP-21 payment URI",
-                                 QT_TR_NOOP("Options ('%1') cannot follow a BIP-21 payment URI"), argv[i]);
+            return FailWith(formatString("Options ('%s') cannot follow a BIP-21 payment URI", argv[i]));
         } else if (!token.startsWith('-')) {
-            return FailWithToken("Command line contains unexpected token '%s', see quorvane-qt -h for a list "
-                                 "of options.",
-                                 QT_TR_NOOP("Command line contains unexpected token '%1', see quorvane-qt -h "
-                                            "for a list of options."),
-                                 argv[i]);
+            return FailWith(formatString("Command line contains unexpected token '%s', see quorvane-qt -h "
+                                         "for a list of options.",
+                                         argv[i]));
         }
     }
     return std::nullopt;
