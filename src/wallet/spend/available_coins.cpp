@@ -14,6 +14,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 
 namespace wallet {
@@ -94,8 +95,9 @@ private:
         bool safe;
         bool from_me;
     };
-    // What all outputs to a script share.
+    // What all outputs to a script of the wallet share.
     struct ScriptFacts {
+        IsMineResult mine{ISMINE_NO};
         InputSize size;
         OutputType type{OutputType::UNKNOWN};
         bool is_p2qr{false};
@@ -129,11 +131,12 @@ private:
             const COutPoint outpoint{wtx.GetHash(), i};
             const CTxOut& output = outputs[i];
             if (!IsWanted(outpoint, output)) continue;
-            const IsMineResult mine = m_wallet.IsMineOutput(output);
-            if (mine == ISMINE_NO || IsTimeLocked(output.scriptPubKey)) continue;
+            const ScriptFacts* known_facts = FactsOf(output);
+            if (!known_facts || IsTimeLocked(output.scriptPubKey)) continue;
             if (!m_allow_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
 
-            const ScriptFacts& facts = FactsOf(output);
+            const ScriptFacts& facts = *known_facts;
+            const IsMineResult mine = facts.mine;
             const bool solvable = facts.size.charged_bytes >= 0;
             const bool spendable = (mine & ISMINE_SPENDABLE) || (!facts.is_p2qr && (mine & ISMINE_WATCHED) &&
                                                                  WatchOnlyAllowed() && solvable);
@@ -190,11 +193,18 @@ private:
         return *m_median_time_past;
     }
 
-    const ScriptFacts& FactsOf(const CTxOut& output)
+    // Null for a script that is not the wallet's.
+    const ScriptFacts* FactsOf(const CTxOut& output)
     {
-        const auto [entry, is_new] = m_facts.try_emplace(output.scriptPubKey);
-        if (is_new) entry->second = FindFacts(output);
-        return entry->second;
+        const std::string_view script{reinterpret_cast<const char*>(output.scriptPubKey.data()),
+                                      output.scriptPubKey.size()};
+        const auto found = m_facts.find(script);
+        if (found != m_facts.end()) return &found->second;
+        const IsMineResult mine = m_wallet.IsMineOutput(output);
+        if (mine == ISMINE_NO) return nullptr;
+        ScriptFacts& facts = m_facts[script] = FindFacts(output);
+        facts.mine = mine;
+        return &facts;
     }
 
     ScriptFacts FindFacts(const CTxOut& output) const
@@ -254,7 +264,8 @@ private:
     uint64_t m_count{0};
     std::set<uint256> m_trusted_parents;
     std::optional<int64_t> m_median_time_past;
-    std::unordered_map<CScript, ScriptFacts, SipKeyedHasher> m_facts;
+    // By scripts of the wallet's transactions. Nobody else can make up scripts that the wallet owns.
+    std::unordered_map<std::string_view, ScriptFacts> m_facts;
 };
 
 } // namespace

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 
@@ -267,10 +268,13 @@ void GroupByAddress(std::vector<CandidateGroup>& candidates, const CoinsByType& 
                     const SelectionParams& params, RelativesCounter& relatives, bool positive_only)
 {
     for (const auto& [type, coins] : available.by_type) {
-        std::unordered_map<CScript, std::vector<CoinGroup>, SipKeyedHasher> by_address;
+        // The wallet owns all of these scripts: nobody can choose them so that they collide.
+        std::unordered_map<std::string_view, std::vector<CoinGroup>> by_address;
         for (const CoinRef& coin : coins) {
             if (positive_only && coin->EffectiveValue() <= 0) continue;
-            std::vector<CoinGroup>& groups = by_address[coin->txout.scriptPubKey];
+            const CScript& script = coin->txout.scriptPubKey;
+            std::vector<CoinGroup>& groups =
+                by_address[{reinterpret_cast<const char*>(script.data()), script.size()}];
             if (groups.empty() || groups.back().m_coins.size() >= MAX_GROUP_SIZE) groups.emplace_back(params);
             const auto counts = relatives.Of(*coin);
             groups.back().AddCoin(coin, counts.ancestors, counts.descendants);
