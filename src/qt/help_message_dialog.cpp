@@ -48,6 +48,7 @@ HelpMessageDialog::HelpMessageDialog(QWidget* parent, bool about)
     if (about) {
         setWindowTitle(tr("About %1").arg("Quorvane Core"));
         m_form->helpMessage->hide();
+        m_form->scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         m_form->aboutMessage->setTextFormat(Qt::RichText);
         m_form->aboutMessage->setWordWrap(true);
         m_form->aboutMessage->setText(AboutMarkup());

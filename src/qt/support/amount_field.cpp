@@ -1,12 +1,12 @@
 #include "qt/support/amount_field.h"
 
-#include "qt/support/validated_line_edit.h"
 #include "qt/support/value_combo_box.h"
 
 #include <QAbstractSpinBox>
 #include <QEvent>
 #include <QHBoxLayout>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QStyleOptionSpinBox>
 
 #include <algorithm>
@@ -22,13 +22,14 @@ public:
 
     // Nothing when the text is no amount within the limits.
     std::optional<CAmount> Read(const QString& text) const;
-    std::optional<CAmount> Read() const { return Read(m_edit->text()); }
+    std::optional<CAmount> Read() const { return Read(text()); }
     void Write(CAmount amount);
     void SetUnit(QuorvaneUnit unit);
     void SetLimits(CAmount minimum, CAmount maximum);
     void SetAllowEmpty(bool allow);
     void SetStep(CAmount step) { m_step = step; }
-    void SetMark(bool valid) { m_edit->setValid(valid); }
+    // Red, or not.
+    void SetMark(bool valid);
 
     CAmount Minimum() const { return m_minimum; }
     CAmount Maximum() const { return m_maximum; }
@@ -44,27 +45,30 @@ Q_SIGNALS:
 protected:
     StepEnabled stepEnabled() const override;
     void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
 
 private:
     void TellChange();
 
-    QValidatedLineEdit* const m_edit;
     QuorvaneUnit m_unit{QuorvaneUnit::QUORV};
     CAmount m_minimum{0};
     CAmount m_maximum{QuorvaneUnits::MaxAmount()};
     CAmount m_step{100'000};
     bool m_allow_empty{true};
     bool m_typing{false};
+    bool m_marked_valid{true};
     std::optional<CAmount> m_told{0};
 };
 
-AmountBox::AmountBox(QWidget* parent) : QAbstractSpinBox(parent), m_edit{new QValidatedLineEdit(this)}
+AmountBox::AmountBox(QWidget* parent) : QAbstractSpinBox(parent)
 {
-    setLineEdit(m_edit);
     setAlignment(Qt::AlignRight);
     setMaximumWidth(240);
-    connect(m_edit, &QLineEdit::textChanged, this, &AmountBox::TellChange);
+    connect(lineEdit(), &QLineEdit::textChanged, this, [this] {
+        SetMark(true);
+        TellChange();
+    });
 }
 
 std::optional<CAmount> AmountBox::Read(const QString& text) const
@@ -78,8 +82,7 @@ std::optional<CAmount> AmountBox::Read(const QString& text) const
 
 void AmountBox::Write(CAmount amount)
 {
-    // Not the field's own, which would mark it at once.
-    m_edit->QLineEdit::setText(
+    lineEdit()->setText(
         QuorvaneUnits::FormatAmount(m_unit, amount, /*plus=*/false, QuorvaneUnits::GroupAlways));
 }
 
@@ -87,8 +90,8 @@ void AmountBox::SetUnit(QuorvaneUnit unit)
 {
     const std::optional<CAmount> amount = Read();
     m_unit = unit;
-    if (amount && !m_edit->text().isEmpty()) return Write(*amount);
-    m_edit->checkValidity();
+    if (amount && !text().isEmpty()) return Write(*amount);
+    SetMark(Read().has_value());
     TellChange();
 }
 
@@ -105,6 +108,13 @@ void AmountBox::SetAllowEmpty(bool allow)
     TellChange();
 }
 
+void AmountBox::SetMark(bool valid)
+{
+    if (valid == m_marked_valid) return;
+    m_marked_valid = valid;
+    setStyleSheet(valid ? QString() : QStringLiteral("QAbstractSpinBox { border: 3px solid #FF8080}"));
+}
+
 void AmountBox::TellChange()
 {
     const std::optional<CAmount> amount = Read();
@@ -115,7 +125,7 @@ void AmountBox::TellChange()
 
 void AmountBox::stepBy(int steps)
 {
-    const std::optional<CAmount> amount = m_edit->text().isEmpty() ? 0 : Read();
+    const std::optional<CAmount> amount = text().isEmpty() ? 0 : Read();
     if (!amount) return;
     Write(std::clamp(*amount + steps * m_step, m_minimum, m_maximum));
     selectAll();
@@ -123,7 +133,7 @@ void AmountBox::stepBy(int steps)
 
 QAbstractSpinBox::StepEnabled AmountBox::stepEnabled() const
 {
-    const std::optional<CAmount> amount = m_edit->text().isEmpty() ? 0 : Read();
+    const std::optional<CAmount> amount = text().isEmpty() ? 0 : Read();
     if (isReadOnly() || !amount) return StepNone;
     StepEnabled enabled = StepNone;
     if (*amount > m_minimum) enabled |= StepDownEnabled;
@@ -145,7 +155,7 @@ QSize AmountBox::sizeHint() const
 {
     const QString longest =
         QuorvaneUnits::FormatAmount(QuorvaneUnit::QUORV, m_maximum, false, QuorvaneUnits::GroupAlways);
-    const QSize text{fontMetrics().horizontalAdvance(longest) + 10, m_edit->sizeHint().height()};
+    const QSize text{fontMetrics().horizontalAdvance(longest) + 10, lineEdit()->sizeHint().height()};
     QStyleOptionSpinBox option;
     initStyleOption(&option);
     return style()->sizeFromContents(QStyle::CT_SpinBox, &option, text, this).boundedTo(maximumSize());
@@ -153,33 +163,41 @@ QSize AmountBox::sizeHint() const
 
 void AmountBox::keyPressEvent(QKeyEvent* event)
 {
-    const QString text = event->text();
+    const QString key_text = event->text();
     const bool is_command = event->modifiers() & (Qt::ControlModifier | Qt::MetaModifier);
-    if (isReadOnly() || is_command || text.isEmpty() || !text.front().isPrint()) {
+    if (isReadOnly() || is_command || key_text.isEmpty() || !key_text.front().isPrint()) {
         return QAbstractSpinBox::keyPressEvent(event);
     }
 
-    const QChar typed = text == "," ? '.' : text.front();
-    QString rest = m_edit->text();
-    if (m_edit->hasSelectedText()) rest.remove(m_edit->selectionStart(), m_edit->selectionLength());
+    const QChar typed = key_text == "," ? '.' : key_text.front();
+    QString rest = text();
+    if (lineEdit()->hasSelectedText())
+        rest.remove(lineEdit()->selectionStart(), lineEdit()->selectionLength());
     const bool is_digit = typed >= '0' && typed <= '9';
     if (!is_digit && typed != ' ' && (typed != '.' || rest.contains('.'))) return;
     m_typing = true;
-    m_edit->insert(typed);
+    lineEdit()->insert(typed);
     m_typing = false;
+}
+
+void AmountBox::focusInEvent(QFocusEvent* event)
+{
+    SetMark(true);
+    QAbstractSpinBox::focusInEvent(event);
 }
 
 void AmountBox::focusOutEvent(QFocusEvent* event)
 {
-    // A context menu will give the focus back.
-    if (event->reason() != Qt::PopupFocusReason) {
-        if (m_edit->text().isEmpty()) {
-            if (!m_allow_empty) Write(m_minimum);
-        } else if (const std::optional<CAmount> amount = Read()) {
-            Write(*amount);
-        }
-    }
     QAbstractSpinBox::focusOutEvent(event);
+    // A context menu will give the focus back.
+    if (event->reason() == Qt::PopupFocusReason) return;
+    if (text().isEmpty()) {
+        if (!m_allow_empty) Write(m_minimum);
+    } else if (const std::optional<CAmount> amount = Read()) {
+        Write(*amount);
+    } else {
+        SetMark(false);
+    }
 }
 
 QuorvaneAmountField::QuorvaneAmountField(QWidget* parent)

@@ -66,7 +66,7 @@ protected:
         field.value(&valid);
         return valid;
     }
-    bool IsRed() const { return !number->findChild<QValidatedLineEdit*>()->isValid(); }
+    bool IsRed() const { return !number->styleSheet().isEmpty(); }
     void Paste(const QString& text)
     {
         number->clear();
