@@ -19,6 +19,7 @@
 #include "util/build_info.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "util/paths.h"
 #include "util/translation.h"
 #include "wallet/address_book.h"
 
@@ -145,14 +146,18 @@ bool QuorvaneApplication::loadOptionsModel(bool resetSettings)
 
     std::filesystem::path path;
     if (g_process_args.SettingsFilePath(&path)) {
-        const QString quoted = '"' + QString::fromStdString(path.string()) + '"';
+        const std::string name = QuotedPathText(path);
         error.untranslated +=
-            tinyformat::formatString("\nSettings file %s might be corrupt or invalid.", quoted.toStdString());
-        error.translated +=
-            '\n' + tr("Settings file %1 might be corrupt or invalid.").arg(quoted).toStdString();
+            tinyformat::formatString("\nSettings file %s might be corrupt or invalid.", name);
+        error.translated += '\n' + tr("Settings file %1 might be corrupt or invalid.")
+                                       .arg(QString::fromStdString(name))
+                                       .toStdString();
     }
     InitError(error);
-    QMessageBox::critical(nullptr, "Quorvane Core", QString::fromStdString(error.translated));
+    QMessageBox box{QMessageBox::Critical, "Quorvane Core", QString::fromStdString(error.translated),
+                    QMessageBox::Ok};
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
     return false;
 }
 

@@ -144,7 +144,7 @@ int StartOnNetwork(QuorvaneApplication& application, interfaces::Init& init, Tra
     // This network's settings may name another language.
     translators.Load();
 
-    if (PaymentServer::handOverLinks()) std::exit(EXIT_SUCCESS);
+    if (PaymentServer::handOverLinks()) return EXIT_SUCCESS;
     if (WalletModel::isWalletEnabled()) application.startPaymentServer();
     application.installEventFilter(new GUIUtil::LabelOutOfFocusEventFilter(&application));
     qInstallMessageHandler(DebugMessageHandler);
