@@ -21,6 +21,7 @@
 #include "util/format.h"
 #include "util/paths.h"
 #include "util/translation.h"
+#include "util/version.h"
 #include "wallet/address_book.h"
 
 #include <QDebug>
@@ -154,7 +155,7 @@ bool QuorvaneApplication::loadOptionsModel(bool resetSettings)
                                        .toStdString();
     }
     InitError(error);
-    QMessageBox box{QMessageBox::Critical, "Quorvane Core", QString::fromStdString(error.translated),
+    QMessageBox box{QMessageBox::Critical, PRODUCT_NAME, QString::fromStdString(error.translated),
                     QMessageBox::Ok};
     box.setTextFormat(Qt::PlainText);
     box.exec();
@@ -297,7 +298,7 @@ void QuorvaneApplication::handleRunawayException(const QString& message)
 {
     ShowErrorBox(
         QMessageBox::Critical, tr("Runaway exception"),
-        tr("A fatal error occurred. %1 can no longer continue safely and will quit.").arg("Quorvane Core"),
+        tr("A fatal error occurred. %1 can no longer continue safely and will quit.").arg(PRODUCT_NAME),
         message);
     // Static objects must not go while the node's threads run.
     std::_Exit(EXIT_FAILURE);
@@ -309,6 +310,6 @@ void QuorvaneApplication::handleNonFatalException(const QString& message)
     ShowErrorBox(QMessageBox::Warning, tr("Internal error"),
                  tr("An internal error occurred. %1 will attempt to continue safely. This is an unexpected "
                     "bug which can be reported as described below.")
-                     .arg("Quorvane Core"),
+                     .arg(PRODUCT_NAME),
                  message);
 }

@@ -27,6 +27,7 @@
 #include "util/format.h"
 #include "util/thread_names.h"
 #include "util/translation.h"
+#include "util/version.h"
 
 #include <QCoreApplication>
 #include <QMessageBox>
@@ -56,7 +57,7 @@ struct Translators {
 
 int ShowStartError(const QString& text)
 {
-    QMessageBox box{QMessageBox::Critical, "Quorvane Core", text, QMessageBox::Ok};
+    QMessageBox box{QMessageBox::Critical, PRODUCT_NAME, text, QMessageBox::Ok};
     box.setTextFormat(Qt::PlainText);
     box.exec();
     return EXIT_FAILURE;

@@ -18,6 +18,7 @@
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/translation.h"
+#include "util/version.h"
 
 #include <QAction>
 #include <QComboBox>
@@ -286,7 +287,7 @@ void QuorvaneGUI::message(const QString& title, QString message, unsigned int st
     } else if (title.isEmpty() && style == 0) {
         type = tr("Information");
     }
-    const QString box_title = type.isEmpty() ? "Quorvane Core" : "Quorvane Core - " + type;
+    const QString box_title = type.isEmpty() ? PRODUCT_NAME : PRODUCT_NAME + (" - " + type);
 
     auto icon = QMessageBox::Information;
     auto notice = Notificator::Information;

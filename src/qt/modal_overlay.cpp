@@ -4,6 +4,7 @@
 #include "qt/forms/ui_modal_overlay.h"
 #include "qt/support/text_formatters.h"
 #include "util/clock.h"
+#include "util/version.h"
 
 #include <QApplication>
 #include <QEvent>
@@ -48,7 +49,7 @@ ModalOverlay::ModalOverlay(bool enable_wallet, QWidget* parent)
         m_form->infoTextStrong->setText(
             tr("%1 is currently syncing.  It will download headers and blocks from peers and validate them "
                "until reaching the tip of the block chain.")
-                .arg("Quorvane Core"));
+                .arg(PRODUCT_NAME));
     }
     connect(m_form->closeButton, &QPushButton::clicked, this,
             [this] { showHide(/*hide=*/true, /*user_requested=*/true); });

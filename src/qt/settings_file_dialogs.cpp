@@ -2,6 +2,7 @@
 
 #include "util/checks.h"
 #include "util/translation.h"
+#include "util/version.h"
 
 #include <QMessageBox>
 #include <QObject>
@@ -13,7 +14,7 @@ int AskAboutSettingsFile(const bilingual_str& message, const std::vector<std::st
                          const QString& explanation, QMessageBox::StandardButtons buttons,
                          QMessageBox::StandardButton default_button)
 {
-    QMessageBox box{QMessageBox::Critical, "Quorvane Core", QString::fromStdString(message.translated) + ".",
+    QMessageBox box{QMessageBox::Critical, PRODUCT_NAME, QString::fromStdString(message.translated) + ".",
                     buttons};
     box.setInformativeText(explanation);
     box.setDetailedText(QString::fromStdString(FormatBulletList(details, "\n")));
