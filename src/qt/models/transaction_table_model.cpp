@@ -1,51 +1,333 @@
 #include "qt/models/transaction_table_model.h"
 
+#include "qt/models/address_table_model.h"
+#include "qt/models/client_model.h"
+#include "qt/models/options_model.h"
+#include "qt/models/transaction_description.h"
+#include "qt/models/transaction_rows.h"
+#include "qt/models/wallet_model.h"
+#include "qt/support/platform_style.h"
+#include "qt/support/text_formatters.h"
+#include "qt/support/units.h"
+
+#include <QColor>
+#include <QTimer>
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int COLUMN_COUNT = 6;
+const QColor NEGATIVE_COLOR{255, 0, 0};
+
+std::vector<TransactionRow> ReadRows(interfaces::Wallet& wallet, const uint256& txid)
+{
+    interfaces::WalletTxStatus status;
+    std::vector<std::pair<std::string, std::string>> order_form;
+    bool in_mempool = false;
+    int height = 0;
+    const interfaces::WalletTxRecord record =
+        wallet.getWalletTxDetails(txid, status, order_form, in_mempool, height);
+    return record.tx ? MakeTransactionRows(record, status) : std::vector<TransactionRow>{};
+}
+
+std::vector<TransactionRow> ReadHistory(interfaces::Wallet& wallet)
+{
+    std::vector<TransactionRow> rows;
+    for (const interfaces::WalletTxRecord& record : wallet.getWalletTxs()) {
+        interfaces::WalletTxStatus status;
+        int height = 0;
+        int64_t block_time = 0;
+        const uint256& txid = record.tx->GetHash();
+        auto made = wallet.tryGetTxStatus(txid, status, height, block_time)
+                        ? MakeTransactionRows(record, status)
+                        : ReadRows(wallet, txid);
+        std::ranges::move(made, std::back_inserter(rows));
+    }
+    return rows;
+}
+
+bool CountsAsMoney(const TransactionRow& row) { return row.state >= TransactionTableModel::Confirming; }
+
+QString TypeText(TransactionTableModel::RowType type)
+{
+    switch (type) {
+    case TransactionTableModel::Received: return TransactionTableModel::tr("Received");
+    case TransactionTableModel::Sent: return TransactionTableModel::tr("Sent");
+    case TransactionTableModel::ToSelf: return TransactionTableModel::tr("To yourself");
+    case TransactionTableModel::Mined: return TransactionTableModel::tr("Mined");
+    case TransactionTableModel::Other: return TransactionTableModel::tr("Mixed");
+    }
+    return {};
+}
+
+QString StatePicture(TransactionTableModel::RowState state)
+{
+    switch (state) {
+    case TransactionTableModel::Abandoned: return ":/icons/transaction_abandoned";
+    case TransactionTableModel::Conflicted: return ":/icons/transaction_conflicted";
+    case TransactionTableModel::Immature: return ":/icons/transaction_mined";
+    case TransactionTableModel::Unconfirmed: return ":/icons/transaction_0";
+    case TransactionTableModel::Confirming: return ":/icons/transaction_confirming";
+    case TransactionTableModel::Confirmed: return ":/icons/synced";
+    }
+    return {};
+}
+
+QString StateText(const TransactionRow& row)
+{
+    switch (row.state) {
+    case TransactionTableModel::Abandoned: return TransactionTableModel::tr("Given up");
+    case TransactionTableModel::Conflicted:
+        return TransactionTableModel::tr("Replaced by another transaction");
+    case TransactionTableModel::Immature:
+        return TransactionTableModel::tr("Mined; can be spent in %n block(s)", nullptr,
+                                         row.blocks_to_maturity);
+    case TransactionTableModel::Unconfirmed: return TransactionTableModel::tr("Not in a block yet");
+    case TransactionTableModel::Confirming:
+        return TransactionTableModel::tr("%1 of 6 confirmations").arg(row.depth);
+    case TransactionTableModel::Confirmed:
+        return TransactionTableModel::tr("%n confirmation(s)", nullptr, row.depth);
+    }
+    return {};
+}
+
+} // namespace
+
 class TransactionTableModel::Rows
 {
+public:
+    std::vector<TransactionRow> rows;
+    bool loaded{false};
+    bool reading{false};
+    // Whose news are still to be read.
+    std::set<uint256> changed;
+    QTimer timer;
+    QString details; // what prepareDetails() has made last
 };
 
 TransactionTableModel::TransactionTableModel(WalletModel* wallet_model, const PlatformStyle* platform_style)
-    : m_wallet_model{wallet_model}, m_platform_style{platform_style}
+    : QAbstractTableModel(wallet_model), m_wallet_model{wallet_model},
+      m_platform_style{platform_style}, m_rows{std::make_unique<Rows>()}
 {
+    m_rows->timer.setSingleShot(true);
+    m_rows->timer.setInterval(200ms);
+    connect(&m_rows->timer, &QTimer::timeout, this, &TransactionTableModel::readNews);
+    connect(wallet_model, &WalletModel::tipChanged, this, &TransactionTableModel::updateDepths);
+    connect(wallet_model->options(), &OptionsModel::displayUnitChanged, this, [this] {
+        Q_EMIT headerDataChanged(Qt::Horizontal, Amount, Amount);
+        signalColumn(Amount);
+    });
+    AddressTableModel* const addresses = wallet_model->addressTable();
+    connect(addresses, &QAbstractItemModel::dataChanged, this, [this] { signalColumn(Label); });
+    connect(addresses, &QAbstractItemModel::rowsInserted, this, [this] { signalColumn(Label); });
+    connect(addresses, &QAbstractItemModel::rowsRemoved, this, [this] { signalColumn(Label); });
+    connect(addresses, &QAbstractItemModel::modelReset, this, [this] { signalColumn(Label); });
+    load();
 }
 
 TransactionTableModel::~TransactionTableModel() = default;
 
-bool TransactionTableModel::isLoaded() const { return false; }
+bool TransactionTableModel::isLoaded() const { return m_rows->loaded; }
 
-void TransactionTableModel::prepareDetails(const QModelIndex&, QObject*, std::function<void()>) {}
-
-int TransactionTableModel::rowCount(const QModelIndex&) const { return 0; }
-
-int TransactionTableModel::columnCount(const QModelIndex&) const { return 0; }
-
-QVariant TransactionTableModel::data(const QModelIndex&, int) const { return {}; }
-
-QVariant TransactionTableModel::headerData(int, Qt::Orientation, int) const { return {}; }
-
-void TransactionTableModel::transactionChanged(const uint256&, wallet::ChangeType) {}
-
-TransactionFilterProxy::TransactionFilterProxy(QObject* parent) : QSortFilterProxyModel(parent) {}
-
-void TransactionFilterProxy::setDateRange(const std::optional<QDateTime>&, const std::optional<QDateTime>&) {}
-
-void TransactionFilterProxy::setSearchText(const QString&) {}
-
-void TransactionFilterProxy::setTypes(quint32) {}
-
-void TransactionFilterProxy::setMinimumAmount(const CAmount&) {}
-
-void TransactionFilterProxy::setWatchOnly(TransactionFilterProxy::WatchOnly) {}
-
-void TransactionFilterProxy::setShowInactive(bool) {}
-
-void TransactionFilterProxy::setRowLimit(int) {}
-
-int TransactionFilterProxy::rowCount(const QModelIndex& parent) const
+void TransactionTableModel::load()
 {
-    return QSortFilterProxyModel::rowCount(parent);
+    m_rows->reading = true;
+    const auto history = std::make_shared<std::vector<TransactionRow>>();
+    m_wallet_model->run(
+        this, [history](interfaces::Wallet& wallet) { *history = ReadHistory(wallet); },
+        [this, history](const QString& failure) {
+            m_rows->reading = false;
+            if (!failure.isEmpty()) {
+                qWarning("The wallet's history could not be read: %s", qUtf8Printable(failure));
+                return;
+            }
+            beginResetModel();
+            m_rows->rows = std::move(*history);
+            m_rows->loaded = true;
+            endResetModel();
+            Q_EMIT loaded();
+            if (!m_rows->changed.empty()) m_rows->timer.start();
+        });
 }
 
-bool TransactionFilterProxy::filterAcceptsRow(int, const QModelIndex&) const { return false; }
+void TransactionTableModel::transactionChanged(const uint256& txid, wallet::ChangeType)
+{
+    m_rows->changed.insert(txid);
+    if (!m_rows->timer.isActive()) m_rows->timer.start();
+}
 
-bool TransactionFilterProxy::lessThan(const QModelIndex&, const QModelIndex&) const { return false; }
+void TransactionTableModel::readNews()
+{
+    if (m_rows->reading) return; // whoever reads starts the timer again
+    if (!m_rows->loaded) return load();
+    m_rows->reading = true;
+    using News = std::map<uint256, std::vector<TransactionRow>>;
+    const auto news = std::make_shared<News>();
+    m_wallet_model->run(
+        this,
+        [news, changed = std::exchange(m_rows->changed, {})](interfaces::Wallet& wallet) {
+            for (const uint256& txid : changed) (*news)[txid] = ReadRows(wallet, txid);
+        },
+        [this, news](const QString&) {
+            m_rows->reading = false;
+            std::map<uint256, std::vector<int>> known;
+            for (int row = 0; row < rowCount(); ++row) {
+                const uint256& txid = m_rows->rows[row].txid;
+                if (news->contains(txid)) known[txid].push_back(row);
+            }
+            std::vector<int> outdated;
+            for (auto& [txid, rows] : *news) applyNews(known[txid], std::move(rows), outdated);
+            removeOutdated(std::move(outdated));
+            if (!m_rows->changed.empty()) m_rows->timer.start();
+        });
+}
+
+void TransactionTableModel::applyNews(const std::vector<int>& known, std::vector<TransactionRow> rows,
+                                      std::vector<int>& outdated)
+{
+    size_t next = 0;
+    for (const int position : known) {
+        if (next == rows.size()) {
+            outdated.push_back(position);
+        } else if (TransactionRow& row = m_rows->rows[position]; row == rows[next]) {
+            ++next;
+        } else {
+            row = std::move(rows[next++]);
+            Q_EMIT dataChanged(index(position, 0), index(position, COLUMN_COUNT - 1));
+        }
+    }
+    const int first = rowCount();
+    if (next == rows.size()) return;
+    beginInsertRows({}, first, first + static_cast<int>(rows.size() - next) - 1);
+    std::move(rows.begin() + next, rows.end(), std::back_inserter(m_rows->rows));
+    endInsertRows();
+    if (!known.empty()) return;
+    for (int row = first; row < rowCount(); ++row) Q_EMIT transactionArrived(index(row, 0));
+}
+
+void TransactionTableModel::removeOutdated(std::vector<int> outdated)
+{
+    std::ranges::sort(outdated, std::ranges::greater{});
+    for (const int row : outdated) {
+        beginRemoveRows({}, row, row);
+        m_rows->rows.erase(m_rows->rows.begin() + row);
+        endRemoveRows();
+    }
+}
+
+void TransactionTableModel::updateDepths()
+{
+    const int tip_height = m_wallet_model->clientModel().blockCount();
+    int first_changed = -1;
+    for (int row = 0; row <= rowCount(); ++row) {
+        const bool changed = row < rowCount() && UpdateDepth(m_rows->rows[row], tip_height);
+        if (changed && first_changed < 0) first_changed = row;
+        if (changed || first_changed < 0) continue;
+        Q_EMIT dataChanged(index(first_changed, 0), index(row - 1, COLUMN_COUNT - 1));
+        first_changed = -1;
+    }
+}
+
+void TransactionTableModel::signalColumn(int column)
+{
+    if (rowCount() > 0) Q_EMIT dataChanged(index(0, column), index(rowCount() - 1, column));
+}
+
+void TransactionTableModel::prepareDetails(const QModelIndex& index, QObject* receiver,
+                                           std::function<void()> ready)
+{
+    if (!index.isValid()) return;
+    const TransactionRow& row = m_rows->rows.at(index.row());
+    const QuorvaneUnit unit = m_wallet_model->options()->displayUnit();
+    const auto text = std::make_shared<QString>();
+    m_wallet_model->run(
+        receiver,
+        [text, txid = row.txid, output = row.output_index, unit](interfaces::Wallet& wallet) {
+            *text = DescribeTransaction(wallet, txid, output, unit);
+        },
+        [this, text, ready = std::move(ready)](const QString&) {
+            m_rows->details = *text;
+            ready();
+        });
+}
+
+int TransactionTableModel::rowCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(m_rows->rows.size());
+}
+
+int TransactionTableModel::columnCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : COLUMN_COUNT;
+}
+
+QString TransactionTableModel::textAt(int row_index, int column) const
+{
+    const TransactionRow& row = m_rows->rows.at(row_index);
+    switch (column) {
+    case Date: return GUIUtil::DateTimeText(row.date);
+    case Type: return TypeText(row.type);
+    case Label: {
+        const QString label = m_wallet_model->addressTable()->labelFor(row.address);
+        if (!label.isEmpty()) return label;
+        return row.address.isEmpty() ? tr("(no label)") : row.address;
+    }
+    case Amount: {
+        const QString amount =
+            QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(), row.amount, /*plus=*/true);
+        return CountsAsMoney(row) ? amount : "[" + amount + "]";
+    }
+    default: return {};
+    }
+}
+
+QVariant TransactionTableModel::data(const QModelIndex& index, int role) const
+{
+    if (!index.isValid()) return {};
+    const TransactionRow& row = m_rows->rows.at(index.row());
+    switch (role) {
+    case Qt::DisplayRole: return index.column() < Date ? QVariant{} : textAt(index.row(), index.column());
+    case Qt::DecorationRole:
+        if (index.column() == State) return m_platform_style->TintedIcon(StatePicture(row.state));
+        if (index.column() == WatchOnly && row.watch_only) return m_platform_style->TintedIcon(":/icons/eye");
+        return {};
+    case Qt::ToolTipRole:
+        return index.column() == State ? StateText(row) : textAt(index.row(), index.column());
+    case Qt::TextAlignmentRole:
+        return QVariant{(index.column() == Amount ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter};
+    case Qt::ForegroundRole:
+        return index.column() == Amount && row.amount < 0 ? QVariant{NEGATIVE_COLOR} : QVariant{};
+    case TypeRole: return row.type;
+    case DateRole: return row.date;
+    case WatchOnlyRole: return row.watch_only;
+    case AddressRole: return row.address;
+    case LabelRole: return m_wallet_model->addressTable()->labelFor(row.address);
+    case AmountRole: return qlonglong{row.amount};
+    case TxidRole: return QString::fromStdString(row.txid.ToString());
+    case StatusRole: return row.state;
+    case ConfirmedRole: return CountsAsMoney(row);
+    case DetailsRole: return m_rows->details;
+    case DepthRole: return row.depth;
+    default: return {};
+    }
+}
+
+QVariant TransactionTableModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    if (orientation != Qt::Horizontal || role != Qt::DisplayRole) return {};
+    switch (section) {
+    case Date: return tr("Date");
+    case Type: return tr("Type");
+    case Label: return tr("Label");
+    case Amount: return QuorvaneUnits::AmountColumnTitle(m_wallet_model->options()->displayUnit());
+    default: return {};
+    }
+}

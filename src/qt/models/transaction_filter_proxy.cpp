@@ -1,0 +1,108 @@
+#include "qt/models/transaction_table_model.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+namespace {
+
+using Model = TransactionTableModel;
+
+// By which values the rows of a column are ordered.
+int SortRole(int column)
+{
+    switch (column) {
+    case Model::State: return Model::DepthRole;
+    case Model::WatchOnly: return Model::WatchOnlyRole;
+    case Model::Date: return Model::DateRole;
+    case Model::Amount: return Model::AmountRole;
+    default: return Qt::DisplayRole;
+    }
+}
+
+} // namespace
+
+TransactionFilterProxy::TransactionFilterProxy(QObject* parent) : QSortFilterProxyModel(parent)
+{
+    setDynamicSortFilter(true);
+}
+
+void TransactionFilterProxy::setDateRange(const std::optional<QDateTime>& from,
+                                          const std::optional<QDateTime>& to)
+{
+    m_from = from;
+    m_to = to;
+    invalidateFilter();
+}
+
+void TransactionFilterProxy::setSearchText(const QString& text)
+{
+    m_search_text = text;
+    invalidateFilter();
+}
+
+void TransactionFilterProxy::setTypes(quint32 mask)
+{
+    m_types = mask;
+    invalidateFilter();
+}
+
+void TransactionFilterProxy::setMinimumAmount(const CAmount& minimum)
+{
+    m_minimum_amount = minimum;
+    invalidateFilter();
+}
+
+void TransactionFilterProxy::setWatchOnly(TransactionFilterProxy::WatchOnly wanted)
+{
+    m_watch_only = wanted;
+    invalidateFilter();
+}
+
+void TransactionFilterProxy::setShowInactive(bool show)
+{
+    m_show_inactive = show;
+    invalidateFilter();
+}
+
+void TransactionFilterProxy::setRowLimit(int limit)
+{
+    m_row_limit = limit;
+    invalidateFilter();
+}
+
+int TransactionFilterProxy::rowCount(const QModelIndex& parent) const
+{
+    return std::min(QSortFilterProxyModel::rowCount(parent), m_row_limit);
+}
+
+bool TransactionFilterProxy::filterAcceptsRow(int source_row, const QModelIndex& source_parent) const
+{
+    const QModelIndex row = sourceModel()->index(source_row, 0, source_parent);
+    const int state = row.data(Model::StatusRole).toInt();
+    if (!m_show_inactive && (state == Model::Abandoned || state == Model::Conflicted)) return false;
+    if (!(m_types & (1u << row.data(Model::TypeRole).toInt()))) return false;
+    if (m_watch_only != WatchOnly::Any &&
+        row.data(Model::WatchOnlyRole).toBool() != (m_watch_only == WatchOnly::Yes)) {
+        return false;
+    }
+    const QDateTime date = row.data(Model::DateRole).toDateTime();
+    if ((m_from && date < *m_from) || (m_to && date >= *m_to)) return false;
+    if (std::abs(row.data(Model::AmountRole).toLongLong()) < m_minimum_amount) return false;
+    if (m_search_text.isEmpty()) return true;
+    return std::ranges::any_of(
+        std::array{Model::LabelRole, Model::AddressRole, Model::TxidRole},
+        [&](int role) { return row.data(role).toString().contains(m_search_text, Qt::CaseInsensitive); });
+}
+
+bool TransactionFilterProxy::lessThan(const QModelIndex& left, const QModelIndex& right) const
+{
+    const int role = SortRole(left.column());
+    const QVariant first = left.data(role);
+    const QVariant second = right.data(role);
+    switch (role) {
+    case Model::DateRole: return first.toDateTime() < second.toDateTime();
+    case Qt::DisplayRole: return first.toString().localeAwareCompare(second.toString()) < 0;
+    default: return first.toLongLong() < second.toLongLong();
+    }
+}

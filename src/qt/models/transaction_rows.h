@@ -1,0 +1,34 @@
+#pragma once
+
+#include "qt/models/transaction_table_model.h"
+#include "wallet/interface/wallet_interface.h"
+
+#include <QDateTime>
+#include <QString>
+
+#include <vector>
+
+// One payment in or out, as the history shows it.
+struct TransactionRow {
+    uint256 txid;
+    int output_index{-1}; // -1 for rows that stand for the whole transaction
+    TransactionTableModel::RowType type{TransactionTableModel::Other};
+    QString address;
+    CAmount amount{0}; // fees included
+    bool watch_only{false};
+    QDateTime date;
+
+    TransactionTableModel::RowState state{TransactionTableModel::Unconfirmed};
+    int depth{0};
+    int block_height{0};
+    int blocks_to_maturity{0};
+
+    friend bool operator==(const TransactionRow&, const TransactionRow&) = default;
+};
+
+// Their amounts add up to what the transaction changes in the wallet. None for one that concerns nobody here.
+std::vector<TransactionRow> MakeTransactionRows(const interfaces::WalletTxRecord& record,
+                                                const interfaces::WalletTxStatus& status);
+
+// With a new tip. False when nothing changes; a block that is taken back is told by the wallet.
+bool UpdateDepth(TransactionRow& row, int tip_height);
