@@ -15,6 +15,7 @@ QString ChosenLanguage()
 {
     QString language = QSettings{}.value("language", "").toString();
     if (language.isEmpty()) language = QLocale::system().name();
+    if (language == "C") language = "en";
     return QString::fromStdString(g_process_args.OptionString("-lang", language.toStdString()));
 }
 
