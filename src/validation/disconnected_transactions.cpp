@@ -26,9 +26,9 @@ DisconnectedBlockTransactions::AddTransactionsFromBlock(std::span<const Transact
     iters_by_txid.reserve(iters_by_txid.size() + transactions.size());
     for (size_t i = transactions.size(); i-- > 0;) {
         const TransactionRef& tx = transactions[i];
-        const auto queued = queuedTx.insert(queuedTx.end(), tx);
-        const bool inserted = iters_by_txid.emplace(tx->GetHash(), queued).second;
-        FATAL_CHECK(inserted);
+        const auto [indexed, is_new] = iters_by_txid.try_emplace(tx->GetHash());
+        if (!is_new) continue; // early coinbases may repeat
+        indexed->second = queuedTx.insert(queuedTx.end(), tx);
         cachedInnerUsage += TransactionMemoryUsage(*tx);
     }
     return EvictOverLimit();

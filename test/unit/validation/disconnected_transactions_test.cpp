@@ -32,6 +32,15 @@ TEST(DisconnectedTransactions, StandFromTheNewestToTheOldest)
     EXPECT_THAT(queue.TakeQueued(), ElementsAre(higher[1], higher[0], lower[2], lower[0]));
 }
 
+TEST(DisconnectedTransactions, KeepOneOfTwoEqualCoinbases)
+{
+    DisconnectedBlockTransactions queue{1'000'000};
+    const auto block = Block(1);
+    EXPECT_THAT(queue.AddTransactionsFromBlock(block), IsEmpty());
+    EXPECT_THAT(queue.AddTransactionsFromBlock(block), IsEmpty());
+    EXPECT_THAT(queue.TakeQueued(), ElementsAre(block[0]));
+}
+
 TEST(DisconnectedTransactions, GiveUpTheNewestOverTheLimit)
 {
     const auto higher = Block(2), lower = Block(2);
