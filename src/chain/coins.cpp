@@ -38,19 +38,6 @@ void CachedCoin::ClearFlags()
     flags = 0;
 }
 
-CachedCoin* CoinsFlushCursor::Advance(CachedCoin& entry)
-{
-    CachedCoin* next = entry.next;
-    if (m_will_erase) return next;
-    if (entry.coin.IsSpent()) {
-        m_usage -= entry.coin.DynamicMemoryUsage();
-        m_map.Erase(entry);
-    } else {
-        entry.ClearFlags();
-    }
-    return next;
-}
-
 std::optional<UnspentCoin> CCoinsView::LookupCoin(const COutPoint&) const { return std::nullopt; }
 bool CCoinsView::HaveCoin(const COutPoint& outpoint) const { return LookupCoin(outpoint).has_value(); }
 uint256 CCoinsView::GetBestBlock() const { return {}; }
@@ -189,7 +176,7 @@ void CCoinsViewCache::EvictIfClean(const COutPoint& outpoint)
 
 bool CCoinsViewCache::BatchWrite(CoinsFlushCursor& cursor, const uint256& best_block)
 {
-    for (CachedCoin* child = cursor.Begin(); child != cursor.End(); child = cursor.Advance(*child)) {
+    for (CachedCoin* child = cursor.Begin(); child != cursor.End(); child = child->next) {
         if (child->IsDirty()) TakeOver(cursor, *child);
     }
     hashBlock = best_block;
@@ -213,7 +200,7 @@ void CCoinsViewCache::TakeOver(const CoinsFlushCursor& cursor, CachedCoin& child
         m_contents->cacheCoins.Erase(*entry);
         return;
     }
-    if (cursor.WillErase(child)) {
+    if (cursor.WillErase()) {
         entry->coin = std::move(child.coin);
     } else {
         entry->coin = child.coin;
@@ -231,7 +218,7 @@ std::unique_ptr<CCoinsViewCursor> CCoinsViewCache::Cursor() const
 
 bool CCoinsViewCache::FlushToBase()
 {
-    CoinsFlushCursor cursor{cachedCoinsUsage, m_flaggedSentinel, m_contents->cacheCoins, /*will_erase=*/true};
+    CoinsFlushCursor cursor{m_flaggedSentinel, /*will_erase=*/true};
     if (!m_base->BatchWrite(cursor, hashBlock)) return false;
     m_contents->cacheCoins.Clear();
     ResetFlaggedRing();
@@ -242,13 +229,23 @@ bool CCoinsViewCache::FlushToBase()
 
 bool CCoinsViewCache::SyncToBase()
 {
-    CoinsFlushCursor cursor{cachedCoinsUsage, m_flaggedSentinel, m_contents->cacheCoins,
-                            /*will_erase=*/false};
+    CoinsFlushCursor cursor{m_flaggedSentinel, /*will_erase=*/false};
     if (!m_base->BatchWrite(cursor, hashBlock)) return false;
-    if (m_flaggedSentinel.next != &m_flaggedSentinel) {
-        throw std::logic_error("Not all unspent flagged entries were cleared");
-    }
+    ForgetChanges();
     return true;
+}
+
+void CCoinsViewCache::ForgetChanges()
+{
+    while (m_flaggedSentinel.next != &m_flaggedSentinel) {
+        CachedCoin& entry = *m_flaggedSentinel.next;
+        if (entry.coin.IsSpent()) {
+            cachedCoinsUsage -= entry.coin.DynamicMemoryUsage();
+            m_contents->cacheCoins.Erase(entry);
+        } else {
+            entry.ClearFlags();
+        }
+    }
 }
 
 void CCoinsViewCache::ReallocateCache()

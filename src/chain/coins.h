@@ -76,27 +76,24 @@ private:
 
 // The changed entries of a cache, which the view below walks in order to take them over:
 //
-//     for (CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = cursor.Advance(*entry)) ...
+//     for (CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) ...
+//
+// They stay marked as changed until the view below has taken all of them.
 class CoinsFlushCursor
 {
 public:
     // With `will_erase` the source drops all its entries after a successful write.
-    CoinsFlushCursor(size_t& usage, CachedCoin& sentinel, CoinsMap& map, bool will_erase)
-        : m_usage{usage}, m_sentinel{sentinel}, m_map{map}, m_will_erase{will_erase}
+    CoinsFlushCursor(CachedCoin& sentinel, bool will_erase) : m_sentinel{sentinel}, m_will_erase{will_erase}
     {
     }
 
     CachedCoin* Begin() const { return m_sentinel.next; }
     CachedCoin* End() const { return &m_sentinel; }
-    // Gives the entry after this one, which is then clean, or gone when its coin is spent.
-    CachedCoin* Advance(CachedCoin& entry);
-    // Whether the coin may be moved out of the entry.
-    bool WillErase(const CachedCoin& entry) const { return m_will_erase || entry.coin.IsSpent(); }
+    // Whether coins may be moved out of the entries.
+    bool WillErase() const { return m_will_erase; }
 
 private:
-    size_t& m_usage;
     CachedCoin& m_sentinel;
-    CoinsMap& m_map;
     const bool m_will_erase;
 };
 
@@ -214,6 +211,7 @@ private:
     // Null when neither this cache nor the view below knows the coin.
     CachedCoin* LoadCoinEntry(const COutPoint& outpoint) const;
     void TakeOver(const CoinsFlushCursor& cursor, CachedCoin& child);
+    void ForgetChanges();
     void ResetFlaggedRing();
 
     const bool m_fixedSalt;

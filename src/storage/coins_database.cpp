@@ -133,13 +133,12 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     batch.Erase(BEST_BLOCK_KEY);
     batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, old_tip});
     size_t changed = 0, visited = 0;
-    for (CachedCoin* entry = cursor.Begin(); entry != cursor.End();) {
+    for (const CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
         if (entry->IsDirty()) {
             WriteCoin(batch, *entry);
             ++changed;
         }
         ++visited;
-        entry = cursor.Advance(*entry);
         if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
     }
     batch.Erase(HEAD_BLOCKS_KEY);
@@ -147,7 +146,8 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
 
     LOG_DEBUG(LogCategory::COINDB, "Writing final batch of %.2f MiB\n",
               batch.ApproximateSize() / BYTES_PER_MIB);
-    const bool success = m_database->WriteBatch(batch);
+    // Blocks that lead up to the target may be pruned next: the coins are on the disk before that.
+    const bool success = m_database->WriteBatch(batch, /*sync=*/true);
     LOG_DEBUG(LogCategory::COINDB,
               "Committed %u changed transaction outputs (out of %u) to coin database...\n", changed, visited);
     return success;
@@ -167,7 +167,7 @@ void CCoinsViewDB::CommitPartialBatch(CDBWriteBatch& batch)
 {
     LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n",
               batch.ApproximateSize() / BYTES_PER_MIB);
-    m_database->WriteBatch(batch);
+    m_database->WriteBatch(batch, /*sync=*/true); // or a power cut might take this one and leave the last
     batch.Clear();
     MaybeCrash(m_options.crash_ratio);
 }

@@ -32,9 +32,8 @@ public:
     }
     bool BatchWrite(CoinsFlushCursor& cursor, const uint256&) override
     {
-        if (fails) return false;
         writes = 0;
-        for (CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = cursor.Advance(*entry)) {
+        for (CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
             if (!entry->IsDirty()) continue;
             ++writes;
             if (entry->coin.IsSpent()) {
@@ -42,6 +41,7 @@ public:
             } else {
                 coins[entry->outpoint] = entry->coin;
             }
+            if (fails) return false; // with a part of it done
         }
         return true;
     }
@@ -116,8 +116,10 @@ TEST(CoinsCache, AFailedFlushLosesNothing)
     const size_t usage = cache.DynamicMemoryUsage();
     base.fails = true;
     EXPECT_FALSE(cache.FlushToBase());
+    EXPECT_FALSE(cache.SyncToBase());
     EXPECT_EQ(cache.DynamicMemoryUsage(), usage);
     base.fails = false;
+    base.coins.clear();
     EXPECT_TRUE(cache.FlushToBase());
     EXPECT_EQ(base.coins.size(), 1U);
     EXPECT_EQ(cache.DynamicMemoryUsage(), 262'208U);
