@@ -211,7 +211,10 @@ bool CDBWrapper::WriteBatch(CDBWriteBatch& batch, bool sync)
     const double before = log_memory ? used_mib() : 0;
     const leveldb::WriteOptions& options =
         sync ? m_db_context->synced_write_options : m_db_context->write_options;
-    HandleError(m_db_context->database->Write(options, batch.m_batch.get()));
+    if (m_write_failed) throw dbwrapper_error("An earlier write to the database " + m_name + " failed");
+    const leveldb::Status status = m_db_context->database->Write(options, batch.m_batch.get());
+    if (!status.ok()) m_write_failed = true;
+    HandleError(status);
     if (log_memory) {
         LOG_DEBUG(LogCategory::LEVELDB, "WriteBatch memory usage: db=%s, before=%.1fMiB, after=%.1fMiB\n",
                   m_name, before, used_mib());
@@ -292,13 +295,28 @@ CDBCursor::CDBCursor(const CDBWrapper& parent, std::unique_ptr<leveldb::Iterator
 
 CDBCursor::~CDBCursor() = default;
 
-void CDBCursor::SeekFirst() { m_iterator->SeekToFirst(); }
+void CDBCursor::SeekFirst()
+{
+    m_iterator->SeekToFirst();
+    CheckMove();
+}
 
-void CDBCursor::SeekBytes(std::span<const unsigned char> key) { m_iterator->Seek(ToSlice(key)); }
+void CDBCursor::SeekBytes(std::span<const unsigned char> key)
+{
+    m_iterator->Seek(ToSlice(key));
+    CheckMove();
+}
 
 bool CDBCursor::IsValid() const { return m_iterator->Valid(); }
 
-void CDBCursor::Next() { m_iterator->Next(); }
+void CDBCursor::Next()
+{
+    m_iterator->Next();
+    CheckMove();
+}
+
+// LevelDB passes over pages that it cannot read, and only tells when it is asked.
+void CDBCursor::CheckMove() const { HandleError(m_iterator->status()); }
 
 std::span<const unsigned char> CDBCursor::KeyBytes() const { return ToBytes(m_iterator->key()); }
 

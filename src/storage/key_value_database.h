@@ -4,6 +4,7 @@
 #include "serialize/serialize.h"
 #include "serialize/streams.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <exception>
@@ -45,7 +46,8 @@ class CDBWriteBatch;
 
 // One LevelDB database with typed keys and values; the values are stored XORed with the database's own key.
 //
-// Every operation throws dbwrapper_error when LevelDB fails. Any thread may use it.
+// Every operation throws dbwrapper_error when LevelDB fails. After a failed write all further ones fail: what
+// follows a torn record in the log would not be found again. Any thread may use it.
 class CDBWrapper
 {
 public:
@@ -93,6 +95,7 @@ private:
     std::vector<unsigned char> m_obfuscation_key;
     std::filesystem::path m_path;
     bool m_in_memory;
+    std::atomic<bool> m_write_failed{false};
 };
 
 // Writes that reach the database together. Used by one thread.
@@ -123,6 +126,8 @@ private:
 };
 
 // Walks a database in the order of its key bytes. Used by one thread.
+//
+// Every move throws dbwrapper_error where the database is damaged.
 class CDBCursor
 {
 public:
@@ -144,6 +149,7 @@ public:
 
 private:
     void SeekBytes(std::span<const unsigned char> key);
+    void CheckMove() const;
     std::span<const unsigned char> KeyBytes() const;
     std::vector<unsigned char> PlainValueBytes() const;
 

@@ -1,9 +1,13 @@
 #include "storage/key_value_database.h"
 
+#include "test/support/full_disk.h"
 #include "test/support/temporary_directory.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -82,6 +86,45 @@ TEST_F(KeyValueDatabaseTest, BatchesEstimateTheirSize)
     batch.Clear();
     batch.Erase(std::string(9, 'k'));
     EXPECT_EQ(batch.ApproximateSize(), 12);
+}
+
+TEST_F(KeyValueDatabaseTest, AFailedWriteIsTheLastOne)
+{
+    {
+        CDBWrapper database{Params(true)};
+        database.Write(uint8_t{1}, uint8_t{1}, /*sync=*/true);
+        {
+            const FullDisk full{1'000};
+            EXPECT_THROW(database.Write(uint8_t{2}, std::string(2'000, 'v')), dbwrapper_error);
+        }
+        EXPECT_THROW(database.Write(uint8_t{3}, uint8_t{3}, /*sync=*/true), dbwrapper_error);
+    }
+    const CDBWrapper database{Params(true)};
+    EXPECT_TRUE(database.Exists(uint8_t{1}));
+    EXPECT_FALSE(database.Exists(uint8_t{3}));
+}
+
+TEST_F(KeyValueDatabaseTest, CursorsDoNotPassOverDamage)
+{
+    {
+        CDBWrapper database{Params(false)};
+        for (uint32_t i = 0; i < 1'000; ++i) database.Write(i, std::string(100, 'v'));
+    }
+    {
+        const CDBWrapper moves_the_log_to_a_table{Params(false)};
+    }
+    for (const auto& file : std::filesystem::directory_iterator{Params(false).directory}) {
+        if (file.path().extension() != ".ldb") continue;
+        std::fstream table{file.path(), std::ios::in | std::ios::out | std::ios::binary};
+        table.seekp(file.file_size() / 2);
+        table << "damage";
+    }
+    const CDBWrapper database{Params(false)};
+    const std::unique_ptr<CDBCursor> cursor = database.NewCursor();
+    const auto walk = [&] {
+        for (cursor->SeekFirst(); cursor->IsValid();) cursor->Next();
+    };
+    EXPECT_THROW(walk(), dbwrapper_error);
 }
 
 TEST_F(KeyValueDatabaseTest, CursorsWalkInTheOrderOfTheKeyBytes)
