@@ -187,11 +187,8 @@ bool BaseIndex::CatchUp(const CBlockIndex*& position)
             continue;
         }
         if (next->pprev != position) {
-            UpdateBestBlock(position);
-            if (!Rewind(*position, *next->pprev)) {
-                FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip", "Sync", m_name);
-                return false;
-            }
+            if (!GoBack(position, *next->pprev)) return false;
+            continue;
         }
         if (!AppendFromDisk(*next)) return false;
         position = next;
@@ -206,6 +203,24 @@ bool BaseIndex::CatchUp(const CBlockIndex*& position)
     LOG_INFO("%s: m_interrupt set; exiting ThreadSync\n", m_name);
     StoreProgress(position);
     return false;
+}
+
+bool BaseIndex::GoBack(const CBlockIndex*& position, const CBlockIndex& ancestor)
+{
+    UpdateBestBlock(position);
+    if (Rewind(*position, ancestor)) {
+        position = &ancestor;
+        return true;
+    }
+    // A reindex without the index keeps no undo data of blocks that are not on the chain.
+    if (!CustomReset()) {
+        FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip", "Sync", m_name);
+        return false;
+    }
+    LOG_WARNING("%s: the way back to the best chain cannot be read; the index is built anew\n", m_name);
+    position = nullptr;
+    UpdateBestBlock(position);
+    return true;
 }
 
 bool BaseIndex::MarkSyncedAtTip(const CBlockIndex* position)
@@ -258,9 +273,9 @@ void BaseIndex::UpdateBestBlock(const CBlockIndex* block)
 {
     node::BlockManager& blockman = m_services.chainman.m_blockman;
     FATAL_CHECK(AllowPrune() || !blockman.IsPruneMode());
-    if (AllowPrune() && block) {
+    if (AllowPrune()) {
         const UniqueLock lock{cs_main};
-        blockman.SetPruneLock(m_name, block->nHeight);
+        blockman.SetPruneLock(m_name, block ? block->nHeight : 0);
     }
     // Last, for those who wait for it.
     m_best_block_index = block;

@@ -111,6 +111,9 @@ protected:
     {
         return true;
     }
+    // Forgets where the index stands, so that it begins with the genesis block again. False where going back
+    // never needs that.
+    virtual bool CustomReset() { return false; }
     virtual IndexDB& GetIndexDB() const = 0;
 
     const IndexServices m_services;
@@ -125,6 +128,8 @@ private:
     bool AppendFromDisk(const CBlockIndex& next);
     bool Append(const IndexBlockInfo& block);
     bool Rewind(const CBlockIndex& current, const CBlockIndex& new_tip);
+    // Moves the position back to an ancestor, or before the genesis block when the way back cannot be read.
+    bool GoBack(const CBlockIndex*& position, const CBlockIndex& ancestor);
 
     // Makes the block the place from which the index goes on after a restart, as soon as that can be.
     void StoreProgress(const CBlockIndex* block);

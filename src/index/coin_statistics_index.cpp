@@ -115,6 +115,13 @@ bool CoinStatsIndex::CustomRewind(const IndexBlockRef& current, const IndexBlock
     return true;
 }
 
+bool CoinStatsIndex::CustomReset()
+{
+    m_muhash = {};
+    m_totals = {};
+    return true;
+}
+
 bool CoinStatsIndex::ReverseBlock(const CBlock& block, const CBlockIndex& entry)
 {
     FATAL_CHECK(entry.pprev);

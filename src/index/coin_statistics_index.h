@@ -57,6 +57,7 @@ private:
     bool CustomInit(const std::optional<IndexBlockRef>& best) override;
     bool CustomAppend(const IndexBlockInfo& block) override;
     bool CustomCommit(CDBWriteBatch& batch) override;
+    bool CustomReset() override;
     bool CustomRewind(const IndexBlockRef& current, const IndexBlockRef& new_tip) override;
     IndexDB& GetIndexDB() const override { return *m_db; }
 

@@ -116,6 +116,26 @@ TEST_F(CoinStatisticsIndexTest, IsRightAfterReorganisationsAndRestarts)
     EXPECT_EQ(index.FindStats(*old_tip)->set_hash, old_hash);
 }
 
+TEST_F(CoinStatisticsIndexTest, StartsAnewWhenTheWayBackCannotBeRead)
+{
+    chain.MineBlocks(5);
+    Flush();
+    {
+        CoinStatsIndex index{services, {}};
+        Start(index);
+    }
+    CBlockIndex* const old_tip = chain.Tip();
+    Reorganise(2);
+    {
+        const UniqueLock lock{cs_main};
+        old_tip->nStatus &= ~BLOCK_HAVE_UNDO; // as after a reindex, which connects the best chain alone
+    }
+    CoinStatsIndex index{services, {}};
+    Start(index);
+    ExpectTrueAtTip(index);
+    EXPECT_TRUE(fatal_errors.empty());
+}
+
 TEST_F(CoinStatisticsIndexTest, ForgetsWhatOtherRulesComputed)
 {
     const auto open = [&] { return CDBWrapper{{.directory = IndexDirectory(services, "coinstats") / "db"}}; };
