@@ -120,6 +120,12 @@ const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& h
     return chainman.m_blockman.LookupBlockIndex(hash);
 }
 
+void FlushCoins(Chainstate& chainstate)
+{
+    if (chainstate.ForceFlushStateToDisk()) return;
+    throw JSONRPCErrorObject(RPC_DATABASE_ERROR, "Unable to write the UTXO set to disk");
+}
+
 void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,
                            CBlockIndex& next)
 {

@@ -10,6 +10,7 @@ class CBlockIndex;
 class CBlockPolicyEstimator;
 class CConnman;
 class CTxMemPool;
+class Chainstate;
 class ChainstateManager;
 class PeerManager;
 class uint256;
@@ -51,6 +52,9 @@ bool IsNodeStopping(const node::NodeContext& node);
 
 // Null when the block is not known. Takes cs_main.
 const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& hash);
+
+// Brings the coins set on the disk up to the tip, or throws.
+void FlushCoins(Chainstate& chainstate);
 
 // Makes `next` an entry for the block that would follow the tip now. It must be fresh.
 void PrepareNextBlockIndex(const CBlockIndex& tip, const Consensus::ConsensusParams& params,

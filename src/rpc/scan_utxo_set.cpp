@@ -123,7 +123,7 @@ UniValue ScanCoins(const RPCCall& call)
     {
         const UniqueLock lock{cs_main};
         Chainstate& chainstate = chainman.GetActiveChainstate();
-        chainstate.ForceFlushStateToDisk();
+        FlushCoins(chainstate);
         cursor = chainstate.CoinsDB().Cursor();
         tip = NONFATAL_CHECK(chainstate.m_chain.Tip());
     }

@@ -114,7 +114,7 @@ PreparedSnapshot PrepareUTXOSnapshot(ChainstateManager& chainman, const CBlockIn
             LOG_WARNING("dumptxoutset failed to roll back to requested height, reverting to tip.\n");
             throw JSONRPCErrorObject(RPC_MISC_ERROR, "Could not roll back to requested height.");
         }
-        chainstate.ForceFlushStateToDisk();
+        FlushCoins(chainstate);
         stats_cursor = chainstate.CoinsDB().Cursor();
         cursor = chainstate.CoinsDB().Cursor();
     }

@@ -215,7 +215,7 @@ RPCHelpMan gettxoutsetinfo()
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             Chainstate& chainstate = chainman.GetActiveChainstate();
-            chainstate.ForceFlushStateToDisk();
+            FlushCoins(chainstate);
             const CCoinsViewDB* coins;
             const CBlockIndex* target;
             {

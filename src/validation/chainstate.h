@@ -144,7 +144,7 @@ public:
 
     // Writes what is due, and prunes. False after a fatal error, which it has reported.
     bool FlushStateToDisk(BlockValidationState& state, FlushMode mode, int manual_prune_height = 0);
-    void ForceFlushStateToDisk();
+    bool ForceFlushStateToDisk();
     void PruneAndFlush();
     CoinsCacheSizeLevel GetCoinsCacheSizeState();
     CoinsCacheSizeLevel GetCoinsCacheSizeState(size_t coinstip_budget, size_t mempool_budget);

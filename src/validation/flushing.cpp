@@ -37,12 +37,12 @@ public:
     }
 };
 
-void FlushOrLog(Chainstate& chainstate, const char* caller, FlushMode mode, int manual_prune_height = 0)
+bool FlushOrLog(Chainstate& chainstate, const char* caller, FlushMode mode, int manual_prune_height = 0)
 {
     BlockValidationState state;
-    if (!chainstate.FlushStateToDisk(state, mode, manual_prune_height)) {
-        LOG_INFO("%s: failed to flush state (%s)\n", caller, state.ToString());
-    }
+    if (chainstate.FlushStateToDisk(state, mode, manual_prune_height)) return true;
+    LOG_INFO("%s: failed to flush state (%s)\n", caller, state.ToString());
+    return false;
 }
 
 } // namespace
@@ -190,7 +190,7 @@ bool Chainstate::WriteCoins(BlockValidationState& state, bool empty_cache)
     return is_written || fail(Tr("Failed to write to coin database."));
 }
 
-void Chainstate::ForceFlushStateToDisk() { FlushOrLog(*this, __func__, FlushMode::Full); }
+bool Chainstate::ForceFlushStateToDisk() { return FlushOrLog(*this, __func__, FlushMode::Full); }
 
 void Chainstate::PruneAndFlush()
 {
