@@ -363,6 +363,12 @@ CBlockFileInfo& BlockManager::FileInfo(int file)
     return m_blockfile_info[file];
 }
 
+void BlockManager::MarkFileChanged(int file)
+{
+    m_dirty_fileinfo.insert(file);
+    m_unsynced_files.insert(file);
+}
+
 uint32_t BlockManager::MaxBlockFileSize(uint32_t add_size) const
 {
     if (!m_options.fast_prune) return MAX_BLOCK_FILE_BYTES;
@@ -403,7 +409,7 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
         return {};
     }
     if (allocated != 0 && IsPruneMode()) m_check_for_pruning = true;
-    m_dirty_fileinfo.insert(position.nFile);
+    MarkFileChanged(position.nFile);
     return position;
 }
 
@@ -426,7 +432,7 @@ bool BlockManager::FindUndoPos(BlockValidationState& state, int file, FlatFilePo
     CBlockFileInfo& info = m_blockfile_info[file];
     position = {file, info.nUndoBytes};
     info.nUndoBytes += add_size;
-    m_dirty_fileinfo.insert(file);
+    MarkFileChanged(file);
 
     bool out_of_space = false;
     const size_t allocated = m_undo_files.Allocate(position, add_size, out_of_space);
@@ -448,7 +454,7 @@ void BlockManager::UpdateBlockFileInfo(const CBlock& block, int height, const Fl
     info.AddBlock(height, block.GetBlockTime());
     const uint32_t end = position.nPos + ComputeSerializedSize(block, WITH_WITNESS);
     info.nBlockBytes = std::max(info.nBlockBytes, end);
-    m_dirty_fileinfo.insert(position.nFile);
+    MarkFileChanged(position.nFile);
 }
 
 CBlockFileInfo BlockManager::GetBlockFileInfo(int file) const
@@ -475,6 +481,7 @@ bool BlockManager::FlushBlockFile(int file, bool finalize, bool finalize_undo)
 
     bool success = m_block_files.Flush({file, m_blockfile_info[file].nBlockBytes}, finalize);
     if (!success) {
+        m_sync_failed = true;
         m_options.notifications.flushFailed(TranslatedLiteralToBilingual(
             Tr("Flushing block file to disk failed. This is likely the result of an I/O error.")));
     }
@@ -486,16 +493,22 @@ bool BlockManager::FlushBlockFile(int file, bool finalize, bool finalize_undo)
 bool BlockManager::FlushUndoFile(int file, bool finalize)
 {
     if (m_undo_files.Flush({file, m_blockfile_info[file].nUndoBytes}, finalize)) return true;
+    m_sync_failed = true;
     m_options.notifications.flushFailed(TranslatedLiteralToBilingual(
         Tr("Flushing undo file to disk failed. This is likely the result of an I/O error.")));
     return false;
 }
 
-bool BlockManager::FlushBlockFileForHeight(int height)
+// Undo data follows the chain, which may be many files behind the newest blocks.
+bool BlockManager::FlushChangedFiles()
 {
     const UniqueLock lock{cs_LastBlockFile};
-    const std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(height));
-    return !cursor || FlushBlockFile(cursor->file_num, /*finalize=*/false, /*finalize_undo=*/false);
+    for (const int file : m_unsynced_files) {
+        if (m_sync_failed) break;
+        FlushBlockFile(file, /*finalize=*/false, /*finalize_undo=*/false);
+    }
+    if (!m_sync_failed) m_unsynced_files.clear();
+    return !m_sync_failed;
 }
 
 } // namespace node

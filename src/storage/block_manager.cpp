@@ -247,6 +247,7 @@ bool BlockManager::WriteDirtyBlockIndex()
 {
     FATAL_CHECK(cs_main.IsHeld());
     const UniqueLock lock{cs_LastBlockFile};
+    if (!FlushChangedFiles()) return false;
     std::vector<std::pair<int, const CBlockFileInfo*>> file_infos;
     file_infos.reserve(m_dirty_fileinfo.size());
     for (const int file : m_dirty_fileinfo) file_infos.emplace_back(file, &m_blockfile_info[file]);

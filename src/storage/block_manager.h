@@ -123,7 +123,8 @@ public:
 
     // Fills the tree from the disk. The hash names the base block of the snapshot in use.
     bool LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash);
-    // Brings the tree and the file statistics to the disk; after a failure they stay due.
+    // Brings the tree and the file statistics to the disk, and before them the blocks and undo data that they
+    // speak of; after a failure they stay due.
     bool WriteDirtyBlockIndex();
 
     bool IsBlockDataPruned(const CBlockIndex& entry) const;
@@ -161,8 +162,9 @@ public:
     CBlockFileInfo GetBlockFileInfo(int file) const;
     // Bytes of all blocks and undo data.
     uint64_t TotalBlockFileBytes() const;
-    // Brings the files that blocks of this height go to to the disk.
-    bool FlushBlockFileForHeight(int height);
+    // Brings all blocks and undo data to the disk. After one failure it fails for good: the system tells only
+    // once that it has lost something.
+    bool FlushChangedFiles();
 
     // Pruning; with cs_main held.
 
@@ -216,6 +218,8 @@ private:
     std::vector<CBlockFileInfo> m_blockfile_info;
     std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors{BlockfileCursor{}, std::nullopt};
     std::set<int> m_dirty_fileinfo;
+    std::set<int> m_unsynced_files; // those that were written to since they were last brought to the disk
+    bool m_sync_failed{false};
 
     const std::unique_ptr<CBlockIndexDB> m_block_tree_db;
 
@@ -251,6 +255,7 @@ private:
     bool FlushUndoFile(int file, bool finalize);
 
     bool IsPrunable(int file, const PruneRequest& request) const;
+    void KeepProofs(int file);
     void MarkBlockFilePruned(int file);
     void UnlinkPrunedFiles(const std::set<int>& files) const;
     void CleanupBlockRevFiles() const;

@@ -111,6 +111,7 @@ void BlockManager::MarkBlockFilePruned(int file)
     }
     m_blockfile_info.at(file) = {};
     m_dirty_fileinfo.insert(file);
+    m_unsynced_files.erase(file);
 }
 
 void BlockManager::UnlinkPrunedFiles(const std::set<int>& files) const

@@ -161,7 +161,7 @@ bool Chainstate::WriteBlockData(BlockValidationState& state)
     if (!HasEnoughDiskSpace(m_blockman.Options().blocks_dir)) return fail(Tr("Disk space is too low!"));
     {
         const FlushTimer timer{"write block and undo data to disk"};
-        if (!m_blockman.FlushBlockFileForHeight(m_chain.Height())) {
+        if (!m_blockman.FlushChangedFiles()) {
             LOG_AT_LEVEL(LogCategory::VALIDATION, LogLevel::Warning, "%s: Failed to flush block file.\n",
                          "FlushStateToDisk");
         }
