@@ -51,19 +51,9 @@ std::vector<unsigned char> ReadStoredBlock(const node::BlockManager& blockman, c
     throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not found on disk");
 }
 
-// None where the proof of a merged-mined block is not stored: pruned, or never received.
-std::optional<CBlockHeader> ReadHeaderIfStored(const node::BlockManager& blockman, const CBlockIndex& entry)
-{
-    if (entry.GetPureHeader().IsAuxpow()) {
-        const UniqueLock lock{cs_main};
-        if (!(entry.nStatus & BLOCK_HAVE_DATA)) return std::nullopt;
-    }
-    return blockman.BuildHeader(entry);
-}
-
 std::string HeaderHex(const node::BlockManager& blockman, const CBlockIndex& entry)
 {
-    const std::optional<CBlockHeader> header = ReadHeaderIfStored(blockman, entry);
+    const std::optional<CBlockHeader> header = blockman.BuildHeader(entry);
     if (!header) {
         const UniqueLock lock{cs_main};
         RequireBlockDataOnDisk(blockman, entry);
@@ -212,7 +202,7 @@ RPCHelpMan getblockheader()
             if (!call.ArgOrDefault<bool>("verbose")) return HeaderHex(chainman.m_blockman, block);
 
             UniValue result = HeaderIndexToJSON(tip, block, chainman.GetConsensus().powTargetLimit);
-            if (const auto header = ReadHeaderIfStored(chainman.m_blockman, block)) {
+            if (const auto header = chainman.m_blockman.BuildHeader(block)) {
                 AddProof(*header, chainman, result);
             }
             return result;

@@ -86,10 +86,10 @@ std::vector<unsigned char> ReadContents(AutoFile& file, const FlatFilePos& posit
     return contents;
 }
 
-FlatFilePos WithMainLock(const auto& read_position)
+auto WithMainLock(const auto& read_entry)
 {
     const UniqueLock lock{cs_main};
-    return read_position();
+    return read_entry();
 }
 
 // Undo data belongs to one place in one chain.
@@ -276,7 +276,11 @@ std::optional<CBlockHeader> BlockManager::BuildHeader(const CBlockIndex& entry) 
         return header;
     }
     if (std::optional<CBlockHeader> cached = m_header_cache.Find(entry.GetBlockHash())) return cached;
-    if (!LoadBlockHeader(header, entry)) return std::nullopt;
+    const bool has_block = WithMainLock([&] { return (entry.nStatus & BLOCK_HAVE_DATA) != 0; });
+    if (!(has_block && LoadBlockHeader(header, entry)) &&
+        !m_block_tree_db->ReadHeader(entry.GetBlockHash(), header)) {
+        return std::nullopt;
+    }
     m_header_cache.Insert(header);
     return header;
 }

@@ -18,6 +18,7 @@ constexpr unsigned char BLOCK_FILE_KEY = 'f';
 constexpr unsigned char LAST_FILE_KEY = 'l';
 constexpr unsigned char REINDEXING_KEY = 'R';
 constexpr unsigned char FLAG_KEY = 'F';
+constexpr unsigned char HEADER_KEY = 'h';
 
 constexpr unsigned char YES = '1';
 constexpr unsigned char NO = '0';
@@ -102,6 +103,18 @@ bool CBlockIndexDB::WriteReindexing(bool on)
 }
 
 bool CBlockIndexDB::ReadReindexing() const { return Exists(REINDEXING_KEY); }
+
+bool CBlockIndexDB::WriteHeaders(std::span<const CBlockHeader> headers)
+{
+    CDBWriteBatch batch{*this};
+    for (const CBlockHeader& header : headers) batch.Write(std::pair{HEADER_KEY, header.GetHash()}, header);
+    return WriteBatch(batch, /*sync=*/true);
+}
+
+bool CBlockIndexDB::ReadHeader(const uint256& hash, CBlockHeader& header) const
+{
+    return Read(std::pair{HEADER_KEY, hash}, header);
+}
 
 bool CBlockIndexDB::WriteFlag(const std::string& name, bool value)
 {

@@ -2,6 +2,7 @@
 
 #include "chain/block_file_info.h"
 #include "chain/block_index.h"
+#include "primitives/block.h"
 #include "storage/key_value_database.h"
 
 #include <functional>
@@ -27,6 +28,10 @@ public:
     // Whether a rebuild of the block index is under way.
     bool WriteReindexing(bool on);
     bool ReadReindexing() const;
+
+    // Merged-mined headers whose blocks were pruned, proofs included. On the disk when it returns.
+    bool WriteHeaders(std::span<const CBlockHeader> headers);
+    bool ReadHeader(const uint256& hash, CBlockHeader& header) const;
 
     bool WriteFlag(const std::string& name, bool value);
     // False when the flag was never written.

@@ -148,7 +148,7 @@ public:
     // The header as stored, auxiliary proof of work included.
     bool LoadBlockHeader(CBlockHeader& header, const CBlockIndex& entry) const;
     // None when it cannot be read: the header of a merged-mined block is whole on the disk only, unless it
-    // was used lately.
+    // was used lately. It stays there when the block is pruned.
     std::optional<CBlockHeader> BuildHeader(const CBlockIndex& entry) const;
 
     // Files.
@@ -247,6 +247,7 @@ private:
     }
     int HighestFileInUse() const;
     CBlockFileInfo& FileInfo(int file);
+    void MarkFileChanged(int file);
     uint32_t MaxBlockFileSize(uint32_t add_size) const;
     FlatFilePos FindNextBlockPos(uint32_t add_size, int height, uint64_t time);
     bool FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position, uint32_t add_size);

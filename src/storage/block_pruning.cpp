@@ -7,6 +7,7 @@
 #include "util/paths.h"
 
 #include <algorithm>
+#include <exception>
 #include <system_error>
 
 namespace node {
@@ -17,6 +18,7 @@ constexpr uint64_t MIB = 1 << 20;
 // Room for one more chunk of each kind of file.
 constexpr uint64_t PRUNE_BUFFER_BYTES = 17 * MIB;
 constexpr uint64_t ASSUMED_BLOCK_BYTES = 1'000'000;
+constexpr size_t PROOF_BATCH_BYTES = 4 * MIB;
 
 } // namespace
 
@@ -85,11 +87,51 @@ bool BlockManager::PruneFiles(const std::set<int>& files)
         m_block_tree_db->WriteFlag(PRUNED_FLAG, true);
         m_have_pruned = true;
     }
-    for (const int file : files) MarkBlockFilePruned(file);
+    for (const int file : files) {
+        KeepProofs(file);
+        MarkBlockFilePruned(file);
+    }
     // The index must never point into a file that is gone.
     if (!WriteDirtyBlockIndex()) return false;
     UnlinkPrunedFiles(files);
     return true;
+}
+
+// New nodes ask for all headers, and the proof of a merged-mined one stands nowhere else.
+void BlockManager::KeepProofs(int file)
+{
+    std::vector<const CBlockIndex*> merged;
+    for (const auto& [hash, entry] : m_block_index) {
+        if (entry.nFile == file && (entry.nStatus & BLOCK_HAVE_DATA) && entry.GetPureHeader().IsAuxpow()) {
+            merged.push_back(&entry);
+        }
+    }
+    if (merged.empty()) return;
+    std::ranges::sort(merged, {}, &CBlockIndex::nBlockFilePos);
+
+    AutoFile stream{OpenBlockFile({file, 0}, /*read_only=*/true)};
+    std::vector<CBlockHeader> headers;
+    size_t bytes = 0;
+    const auto store = [&] {
+        m_block_tree_db->WriteHeaders(headers);
+        headers.clear();
+        bytes = 0;
+    };
+    for (const CBlockIndex* entry : merged) {
+        CBlockHeader header;
+        try {
+            stream.seek(entry->nBlockFilePos, SEEK_SET);
+            stream >> header;
+        } catch (const std::exception& error) {
+            LOG_ERROR("%s: %s for %s\n", __func__, error.what(), entry->ToString());
+            continue;
+        }
+        if (header.GetHash() != entry->GetBlockHash()) continue;
+        bytes += GetSerializedSize(header);
+        headers.push_back(std::move(header));
+        if (bytes > PROOF_BATCH_BYTES) store();
+    }
+    store();
 }
 
 void BlockManager::MarkBlockFilePruned(int file)

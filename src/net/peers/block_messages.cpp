@@ -131,9 +131,14 @@ void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const u
     for (; block; block = chain.Next(*block)) {
         std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
         if (!header) {
-            LOG_DEBUG(LogCategory::NET, "%s: ignoring getheaders request that we do not have on disk yet\n",
-                      "ProcessMessage");
-            return;
+            if (headers.empty()) {
+                LOG_DEBUG(LogCategory::NET,
+                          "%s: ignoring getheaders request that we do not have on disk yet\n",
+                          "ProcessMessage");
+                return;
+            }
+            block = block->pprev;
+            break;
         }
         bytes += GetSerializedSize(*header);
         headers.push_back(std::move(*header));

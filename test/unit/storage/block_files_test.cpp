@@ -13,7 +13,18 @@ using testing::HasSubstr;
 
 namespace {
 
-using BlockFilesTest = BlockStorageTest;
+class BlockFilesTest : public BlockStorageTest
+{
+protected:
+    CBlock MakeMergedMinedBlock()
+    {
+        CBlock block = MakeBlock(params->genesis.GetHash(), 1);
+        block.nVersion = 4 | CPureHeader::VERSION_AUXPOW | params->consensus.auxpowChainId << 16;
+        CPureHeader& parent = AttachProof(block);
+        while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus)) ++parent.nNonce;
+        return block;
+    }
+};
 
 void FlipByte(const std::filesystem::path& path, uint64_t offset)
 {
@@ -113,12 +124,31 @@ TEST_F(BlockFilesTest, AFullDiskIsFatalAndNothingCountsAsStored)
     EXPECT_THAT(fatal_errors, ElementsAre("Failed to write undo data.", "Failed to write block."));
 }
 
+TEST_F(BlockFilesTest, TheIndexOnlySpeaksOfWhatIsOnTheDisk)
+{
+    node::BlockManagerOptions options = Options();
+    options.fast_prune = true;
+    Open(options);
+    CBlockIndex* genesis = Store(params->genesis);
+    CBlockIndex* entry = Store(MakeBlock(genesis->GetBlockHash(), 1));
+    while (manager->WriteBlock(params->genesis, 2).nFile == 0) {
+    }
+    ASSERT_TRUE(manager->WriteDirtyBlockIndex());
+
+    // Blocks have gone ahead to the next file.
+    BlockValidationState state;
+    ASSERT_TRUE(manager->WriteBlockUndo({}, state, *entry));
+    std::filesystem::rename(BlockFile("rev00000.dat"), BlockFile("kept"));
+    std::filesystem::create_symlink("/dev/full", BlockFile("rev00000.dat")); // cannot be synced
+    EXPECT_FALSE(manager->WriteDirtyBlockIndex());
+    std::filesystem::rename(BlockFile("kept"), BlockFile("rev00000.dat"));
+    EXPECT_FALSE(manager->WriteDirtyBlockIndex()); // nobody knows what was lost
+}
+
 TEST_F(BlockFilesTest, AHeaderIsWholeOrNotThere)
 {
-    CBlock block = MakeBlock(params->genesis.GetHash(), 1);
-    block.nVersion = 4 | CPureHeader::VERSION_AUXPOW | params->consensus.auxpowChainId << 16;
-    CPureHeader& parent = AttachProof(block);
-    while (!CheckProofOfWorkHash(parent.GetHash(), block.nBits, params->consensus)) ++parent.nNonce;
+    const CBlock block = MakeMergedMinedBlock();
+    const CPureHeader& parent = block.auxpow->parentBlock;
     const CBlockIndex* merged = Store(block);
     const CBlockIndex* plain = Store(params->genesis);
 
@@ -131,6 +161,22 @@ TEST_F(BlockFilesTest, AHeaderIsWholeOrNotThere)
     EXPECT_EQ(manager->BuildHeader(*plain)->GetHash(), params->genesis.GetHash());
     // What was stored lately is still at hand.
     EXPECT_EQ(manager->BuildHeader(*merged)->auxpow->parentBlock.GetHash(), parent.GetHash());
+}
+
+TEST_F(BlockFilesTest, PruningKeepsTheProofsOfHeaders)
+{
+    const CBlock block = MakeMergedMinedBlock();
+    Store(params->genesis);
+    Store(block);
+    ASSERT_TRUE(manager->PruneFiles({0}));
+    EXPECT_FALSE(std::filesystem::exists(BlockFile("blk00000.dat")));
+
+    Open(); // nothing is at hand from before
+    ASSERT_TRUE(manager->LoadBlockIndexDB({}));
+    const std::optional<CBlockHeader> header =
+        manager->BuildHeader(*manager->LookupBlockIndex(block.GetHash()));
+    ASSERT_TRUE(header);
+    EXPECT_EQ(header->auxpow->parentBlock.GetHash(), block.auxpow->parentBlock.GetHash());
 }
 
 TEST_F(BlockFilesTest, FullFilesAreLeftAndCutToTheirContents)
