@@ -216,7 +216,7 @@ void QuorvaneApplication::initializeResult(bool success, interfaces::BlockAndHea
     if (m_shutting_down) return;
     qDebug() << "initializeResult"
              << ": Initialization result: " << success;
-    if (!success) {
+    if (!success || node().shutdownRequested()) {
         requestShutdown();
         return;
     }

@@ -15,6 +15,9 @@
 
 #include <gtest/gtest.h>
 
+// Qt never gives its screens back.
+extern "C" __attribute__((weak)) const char* __lsan_default_suppressions() { return "leak:libqoffscreen\n"; }
+
 // Windows without a screen, whose settings are gone at the end of the process. Call it before the application
 // is made.
 inline void UseOffscreenQt()
