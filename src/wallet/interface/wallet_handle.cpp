@@ -353,7 +353,8 @@ public:
             if (preset) available += preset->total_value;
         }
         if (coin_control.m_add_wallet_inputs) {
-            available += CollectAvailableCoins(*m_wallet, &coin_control).total_value;
+            available +=
+                CollectAvailableCoins(*m_wallet, &coin_control, {}, {.payable_only = true}).total_value;
         }
         return available;
     }

@@ -213,6 +213,7 @@ util::Outcome<void> PaymentDrafter::ReadRecipients()
         }
         m_params.tx_noinputs_size += static_cast<int>(GetSerializedSize(output));
         m_recipients_sum += recipient.amount;
+        if (!MoneyRange(m_recipients_sum)) return Translatable(Tr("Insufficient funds"));
         m_fee_payers += recipient.subtract_fee_from_amount;
     }
     m_params.subtract_fee_outputs = m_fee_payers > 0;

@@ -37,6 +37,8 @@ TEST_F(TransactionBuildingTest, WhatCannotBePaidIsRefused)
     EXPECT_EQ(ErrorOf({To(payee, 572)}), "Transaction amount too small");
     EXPECT_EQ(ErrorOf({To(payee, 573)}), "");
     EXPECT_EQ(ErrorOf({To(payee, 60 * COIN)}), "Insufficient funds");
+    // More than an amount can hold.
+    EXPECT_EQ(ErrorOf(std::vector(500, To(payee, MAX_MONEY_AMOUNT))), "Insufficient funds");
     EXPECT_EQ(ErrorOf({To(key_hash, COIN)}),
               "Quorvane wallet refuses to create transactions to non-P2QR outputs.");
     settings.m_fee_rate = CFeeRatePerKvB{999};
