@@ -63,4 +63,52 @@
         </translation>
     </message>
 </context>
+<context>
+    <name>TransactionTableModel</name>
+    <message numerus="yes">
+        <source>Mined; can be spent in %n block(s)</source>
+        <translation>
+            <numerusform>Mined; can be spent in %n block</numerusform>
+            <numerusform>Mined; can be spent in %n blocks</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>%n confirmation(s)</source>
+        <translation>
+            <numerusform>%n confirmation</numerusform>
+            <numerusform>%n confirmations</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
+    <name>TransactionDescription</name>
+    <message numerus="yes">
+        <source>%n confirmation(s)</source>
+        <translation>
+            <numerusform>%n confirmation</numerusform>
+            <numerusform>%n confirmations</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>replaced: another transaction has spent the same coins (%n confirmation(s))</source>
+        <translation>
+            <numerusform>replaced: another transaction has spent the same coins (%n confirmation)</numerusform>
+            <numerusform>replaced: another transaction has spent the same coins (%n confirmations)</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>Mined coins can be spent after 100 more blocks. %n block(s) to go.</source>
+        <translation>
+            <numerusform>Mined coins can be spent after 100 more blocks. %n block to go.</numerusform>
+            <numerusform>Mined coins can be spent after 100 more blocks. %n blocks to go.</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>%n byte(s)</source>
+        <translation>
+            <numerusform>%n byte</numerusform>
+            <numerusform>%n bytes</numerusform>
+        </translation>
+    </message>
+</context>
 </TS>

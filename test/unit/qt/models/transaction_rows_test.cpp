@@ -1,0 +1,106 @@
+#include "qt/models/transaction_rows.h"
+
+#include "kernel/chain_selection.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+namespace {
+
+using Model = TransactionTableModel;
+using wallet::ISMINE_NO;
+using wallet::ISMINE_SPENDABLE;
+
+struct Output {
+    CAmount amount;
+    bool own;
+    bool change;
+};
+
+// A transaction that spends own coins of `debit`, and those of others with `foreign_input`.
+interfaces::WalletTxRecord Record(CAmount debit, bool foreign_input, const std::vector<Output>& outputs)
+{
+    CMutableTransaction transaction;
+    interfaces::WalletTxRecord record;
+    record.debit = debit;
+    if (debit > 0) record.txin_is_mine.push_back(ISMINE_SPENDABLE);
+    if (foreign_input) record.txin_is_mine.push_back(ISMINE_NO);
+    transaction.vin.resize(record.txin_is_mine.size());
+    for (const Output& output : outputs) {
+        transaction.vout.emplace_back(output.amount, CScript{});
+        record.txout_is_mine.push_back(output.own ? ISMINE_SPENDABLE : ISMINE_NO);
+        record.txout_is_change.push_back(output.change);
+        record.txout_address.emplace_back();
+    }
+    record.tx = std::make_shared<const CTransaction>(std::move(transaction));
+    return record;
+}
+
+class TransactionRows : public testing::Test
+{
+protected:
+    TransactionRows() { SelectChainParams(ChainType::REGTEST); }
+};
+
+TEST_F(TransactionRows, AddUpToWhatAPaymentChangesInTheWallet)
+{
+    struct Case {
+        const char* name;
+        interfaces::WalletTxRecord record;
+        std::vector<Model::RowType> types;
+        std::vector<CAmount> amounts;
+    };
+    const Case cases[]{
+        {"received twice",
+         Record(0, true, {{5, true, false}, {7, false, false}, {2, true, false}}),
+         {Model::Received, Model::Received},
+         {5, 2}},
+        {"paid to a stranger",
+         Record(100, false, {{20, false, false}, {79, true, true}}),
+         {Model::Sent},
+         {-21}},
+        {"paid to two strangers",
+         Record(100, false, {{20, false, false}, {79, true, true}, {0, false, false}}),
+         {Model::Sent, Model::Sent},
+         {-21, 0}},
+        {"moved", Record(100, false, {{60, true, false}, {39, true, true}}), {Model::ToSelf}, {-1}},
+        {"with others", Record(10, true, {{4, true, false}, {30, false, false}}), {Model::Other}, {-6}},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        std::vector<Model::RowType> types;
+        std::vector<CAmount> amounts;
+        for (const TransactionRow& row : MakeTransactionRows(test.record, {})) {
+            types.push_back(row.type);
+            amounts.push_back(row.amount);
+        }
+        EXPECT_EQ(types, test.types);
+        EXPECT_EQ(amounts, test.amounts);
+    }
+}
+
+TEST_F(TransactionRows, GrowSafeWithTheChain)
+{
+    interfaces::WalletTxStatus status;
+    status.block_height = 10;
+    status.depth_in_main_chain = 1;
+    TransactionRow row = MakeTransactionRows(Record(0, true, {{5, true, false}}), status).at(0);
+    EXPECT_EQ(row.state, Model::Confirming);
+    EXPECT_FALSE(UpdateDepth(row, 10));
+    EXPECT_TRUE(UpdateDepth(row, 14));
+    EXPECT_EQ(row.state, Model::Confirming);
+    EXPECT_TRUE(UpdateDepth(row, 15));
+    EXPECT_EQ(row.state, Model::Confirmed);
+
+    status.is_coinbase = true;
+    status.blocks_to_maturity = 100;
+    row = MakeTransactionRows(Record(0, true, {{5, true, false}}), status).at(0);
+    EXPECT_EQ(row.state, Model::Immature);
+    UpdateDepth(row, 108);
+    EXPECT_EQ(row.blocks_to_maturity, 2);
+    UpdateDepth(row, 110);
+    EXPECT_EQ(row.state, Model::Confirmed);
+}
+
+} // namespace
