@@ -93,7 +93,7 @@ void QuorvaneGUI::createContent()
     m_rpc_console = new RPCConsole(m_node, m_platform_style, nullptr);
     m_help_dialog = new HelpMessageDialog(this, /*about=*/false);
     if (m_enable_wallet) {
-        walletFrame = new WalletFrame(m_platform_style, this);
+        walletFrame = new WalletFrame(this);
         connect(walletFrame, &WalletFrame::createWalletButtonClicked, this, &QuorvaneGUI::createWallet);
         connect(walletFrame, &WalletFrame::message, this,
                 [this](const QString& title, const QString& text, unsigned int style) {

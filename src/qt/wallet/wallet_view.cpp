@@ -1,38 +1,290 @@
 #include "qt/wallet/wallet_view.h"
 
-WalletView::WalletView(WalletModel* wallet_model, const PlatformStyle* platform_style, QWidget* parent)
-    : QStackedWidget(parent), m_wallet_model{wallet_model}, m_platform_style{platform_style},
-      m_overview_page{nullptr}, m_transaction_list_page{nullptr}, m_receive_page{nullptr}, m_send_page{
-                                                                                               nullptr}
+#include "node/node_interface.h"
+#include "qt/models/client_model.h"
+#include "qt/models/options_model.h"
+#include "qt/models/transaction_table_model.h"
+#include "qt/models/wallet_model.h"
+#include "qt/support/desktop_files.h"
+#include "qt/support/text_formatters.h"
+#include "qt/support/window_helpers.h"
+#include "qt/wallet/address_book_page.h"
+#include "qt/wallet/create_wallet_dialog.h"
+#include "qt/wallet/overview_page.h"
+#include "qt/wallet/passphrase_dialog.h"
+#include "qt/wallet/receive_coins_dialog.h"
+#include "qt/wallet/send_coins_dialog.h"
+#include "qt/wallet/sign_verify_message_dialog.h"
+#include "qt/wallet/transaction_list_page.h"
+#include "qt/wallet/vault_setup_dialog.h"
+#include "system/files.h"
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QProgressDialog>
+
+#include <fcntl.h>
+#include <stdio.h>
+
+#include <chrono>
+#include <memory>
+#include <utility>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t MAX_SINGLE_ANNOUNCEMENTS = 5;
+
+template <typename Page>
+Page* NewPage(WalletView* view, const PlatformStyle* platform_style, WalletModel* wallet_model)
 {
+    auto* page = new Page(platform_style, view);
+    page->setModel(wallet_model);
+    view->addWidget(page);
+    return page;
 }
 
-void WalletView::showOutOfSyncWarning(bool) {}
+// Gives the file its name, unless something has that name already.
+bool RenameKeeping(const std::filesystem::path& source, const std::filesystem::path& destination)
+{
+    if (::renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0) {
+        SyncDirectoryEntry(destination.parent_path());
+        return true;
+    }
+    // Some network file systems cannot promise it.
+    std::error_code error;
+    return errno == EINVAL && !std::filesystem::exists(destination, error) && !error &&
+           RenameReplacing(source, destination);
+}
 
-bool WalletView::handlePaymentRequest(const SendCoinsRecipient&) { return false; }
+// Nobody finds half a backup, and no file is lost to it.
+bool BackUpInto(interfaces::Wallet& wallet, const std::filesystem::path& file)
+{
+    std::filesystem::path unfinished = file;
+    unfinished += ".incomplete";
+    RemovePath(unfinished);
+    if (wallet.backupWallet(GUIUtil::PathToText(unfinished).toStdString()) &&
+        RenameKeeping(unfinished, file)) {
+        return true;
+    }
+    RemovePath(unfinished);
+    return false;
+}
 
-void WalletView::gotoOverviewPage() {}
+} // namespace
 
-void WalletView::gotoHistoryPage() {}
+WalletView::WalletView(WalletModel* wallet_model, const PlatformStyle* platform_style, QWidget* parent)
+    : QStackedWidget(parent), m_wallet_model{wallet_model}, m_platform_style{platform_style},
+      m_overview_page{NewPage<OverviewPage>(this, platform_style, wallet_model)},
+      m_transaction_list_page{NewPage<TransactionListPage>(this, platform_style, wallet_model)},
+      m_receive_page{NewPage<ReceiveCoinsDialog>(this, platform_style, wallet_model)},
+      m_send_page{NewPage<SendCoinsDialog>(this, platform_style, wallet_model)}
+{
+    m_overview_page->setClientModel(&wallet_model->clientModel());
+    m_send_page->setClientModel(&wallet_model->clientModel());
+    connectPages();
 
-void WalletView::gotoReceiveCoinsPage() {}
+    connect(wallet_model, &WalletModel::encryptionStatusChanged, this, &WalletView::encryptionStatusChanged);
+    connect(wallet_model, &WalletModel::rescanProgress, this, &WalletView::showRescan);
+    connect(wallet_model->transactionTable(), &TransactionTableModel::transactionArrived, this,
+            &WalletView::noticePayment);
+    m_payment_timer.setSingleShot(true);
+    m_payment_timer.setInterval(1s);
+    connect(&m_payment_timer, &QTimer::timeout, this, &WalletView::announcePayments);
+    m_vault_setup_timer.setInterval(100ms);
+    connect(&m_vault_setup_timer, &QTimer::timeout, this, &WalletView::openPendingVaultSetup);
+}
 
-void WalletView::gotoSendCoinsPage(QString) {}
+void WalletView::connectPages()
+{
+    connect(m_overview_page, &OverviewPage::outOfSyncWarningClicked, this,
+            &WalletView::outOfSyncWarningClicked);
+    connect(m_overview_page, &OverviewPage::transactionClicked, this, [this](const QModelIndex& index) {
+        m_transaction_list_page->focusTransaction(index);
+        Q_EMIT transactionClicked();
+    });
+    connect(m_send_page, &SendCoinsDialog::coinsSent, this, [this](const uint256& txid) {
+        m_transaction_list_page->focusTransaction(txid);
+        if (!m_wallet_model->options()->maskValues()) {
+            Q_EMIT coinsSent();
+        } else {
+            GUIUtil::ShowNotice(this, QMessageBox::Information, tr("Send"), tr("The payment was sent."));
+        }
+    });
+    // The window may answer with an event loop of its own, in which the page may go.
+    connect(m_send_page, &SendCoinsDialog::message, this, &WalletView::message, Qt::QueuedConnection);
+    connect(m_transaction_list_page, &TransactionListPage::message, this, &WalletView::message,
+            Qt::QueuedConnection);
+}
 
-void WalletView::gotoSignMessageTab(QString) {}
+// ---- Pages and windows ----
 
-void WalletView::gotoVerifyMessageTab(QString) {}
+void WalletView::showOutOfSyncWarning(bool show) { m_overview_page->showOutOfSyncWarning(show); }
 
-void WalletView::encryptWallet() {}
+bool WalletView::handlePaymentRequest(const SendCoinsRecipient& recipient)
+{
+    m_send_page->handlePaymentRequest(recipient);
+    return true;
+}
 
-void WalletView::backupWallet() {}
+void WalletView::gotoOverviewPage() { setCurrentWidget(m_overview_page); }
+void WalletView::gotoHistoryPage() { setCurrentWidget(m_transaction_list_page); }
+void WalletView::gotoReceiveCoinsPage() { setCurrentWidget(m_receive_page); }
 
-void WalletView::changePassphrase() {}
+void WalletView::gotoSendCoinsPage(QString addr)
+{
+    setCurrentWidget(m_send_page);
+    if (!addr.isEmpty()) m_send_page->setAddress(addr);
+}
 
-void WalletView::usedSendingAddresses() {}
+void WalletView::gotoSignMessageTab(QString addr)
+{
+    auto* dialog = new SignVerifyMessageDialog(m_platform_style, this);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setModel(m_wallet_model);
+    dialog->showTab_SM(true);
+    if (!addr.isEmpty()) dialog->setAddress_SM(addr);
+}
 
-void WalletView::usedReceivingAddresses() {}
+void WalletView::gotoVerifyMessageTab(QString addr)
+{
+    auto* dialog = new SignVerifyMessageDialog(m_platform_style, this);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setModel(m_wallet_model);
+    dialog->showTab_VM(true);
+    if (!addr.isEmpty()) dialog->setAddress_VM(addr);
+}
 
-void WalletView::setPrivacy(bool) {}
+void WalletView::usedSendingAddresses() { openAddressBook(AddressBookPage::SendingTab); }
+void WalletView::usedReceivingAddresses() { openAddressBook(AddressBookPage::ReceivingTab); }
 
-void WalletView::showEvent(QShowEvent*) {}
+void WalletView::openAddressBook(int tab)
+{
+    auto* page = new AddressBookPage(m_platform_style, AddressBookPage::ForEditing,
+                                     static_cast<AddressBookPage::Tabs>(tab), this);
+    page->setAttribute(Qt::WA_DeleteOnClose);
+    page->setModel(m_wallet_model->addressTable());
+    page->show();
+}
+
+void WalletView::setPrivacy(bool privacy)
+{
+    m_overview_page->setPrivacy(privacy);
+    m_wallet_model->options()->setValue(OptionsModel::MaskValues, privacy);
+}
+
+void WalletView::showEvent(QShowEvent* event)
+{
+    QStackedWidget::showEvent(event);
+    if (std::exchange(m_was_seen, true)) return;
+    if (VaultSetupDialog::isPending(m_wallet_model->walletName())) m_vault_setup_timer.start();
+}
+
+void WalletView::openPendingVaultSetup()
+{
+    // The creation of the wallet ends with a notice, which comes first.
+    if (!isVisible() || QApplication::activeModalWidget() || window()->findChild<CreateWalletDialog*>())
+        return;
+    m_vault_setup_timer.stop();
+    auto* dialog = new VaultSetupDialog(m_wallet_model, m_platform_style, this);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->show();
+}
+
+// ---- Passphrase and backup ----
+
+void WalletView::encryptWallet()
+{
+    auto* dialog = new AskPassphraseDialog(AskPassphraseDialog::Encrypt, this);
+    dialog->setModel(m_wallet_model);
+    GUIUtil::ShowModalDialogDeleteOnClose(dialog);
+}
+
+void WalletView::changePassphrase()
+{
+    auto* dialog = new AskPassphraseDialog(AskPassphraseDialog::ChangePass, this);
+    dialog->setModel(m_wallet_model);
+    GUIUtil::ShowModalDialogDeleteOnClose(dialog);
+}
+
+void WalletView::backupWallet()
+{
+    const QString title = tr("Backup Wallet");
+    const QPointer<WalletView> still_there{this};
+    const QString name = GUIUtil::AskSaveFileName(this, title, QString(), tr("Wallet Data") + " (*.dat)");
+    if (name.isEmpty() || !still_there) return;
+
+    // Whatever the file dialog was told: it may be another wallet's only backup, or a wallet in use.
+    const std::filesystem::path file = GUIUtil::TextToPath(name);
+    std::error_code error;
+    if (std::filesystem::exists(std::filesystem::symlink_status(file, error))) {
+        GUIUtil::ShowNotice(this, QMessageBox::Critical, title,
+                            tr("%1 exists already. Please choose another name.").arg(name));
+        return;
+    }
+    const auto is_saved = std::make_shared<bool>(false);
+    m_wallet_model->run(
+        this, [=](interfaces::Wallet& wallet) { *is_saved = BackUpInto(wallet, file); },
+        [=, this](const QString&) {
+            if (!*is_saved) {
+                GUIUtil::ShowNotice(this, QMessageBox::Critical, title,
+                                    tr("The wallet could not be saved to %1.").arg(name));
+                return;
+            }
+            GUIUtil::ShowNotice(this, QMessageBox::Information, title,
+                                tr("The wallet was saved to %1. Keep the file in a safe place, away from "
+                                   "this computer. Back up again after every few payments: new addresses "
+                                   "and payments make new keys.")
+                                    .arg(name));
+        });
+}
+
+// ---- News of the wallet ----
+
+void WalletView::noticePayment(const QModelIndex& index)
+{
+    if (m_is_rescanning || !m_wallet_model->transactionTable()->isLoaded() ||
+        m_wallet_model->options()->maskValues() || m_wallet_model->node().isInitialBlockDownload()) {
+        return;
+    }
+    const auto text = [&](int role) { return index.data(role).toString(); };
+    const auto type = index.siblingAtColumn(TransactionTableModel::Type);
+    m_new_payments.push_back({GUIUtil::DateTimeText(index.data(TransactionTableModel::DateRole).toDateTime()),
+                              index.data(TransactionTableModel::AmountRole).toLongLong(),
+                              type.data().toString(), text(TransactionTableModel::AddressRole),
+                              text(TransactionTableModel::LabelRole)});
+    if (!m_payment_timer.isActive()) m_payment_timer.start();
+}
+
+void WalletView::announcePayments()
+{
+    const std::vector<Payment> payments = std::exchange(m_new_payments, {});
+    if (payments.size() > MAX_SINGLE_ANNOUNCEMENTS) {
+        Q_EMIT message(m_wallet_model->displayName(),
+                       tr("%n new payments", nullptr, static_cast<int>(payments.size())), /*style=*/0);
+        return;
+    }
+    const QuorvaneUnit unit = m_wallet_model->options()->displayUnit();
+    for (const Payment& payment : payments) {
+        Q_EMIT incomingTransaction(payment.date, unit, payment.amount, payment.type, payment.address,
+                                   payment.label, m_wallet_model->displayName());
+    }
+}
+
+void WalletView::showRescan(const QString& title, int percent)
+{
+    m_is_rescanning = percent < 100;
+    if (!m_is_rescanning) {
+        delete m_rescan_dialog;
+        return;
+    }
+    if (percent == 0 && !m_rescan_dialog) {
+        m_rescan_dialog = new QProgressDialog(title, tr("Stop"), 0, 100, this);
+        m_rescan_dialog->setWindowTitle(m_wallet_model->displayName());
+        connect(m_rescan_dialog, &QProgressDialog::canceled, this,
+                [this] { m_wallet_model->wallet().abortRescan(); });
+        m_rescan_dialog->setMinimumDuration(500);
+    }
+    if (m_rescan_dialog) m_rescan_dialog->setValue(percent);
+}
