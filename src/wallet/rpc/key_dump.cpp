@@ -18,7 +18,11 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <map>
 #include <optional>
+#include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -274,41 +278,75 @@ void RequireBlocksSince(CWallet& wallet, int64_t time)
                                     height));
 }
 
-bool StoreKey(CWallet& wallet, const KeyLine& line)
+bool StoreTogether(CWallet& wallet, std::span<const KeyLine> lines)
 {
-    const CPubKey pubkey = line.key.ComputePubKey();
-    NONFATAL_CHECK(line.key.CheckPubKeyMatch(pubkey));
-    const PKHash destination{pubkey};
-    const std::string address = DestinationToAddress(destination);
-    wallet.WalletLogPrintf("Importing %s...\n", address);
-    if (!wallet.ImportPrivateKeys({{pubkey.ComputeKeyId(), line.key}}, line.time)) {
-        wallet.WalletLogPrintf("Error importing key for %s\n", address);
-        return false;
+    std::map<CKeyID, CKey> keys;
+    std::map<TxDestination, std::string> labels;
+    for (const KeyLine& line : lines) {
+        const CPubKey pubkey = line.key.ComputePubKey();
+        NONFATAL_CHECK(line.key.CheckPubKeyMatch(pubkey));
+        const PKHash destination{pubkey};
+        wallet.WalletLogPrintf("Importing %s...\n", DestinationToAddress(destination));
+        keys.emplace(pubkey.ComputeKeyId(), line.key);
+        if (line.label) labels[destination] = *line.label;
     }
-    return !line.label || wallet.StoreAddressBookEntry(destination, *line.label, AddressPurpose::RECEIVE);
+    if (!wallet.ImportPrivateKeys(keys, lines.front().time)) return false;
+    return labels.empty() || RunWithinTxn(wallet.Database(), "import of labels", [&](WalletBatch& batch) {
+               return std::ranges::all_of(labels, [&](const auto& entry) {
+                   return wallet.StoreAddressBookEntryInBatch(batch, entry.first, entry.second,
+                                                              AddressPurpose::RECEIVE);
+               });
+           });
 }
 
-bool StoreScript(CWallet& wallet, const ScriptLine& line)
+bool StoreTogether(CWallet& wallet, std::span<const ScriptLine> lines)
 {
-    if (wallet.ImportRedeemScripts({line.script}, line.time)) return true;
-    wallet.WalletLogPrintf("Error importing script %s\n", BytesToHex(line.script));
-    return false;
+    std::set<CScript> scripts;
+    for (const ScriptLine& line : lines) scripts.insert(line.script);
+    return wallet.ImportRedeemScripts(scripts, lines.front().time);
 }
 
-// Stores all that it can.
+void LogFailure(const CWallet& wallet, const KeyLine& line)
+{
+    wallet.WalletLogPrintf("Error importing key for %s\n",
+                           DestinationToAddress(PKHash{line.key.ComputePubKey()}));
+}
+
+void LogFailure(const CWallet& wallet, const ScriptLine& line)
+{
+    wallet.WalletLogPrintf("Error importing script %s\n", BytesToHex(line.script));
+}
+
+// Stores all that it can. Lines of the same age go together, because each step waits for the disk.
+template <typename Line>
+bool StoreLines(CWallet& wallet, const std::vector<Line>& lines, const std::function<void(size_t)>& report)
+{
+    constexpr size_t MAX_STEP = 1'000;
+    bool all_stored = true;
+    for (std::span<const Line> rest{lines}; !rest.empty();) {
+        report(lines.size() - rest.size());
+        const auto possible = rest.first(std::min(rest.size(), MAX_STEP));
+        const auto end = std::ranges::find_if(
+            possible, [&](const Line& line) { return line.time != possible.front().time; });
+        const auto step = rest.first(end - possible.begin());
+        rest = rest.subspan(step.size());
+        if (StoreTogether(wallet, step)) continue;
+        for (const Line& line : step) {
+            if (StoreTogether(wallet, std::span{&line, 1})) continue;
+            LogFailure(wallet, line);
+            all_stored = false;
+        }
+    }
+    return all_stored;
+}
+
 bool StoreDump(CWallet& wallet, const Dump& dump, ImportProgress& progress)
 {
-    const double total = static_cast<double>(dump.keys.size() + dump.scripts.size());
-    size_t stored = 0;
-    const auto store_all = [&](const auto& lines, const auto& store) {
-        for (const auto& line : lines) {
-            progress.Show(std::min(75, 50 + static_cast<int>(stored / total * 100)));
-            stored += store(wallet, line);
-        }
-    };
-    store_all(dump.keys, StoreKey);
-    store_all(dump.scripts, StoreScript);
-    return stored == dump.keys.size() + dump.scripts.size();
+    const size_t total = dump.keys.size() + dump.scripts.size();
+    const auto report = [&](size_t done) { progress.Show(static_cast<int>(50 + 25 * done / total)); };
+    const bool keys_stored = StoreLines(wallet, dump.keys, report);
+    return StoreLines(wallet, dump.scripts, [&](size_t done) { report(dump.keys.size() + done); }) &&
+           keys_stored;
 }
 
 UniValue ImportWallet(const RPCCall& call)
