@@ -30,6 +30,13 @@ std::string UnrecognizedDescriptorText(const CWallet& wallet, int last_client, s
         details);
 }
 
+// A damaged position would have the wallet derive keys for hours.
+bool HasSoundRange(const WalletDescriptor& record)
+{
+    return record.range_start >= 0 && record.range_start <= record.next_index &&
+           record.next_index <= record.range_end;
+}
+
 // The key goes on after this.
 void SkipDescriptorId(DataStream& key, const uint256& expected)
 {
@@ -46,6 +53,7 @@ ExtPubKey ReadXpub(DataStream& value)
         throw std::ios_base::failure("extended public key is too short");
     ExtPubKey xpub;
     xpub.Decode(std::span{encoded}.first<ExtPubKey::ENCODED_SIZE>());
+    if (!xpub.pubkey.IsValid()) throw std::ios_base::failure("extended public key is corrupt");
     return xpub;
 }
 
@@ -166,6 +174,10 @@ WalletLoadStatus LoadDescriptorWalletRecords(CWallet& wallet, DatabaseBatch& bat
         } catch (const std::ios_base::failure& failure) {
             error = UnrecognizedDescriptorText(wallet, last_client, failure.what());
             return WalletLoadStatus::UNRECOGNIZED_DESCRIPTOR;
+        }
+        if (!HasSoundRange(descriptor)) {
+            error = "The range of the descriptor is corrupt";
+            return WalletLoadStatus::CORRUPTED;
         }
         DescriptorScriptPubKeyMan& manager = wallet.LoadDescriptorKeyManager(id, std::move(descriptor));
         if (manager.ManagerId() != id) {

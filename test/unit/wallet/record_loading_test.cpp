@@ -101,6 +101,9 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
                                         "00"
                                         "00";
     const std::string txid = Hex(MakePayment()->GetHash());
+    WalletDescriptor lost_position = OneKeyDescriptor();
+    lost_position.next_index = 1 << 30;
+    const std::string descriptor_id = Hex(lost_position.id);
     const std::string bad_crypted_seed = "0101"
                                          "0000000000000000"
                                          "0105" +
@@ -140,6 +143,13 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
          {{"walletdescriptor", id, ""}, {"mkey", "", ""}},
          UNRECOGNIZED_DESCRIPTOR},
         {"a descriptor under another id", {{"walletdescriptor", id, Hex(OneKeyDescriptor())}}, CORRUPTED},
+        {"a next address beyond the range",
+         {{"walletdescriptor", descriptor_id, Hex(lost_position)}},
+         CORRUPTED},
+        {"a damaged key in a descriptor's cache",
+         {{"walletdescriptor", descriptor_id, Hex(OneKeyDescriptor())},
+          {"walletdescriptorcache", descriptor_id + "00000000", "4a" + std::string(2 * 74, '0')}},
+         CORRUPTED},
         {"another transaction than the key says", {{"tx", id, tx + tx_rest}}, RESCAN_NEEDED},
         {"a transaction cut short", {{"tx", txid, tx}}, RESCAN_NEEDED},
         {"a transaction twice", {{"tx", txid, tx + tx_rest}, {"tx", txid + "00", tx + tx_rest}}, CORRUPTED},
