@@ -398,7 +398,8 @@ bool WalletBatch::WriteKeyMetaRecord(const KeyMetadata& metadata, const CPubKey&
 bool WalletBatch::WriteKeyRecord(const CPubKey& pubkey, std::span<const unsigned char> private_key,
                                  const KeyMetadata& metadata)
 {
-    return WriteKeyMetaRecord(metadata, pubkey, /*overwrite=*/false) &&
+    // Whoever watched the public key before has metadata already.
+    return WriteKeyMetaRecord(metadata, pubkey, /*overwrite=*/true) &&
            Write(Fields{record_type::KEY, pubkey},
                  Fields{ByteString{private_key}, HashKeyPair(pubkey, private_key)}, /*overwrite=*/false);
 }

@@ -88,6 +88,8 @@ TEST_F(LegacyImports, WatchedScriptsLastOrTheCallFails)
     }
     EXPECT_EQ(CallError(dumpprivkey(), "[" + Quoted(ADDRESS) + "]"),
               "-4 Private key for address " + ADDRESS + " is not known");
+    EXPECT_EQ(CallText(importprivkey(), "[" + Quoted(K) + R"(,"",false])"), "null");
+    EXPECT_EQ(OwnershipOf(ADDRESS), ISMINE_SPENDABLE);
     for (const auto& [params, error] : std::initializer_list<std::pair<std::string, std::string>>{
              {Quoted(ADDRESS) + R"(,"",false,true)",
               "-5 Cannot use the p2sh flag with an address - use a script instead"},
