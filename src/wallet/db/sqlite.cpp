@@ -301,34 +301,39 @@ bool SQLiteDatabase::Backup(const std::string& destination)
 {
     // SQLite gives an empty name, and some relative ones, a meaning of their own.
     if (destination.empty()) return false;
-    std::error_code path_error;
-    const auto path = std::filesystem::absolute(PathFromUtf8String(destination), path_error);
-    if (path_error) return false;
+    std::error_code error;
+    const auto path = std::filesystem::absolute(PathFromUtf8String(destination), error);
+    if (error) return false;
 
     const SemaphoreGrant gate{m_write_gate};
     if (!m_db) return false;
+    const bool replaces = std::filesystem::exists(path, error);
+    if (CopyTo(path)) return true;
+    if (!replaces) std::filesystem::remove(path, error);
+    return false;
+}
+
+bool SQLiteDatabase::CopyTo(const std::filesystem::path& path)
+{
     sqlite3* copy = nullptr;
-    int result = sqlite3_open(PathToUtf8String(path).c_str(), &copy);
-    if (result != SQLITE_OK) {
-        sqlite3_close(copy);
-        return false;
+    const int opened = sqlite3_open(PathToUtf8String(path).c_str(), &copy);
+    const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer{copy, &sqlite3_close};
+    // Whatever is no database is refused here, before anything changes.
+    if (opened != SQLITE_OK || Execute(copy, "PRAGMA schema_version") != SQLITE_OK) return false;
+    std::error_code error;
+    if (std::filesystem::is_regular_file(path, error)) {
+        std::filesystem::permissions(
+            path, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, error);
+        if (error) return false;
     }
     sqlite3_backup* backup = sqlite3_backup_init(copy, "main", m_db, "main");
     if (!backup) {
-        LOG_INFO("%s: Unable to begin backup: %s\n", __func__, sqlite3_errmsg(m_db));
-        sqlite3_close(copy);
+        LOG_INFO("%s: Unable to begin backup: %s\n", __func__, sqlite3_errmsg(copy));
         return false;
     }
-    result = sqlite3_backup_step(backup, -1);
-    if (result != SQLITE_DONE) {
-        LOG_INFO("%s: Unable to backup: %s\n", __func__, sqlite3_errstr(result));
-        sqlite3_backup_finish(backup);
-        sqlite3_close(copy);
-        return false;
-    }
-    result = sqlite3_backup_finish(backup);
-    sqlite3_close(copy);
-    return result == SQLITE_OK;
+    const int result = sqlite3_backup_step(backup, -1);
+    if (result != SQLITE_DONE) LOG_INFO("%s: Unable to backup: %s\n", __func__, sqlite3_errstr(result));
+    return sqlite3_backup_finish(backup) == SQLITE_OK && result == SQLITE_DONE;
 }
 
 void SQLiteDatabase::AcquireRef() { FATAL_CHECK(!"SQLite databases do not count their batches"); }

@@ -5,6 +5,7 @@
 #include "wallet/db/database.h"
 #include "wallet/db/open_files.h"
 
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <span>
@@ -135,6 +136,7 @@ public:
 private:
     void Connect();
     void CreateTableIfMissing();
+    bool CopyTo(const std::filesystem::path& path);
     void Cleanup() noexcept;
 
     const std::string m_directory;

@@ -1,6 +1,7 @@
 #include "wallet/db/sqlite.h"
 
 #include "system/files.h"
+#include "test/support/full_disk.h"
 #include "test/unit/wallet/db/wallet_files.h"
 
 #include <gmock/gmock.h>
@@ -216,6 +217,22 @@ TEST_F(SQLiteTest, BackupIsAWalletOfItsOwn)
     EXPECT_FALSE(database->Backup(""));
     EXPECT_FALSE(database->Backup(File("w")));
     EXPECT_EQ(Read(*database->NewBatch(), "key"), "value");
+}
+
+TEST_F(SQLiteTest, BackupsAreForTheirOwnerAndNeverHalf)
+{
+    const auto database = OpenSqlite("w");
+    const std::filesystem::path old_backup = m_directory.Path() / "old";
+    const std::filesystem::path new_backup = m_directory.Path() / "new";
+    ASSERT_TRUE(WriteWholeFile(old_backup, ""));
+    std::filesystem::permissions(old_backup, std::filesystem::perms::all);
+    EXPECT_TRUE(database->Backup(old_backup));
+    EXPECT_EQ(std::filesystem::status(old_backup).permissions(),
+              std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+
+    const FullDisk disk{5'000};
+    EXPECT_FALSE(database->Backup(new_backup));
+    EXPECT_FALSE(std::filesystem::exists(new_backup));
 }
 
 TEST_F(SQLiteTest, TriggersOfAForeignFileStayQuiet)

@@ -1,15 +1,13 @@
 // The methods that bring keys, addresses and scripts into a wallet from before output descriptors.
 #include "address/address_text.h"
 #include "system/files.h"
+#include "test/support/full_disk.h"
 #include "test/support/temporary_directory.h"
 #include "test/unit/wallet/rpc/wallet_method_test.h"
 #include "util/hex.h"
 #include "wallet/rpc/key_dump.h"
 
 #include <gmock/gmock.h>
-
-#include <csignal>
-#include <sys/resource.h>
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -150,15 +148,11 @@ TEST_F(LegacyImports, ADumpBringsEveryKeyAndScriptIntoAnotherWallet)
 TEST_F(LegacyImports, ADumpThatDoesNotFitLeavesNoFile)
 {
     const std::string path = (folder.Path() / "d.txt").string();
-    rlimit before{};
-    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
-    const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit small{200, before.rlim_max};
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-    const std::string error = CallError(dumpwallet(), "[" + Quoted(path) + "]");
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, old_handler);
-    EXPECT_EQ(error, "-4 Failed while writing wallet dump file");
+    {
+        const FullDisk disk{200};
+        EXPECT_EQ(CallError(dumpwallet(), "[" + Quoted(path) + "]"),
+                  "-4 Failed while writing wallet dump file");
+    }
     EXPECT_FALSE(std::filesystem::exists(path));
 }
 
