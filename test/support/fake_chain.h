@@ -93,6 +93,7 @@ public:
     std::string refusal; // why the mempool takes nothing; empty when it does
     int first_stored_height{0};
     uint256 unreadable; // a block that the disk has lost
+    bool has_filters{false};
     CFeeRatePerKvB min_fee_rate{1000};
     CFeeRatePerKvB pool_fee_rate{0}; // of a full mempool
     CFeeRatePerKvB dust_rate{3000};
@@ -122,11 +123,17 @@ public:
         }
         return {};
     }
-    bool hasFilterIndex(BlockFilterType) override { return false; }
-    std::optional<bool> filterMatchesAnyElement(BlockFilterType, const uint256&,
-                                                const FilterElementSet&) override
+    bool hasFilterIndex(BlockFilterType) override { return has_filters; }
+    // By the outputs alone.
+    std::optional<bool> filterMatchesAnyElement(BlockFilterType, const uint256& block_hash,
+                                                const FilterElementSet& elements) override
     {
-        return {};
+        for (const TransactionRef& tx : m_blocks.at(block_hash).data.vtx) {
+            for (const CTxOut& output : tx->vout) {
+                if (elements.contains({output.scriptPubKey.begin(), output.scriptPubKey.end()})) return true;
+            }
+        }
+        return false;
     }
 
     bool findBlock(const uint256& hash, const FoundBlock& block = {}) override

@@ -76,6 +76,26 @@ TEST_F(Rescan, EndsWhereItShallOrWhereTheUserStopsIt)
               ScanOutcome::USER_ABORT);
 }
 
+TEST_F(Rescan, WithFiltersItReadsLittleAndLooksFartherAheadWithEachPayment)
+{
+    // Another copy of the wallet has handed out addresses that this one does not watch yet.
+    CWallet copy{nullptr, "copy", std::make_unique<MemoryDatabase>(std::make_shared<MemoryStore>(*store))};
+    {
+        WalletBatch batch{copy.Database()};
+        ASSERT_EQ(LoadWalletRecords(copy, batch), WalletLoadStatus::OK);
+    }
+    wallet->DetachFromChain();
+    for (int payment = 0; payment < 9; ++payment) {
+        const CScript script = ScriptForDestination(*copy.GetNewDestination(OutputType::BECH32, ""));
+        chain.Connect({Pay({}, {{1, script}})});
+        chain.Connect({});
+    }
+    chain.has_filters = true;
+    chain.unreadable = chain.getBlockHash(2); // which holds nothing
+    ASSERT_TRUE(Attach());
+    EXPECT_EQ(Trusted(), 9);
+}
+
 TEST_F(Rescan, TellsFromWhichTimeOnAllIsKnown)
 {
     Mine(30);
