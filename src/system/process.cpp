@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <csignal>
 
+#include <fcntl.h>
 #include <malloc.h>
 #include <sched.h>
 #include <spawn.h>
@@ -49,10 +50,19 @@ int WaitForExitCode(pid_t child)
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
+// The next file that is opened would take the place of a closed one, and be written to by whoever prints.
+void FillStandardDescriptors()
+{
+    for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+        if (fcntl(standard, F_GETFD) == -1) open("/dev/null", O_RDWR);
+    }
+}
+
 } // namespace
 
 void PrepareProcessEnvironment()
 {
+    FillStandardDescriptors();
     umask(0077);
     // Children would inherit an ignored signal, but not a handler.
     struct sigaction nothing = {};

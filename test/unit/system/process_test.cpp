@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <fstream>
 #include <stdexcept>
 #include <string>
@@ -14,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace {
@@ -27,6 +29,17 @@ TEST(Process, PercentEscapesNeedTwoDigits)
               {"abc%", "abc%"},         {"%%41", "%A"},   {"%0g", "%0g"},   {"", ""},       {"a+b", "a+b"},
               {"%00", {"\0", 1}}};
     for (const auto& [text, decoded] : cases) EXPECT_EQ(DecodePercentEscapes(text), decoded) << text;
+}
+
+TEST(ProcessDeathTest, NoFileTakesThePlaceOfAClosedStandardDescriptor)
+{
+    const auto open_file = [] {
+        close(STDIN_FILENO);
+        close(STDOUT_FILENO);
+        PrepareProcessEnvironment();
+        std::_Exit(open("/dev/null", O_RDONLY) > STDERR_FILENO ? 0 : 1);
+    };
+    EXPECT_EXIT(open_file(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Process, AFailedCommandIsLoggedWithItsExitCode)
