@@ -3,6 +3,7 @@
 #include "chain/coin_format.h"
 #include "logging/logger.h"
 #include "system/fast_random.h"
+#include "system/files.h"
 #include "util/checks.h"
 
 #include <cstdlib>
@@ -84,29 +85,35 @@ CCoinsViewDB::CCoinsViewDB(DatabaseParams params, CoinsDatabaseOptions options)
 {
 }
 
+CDBWrapper& CCoinsViewDB::Database() const
+{
+    if (!m_database) throw dbwrapper_error("The coins database could not be opened again");
+    return *m_database;
+}
+
 std::optional<UnspentCoin> CCoinsViewDB::LookupCoin(const COutPoint& outpoint) const
 {
     UnspentCoin coin;
     FormattedField<CoinFormatter, UnspentCoin> value{coin};
-    if (!m_database->Read(CoinKey{.outpoint = outpoint}, value)) return std::nullopt;
+    if (!Database().Read(CoinKey{.outpoint = outpoint}, value)) return std::nullopt;
     return coin;
 }
 
 bool CCoinsViewDB::HaveCoin(const COutPoint& outpoint) const
 {
-    return m_database->Exists(CoinKey{.outpoint = outpoint});
+    return Database().Exists(CoinKey{.outpoint = outpoint});
 }
 
 uint256 CCoinsViewDB::GetBestBlock() const
 {
     uint256 best_block;
-    return m_database->Read(BEST_BLOCK_KEY, best_block) ? best_block : uint256{};
+    return Database().Read(BEST_BLOCK_KEY, best_block) ? best_block : uint256{};
 }
 
 std::vector<uint256> CCoinsViewDB::ListHeadBlocks() const
 {
     std::vector<uint256> heads;
-    return m_database->Read(HEAD_BLOCKS_KEY, heads) ? heads : std::vector<uint256>{};
+    return Database().Read(HEAD_BLOCKS_KEY, heads) ? heads : std::vector<uint256>{};
 }
 
 bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
@@ -129,7 +136,7 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     }
 
     // Until the last batch, the database says between which blocks it stands.
-    CDBWriteBatch batch{*m_database};
+    CDBWriteBatch batch{Database()};
     batch.Erase(BEST_BLOCK_KEY);
     batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, old_tip});
     size_t changed = 0, visited = 0;
@@ -147,7 +154,7 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     LOG_DEBUG(LogCategory::COINDB, "Writing final batch of %.2f MiB\n",
               batch.ApproximateSize() / BYTES_PER_MIB);
     // Blocks that lead up to the target may be pruned next: the coins are on the disk before that.
-    const bool success = m_database->WriteBatch(batch, /*sync=*/true);
+    const bool success = Database().WriteBatch(batch, /*sync=*/true);
     LOG_DEBUG(LogCategory::COINDB,
               "Committed %u changed transaction outputs (out of %u) to coin database...\n", changed, visited);
     return success;
@@ -167,24 +174,26 @@ void CCoinsViewDB::CommitPartialBatch(CDBWriteBatch& batch)
 {
     LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n",
               batch.ApproximateSize() / BYTES_PER_MIB);
-    m_database->WriteBatch(batch, /*sync=*/true); // or a power cut might take this one and leave the last
+    Database().WriteBatch(batch, /*sync=*/true); // or a power cut might take this one and leave the last
     batch.Clear();
     MaybeCrash(m_options.crash_ratio);
 }
 
 std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const
 {
-    return std::make_unique<CCoinsViewDBCursor>(m_database, GetBestBlock());
+    const uint256 best_block = GetBestBlock();
+    return std::make_unique<CCoinsViewDBCursor>(m_database, best_block);
 }
 
 size_t CCoinsViewDB::EstimateDiskSize() const
 {
-    return m_database->EstimateRangeSize(COIN_KEY, static_cast<unsigned char>(COIN_KEY + 1));
+    return Database().EstimateRangeSize(COIN_KEY, static_cast<unsigned char>(COIN_KEY + 1));
 }
 
 void CCoinsViewDB::ResizeDBCache(size_t cache_size)
 {
     if (m_params.in_memory || m_database.use_count() > 1) return;
+    if (!HasEnoughDiskSpace(m_params.directory)) return;
     // The old handle holds the directory's lock.
     m_database.reset();
     m_params.cache_size = cache_size;
@@ -194,7 +203,7 @@ void CCoinsViewDB::ResizeDBCache(size_t cache_size)
 
 bool CCoinsViewDB::HasLegacyCoinRecords() const
 {
-    const std::unique_ptr<CDBCursor> cursor = m_database->NewCursor();
+    const std::unique_ptr<CDBCursor> cursor = Database().NewCursor();
     cursor->Seek(std::pair{LEGACY_COIN_KEY, uint256{}});
     return cursor->IsValid();
 }

@@ -34,14 +34,16 @@ public:
     std::unique_ptr<CCoinsViewCursor> Cursor() const override;
     size_t EstimateDiskSize() const override;
 
-    // Reopens a database on disk with another cache size, unless a cursor is alive.
+    // Reopens a database on disk with another cache size, unless a cursor is alive or the disk is full. When
+    // that fails it throws, as every use of the database does from then on.
     void ResizeDBCache(size_t cache_size);
     // Whether it holds records of a format that is no longer read.
     bool HasLegacyCoinRecords() const;
     // Null for a database in memory.
-    std::optional<std::filesystem::path> StoragePath() const { return m_database->StoragePath(); }
+    std::optional<std::filesystem::path> StoragePath() const { return Database().StoragePath(); }
 
 private:
+    CDBWrapper& Database() const;
     static void WriteCoin(CDBWriteBatch& batch, const CachedCoin& entry);
     void CommitPartialBatch(CDBWriteBatch& batch);
 

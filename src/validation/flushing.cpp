@@ -233,11 +233,17 @@ bool Chainstate::ResizeCoinsCaches(size_t coinstip_bytes, size_t coinsdb_bytes)
     const size_t old_coinstip_bytes = m_coinstip_cache_bytes;
     m_coinstip_cache_bytes = coinstip_bytes;
     m_coinsdb_cache_bytes = coinsdb_bytes;
-    CoinsDB().ResizeDBCache(coinsdb_bytes);
+    BlockValidationState state;
+    try {
+        CoinsDB().ResizeDBCache(coinsdb_bytes);
+    } catch (const dbwrapper_error& error) {
+        return ReportFatalError(
+            m_chainman.GetNotifications(), state,
+            tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what()));
+    }
     LOG_INFO("[%s] resized coinsdb cache to %.1f MiB\n", ToString(), coinsdb_bytes / MIB);
     LOG_INFO("[%s] resized coinstip cache to %.1f MiB\n", ToString(), coinstip_bytes / MIB);
 
-    BlockValidationState state;
     const FlushMode mode = coinstip_bytes > old_coinstip_bytes ? FlushMode::IfCritical : FlushMode::Full;
     return FlushStateToDisk(state, mode);
 }
