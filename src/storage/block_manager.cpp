@@ -200,6 +200,7 @@ void BlockManager::CountChainTransactions(CBlockIndex& entry, const std::optiona
     } else if (m_snapshot_height == entry.nHeight && entry.GetBlockHash() == *snapshot_hash) {
         // The count comes from the snapshot: the ancestors' transactions may still be unknown.
         FATAL_CHECK(entry.m_chain_tx_count > 0);
+        if (!entry.pprev->HaveNumChainTxs()) m_blocks_unlinked.emplace(entry.pprev, &entry);
     } else if (entry.pprev->m_chain_tx_count > 0) {
         entry.m_chain_tx_count = entry.pprev->m_chain_tx_count + entry.nTx;
     } else {

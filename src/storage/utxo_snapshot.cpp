@@ -3,6 +3,7 @@
 #include "common/chain_type.h"
 #include "kernel/chain_selection.h"
 #include "logging/logger.h"
+#include "system/files.h"
 #include "util/format.h"
 #include "util/paths.h"
 
@@ -102,17 +103,20 @@ std::optional<uint256> ReadSnapshotBaseBlockhash(const std::filesystem::path& ch
 bool WriteSnapshotBaseBlockhash(const std::filesystem::path& chainstate_dir, const uint256& base_block_hash)
 {
     const std::filesystem::path path = chainstate_dir / SNAPSHOT_BLOCKHASH_FILENAME;
-    AutoFile file{OpenFileAtPath(path, "wb")};
+    std::filesystem::path unfinished = path;
+    unfinished += ".new";
+    AutoFile file{OpenFileAtPath(unfinished, "wb")};
     if (file.IsNull()) {
         LOG_INFO("[snapshot] failed to open base blockhash file for writing: %s\n", PathToUtf8String(path));
         return false;
     }
     file << base_block_hash;
     const bool committed = file.SyncToDisk();
-    if (file.close() != 0 || !committed) {
+    if (file.close() != 0 || !committed || !RenameReplacing(unfinished, path)) {
         LOG_INFO("[snapshot] failed to close base blockhash file %s after writing\n", PathToUtf8String(path));
         return false;
     }
+    SyncDirectoryEntry(chainstate_dir.parent_path());
     return true;
 }
 

@@ -183,6 +183,10 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
 {
     const CBlockIndex* old_tip = m_chain.Tip();
     const CBlockIndex* fork = m_chain.FindFork(target);
+    const CBlockIndex* lowest_to_leave = fork && fork != old_tip ? m_chain.Next(*fork) : nullptr;
+    if (lowest_to_leave && m_chainman.IsHeldBySnapshot(*this, *lowest_to_leave)) {
+        return m_chainman.GiveUpSnapshot(state);
+    }
     DisconnectedBlockTransactions queue{MAX_DISCONNECTED_POOL_BYTES};
     bool disconnected_any = false;
     while (m_chain.Tip() && m_chain.Tip() != fork) {

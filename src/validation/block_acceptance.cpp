@@ -11,7 +11,6 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <deque>
 #include <stdexcept>
 
 namespace {
@@ -186,33 +185,42 @@ void ChainstateManager::ReceivedBlockTransactions(const CBlock& block, CBlockInd
     m_blockman.MarkDirty(entry);
 
     if (!entry->pprev || entry->pprev->HaveNumChainTxs()) {
-        LinkBlockTransactions(entry);
+        LinkBlockTransactions({entry});
     } else if (entry->pprev->IsValid(BLOCK_VALID_TREE)) {
         m_blockman.m_blocks_unlinked.emplace(entry->pprev, entry);
     }
 }
 
-// Makes the block a candidate for the tip, and with it all those that only waited for its transactions.
-void ChainstateManager::LinkBlockTransactions(CBlockIndex* first)
+// Makes the blocks candidates for the tip, and with them all those that only waited for their transactions.
+void ChainstateManager::LinkBlockTransactions(std::vector<CBlockIndex*> blocks)
 {
-    std::deque<CBlockIndex*> queue{first};
-    while (!queue.empty()) {
-        CBlockIndex* entry = queue.front();
-        queue.pop_front();
+    const CBlockIndex* const snapshot_base = GetSnapshotBaseBlock();
+    while (!blocks.empty()) {
+        CBlockIndex* entry = blocks.back();
+        blocks.pop_back();
         const uint64_t expected = ExpectedChainTxCount(*entry);
-        if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != expected &&
-            entry != GetSnapshotBaseBlock()) {
-            WarnOfTxCount(*entry, expected);
+        // The base is the tip of its chainstate, or was: there it keeps its place.
+        if (entry != snapshot_base) {
+            if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != expected) {
+                WarnOfTxCount(*entry, expected);
+            }
+            entry->nSequenceId = m_next_sequence_id++;
         }
         entry->m_chain_tx_count = expected;
-        entry->nSequenceId = m_next_sequence_id++;
         for (Chainstate* chainstate : GetAll()) chainstate->TryAddBlockIndexCandidate(entry);
-
-        auto& waiting = m_blockman.m_blocks_unlinked;
-        const auto [begin, end] = waiting.equal_range(entry);
-        for (auto child = begin; child != end; ++child) queue.push_back(child->second);
-        waiting.erase(begin, end);
+        const std::vector<CBlockIndex*> children = TakeWaitingChildren(*entry);
+        blocks.insert(blocks.end(), children.begin(), children.end());
     }
+}
+
+std::vector<CBlockIndex*> ChainstateManager::TakeWaitingChildren(CBlockIndex& parent)
+{
+    auto& waiting = m_blockman.m_blocks_unlinked;
+    const auto [begin, end] = waiting.equal_range(&parent);
+    std::vector<CBlockIndex*> children;
+    for (auto child = begin; child != end; ++child) children.push_back(child->second);
+    waiting.erase(begin, end);
+    return children;
 }
 
 void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const

@@ -42,10 +42,7 @@ private:
     std::optional<VerifyOutcome> Reconnect();
 
     bool IsInterrupted() const { return bool{m_chainstate.m_chainman.m_interrupt}; }
-    bool MayLackData() const
-    {
-        return m_blockman.IsPruneMode() || m_chainstate.m_from_snapshot_blockhash.has_value();
-    }
+    bool MayLackData() const { return m_blockman.IsPruneMode(); }
     void ReportProgress(int percent);
 
     kernel::Notifications& m_notifications;
@@ -99,7 +96,9 @@ std::optional<VerifyOutcome> VerificationRun::WalkBack()
         const int done = m_tip_height - m_stopped_at->nHeight;
         ReportProgress(double(done) / m_depth * whole);
         if (done >= m_depth) break;
-        if (MayLackData() && !(m_stopped_at->nStatus & BLOCK_HAVE_DATA)) {
+        // What led to the coins of a snapshot was never connected to them.
+        const bool is_snapshot_base = m_stopped_at == m_chainstate.SnapshotBase();
+        if (is_snapshot_base || (MayLackData() && !(m_stopped_at->nStatus & BLOCK_HAVE_DATA))) {
             LOG_INFO("VerifyDB(): block verification stopping at height %d (no data). This could be due to "
                      "pruning or use of an assumeutxo snapshot.\n",
                      m_stopped_at->nHeight);

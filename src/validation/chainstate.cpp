@@ -143,6 +143,8 @@ void Chainstate::TryAddBlockIndexCandidate(CBlockIndex* entry)
         const CBlockIndex* snapshot_base = m_chainman.GetSnapshotBaseBlock();
         FATAL_CHECK(snapshot_base);
         if (snapshot_base->GetAncestor(entry->nHeight) != entry) return;
+        // The base has a count from the beginning, whatever is missing below it.
+        if (entry->pprev && !entry->pprev->HaveNumChainTxs()) return;
     }
     setBlockIndexCandidates.insert(entry);
 }

@@ -185,6 +185,7 @@ LoadResult LoadChainstate(ChainstateManager& chainman, const kernel::CacheSizes&
     settings.wipe_coins |= !blockman.m_blockfiles_indexed || blockman.BlockTreeDb().ReadReindexing();
     chainman.m_total_coinstip_cache = cache_sizes.coins_cache_bytes;
     chainman.m_total_coinsdb_cache = cache_sizes.coins_db_bytes;
+    chainman.FinishSnapshotCleanup();
     chainman.InitializeChainstate(settings.mempool);
     if (chainman.DetectSnapshotChainstate() && settings.wipe_coins) {
         LOG_INFO("[snapshot] deleting snapshot chainstate due to reindexing\n");
@@ -200,6 +201,10 @@ LoadResult LoadChainstate(ChainstateManager& chainman, const kernel::CacheSizes&
     // The background validation of a snapshot may have come to its end in the last run.
     switch (chainman.MaybeCompleteSnapshotValidation()) {
     case SnapshotCheckOutcome::NOT_APPLICABLE: return {};
+    case SnapshotCheckOutcome::STATS_UNAVAILABLE:
+        return chainman.m_interrupt
+                   ? LoadResult{LoadStatus::INTERRUPTED}
+                   : Stop(LoadStatus::FAILED_FATAL, Tr("The coins of the validated chain cannot be read."));
     case SnapshotCheckOutcome::VALIDATED: return ReplaceBackgroundChainstate(chainman, settings);
     default:
         return Stop(LoadStatus::FAILED_FATAL,

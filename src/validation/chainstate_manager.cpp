@@ -144,12 +144,9 @@ bool ChainstateManager::LoadBlockIndex()
 
     std::vector<CBlockIndex*> entries = m_blockman.ListAllBlockIndices();
     std::ranges::sort(entries, node::BlockIndexHeightOrder{});
-    const CBlockIndex* snapshot_base = GetSnapshotBaseBlock();
     for (CBlockIndex* entry : entries) {
         if (m_interrupt) return false;
-        if (entry == snapshot_base || (entry->IsValid() && (entry->HaveNumChainTxs() || !entry->pprev))) {
-            for (Chainstate* chainstate : GetAll()) chainstate->TryAddBlockIndexCandidate(entry);
-        }
+        OfferCandidate(*entry);
         if ((entry->nStatus & BLOCK_FAILED_MASK) &&
             (!m_most_work_invalid || entry->nChainWork > m_most_work_invalid->nChainWork)) {
             m_most_work_invalid = entry;
@@ -160,6 +157,13 @@ bool ChainstateManager::LoadBlockIndex()
         }
     }
     return true;
+}
+
+void ChainstateManager::OfferCandidate(CBlockIndex& entry)
+{
+    const bool is_connectable = entry.IsValid() && (entry.HaveNumChainTxs() || !entry.pprev);
+    if (!is_connectable && &entry != GetSnapshotBaseBlock()) return;
+    for (Chainstate* chainstate : GetAll()) chainstate->TryAddBlockIndexCandidate(&entry);
 }
 
 void ChainstateManager::DropChainstates()

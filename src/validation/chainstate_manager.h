@@ -139,6 +139,11 @@ public:
     // The end of a background validation. [snapshot_completion.cpp]
 
     SnapshotCheckOutcome MaybeCompleteSnapshotValidation();
+    // Whether the chainstate stands on a snapshot whose blocks cannot be disconnected yet, this one among
+    // them.
+    bool IsHeldBySnapshot(Chainstate& chainstate, const CBlockIndex& entry) const;
+    // Stops the node; the next start goes on without the snapshot. Always false.
+    bool GiveUpSnapshot(BlockValidationState& state);
 
     // Snapshots. [snapshot_activation.cpp]
 
@@ -150,6 +155,8 @@ public:
 
     // Only at the start. [snapshot_cleanup.cpp]
 
+    // Completes what a clean-up left that was cut off.
+    void FinishSnapshotCleanup();
     // Goes back to the chainstate without a snapshot.
     bool DeleteSnapshotChainstate();
     // Puts the validated snapshot's coins in the place of the others, and closes both.
@@ -179,7 +186,9 @@ private:
     util::Outcome<void> PopulateAndValidateSnapshot(Chainstate& snapshot_chainstate, AutoFile& coins_file,
                                                     const node::SnapshotMetadata& metadata);
     util::Outcome<void> CheckSnapshotHash(Chainstate& snapshot_chainstate, const uint256& expected);
-    void AssumeSnapshotBlocks(Chainstate& snapshot_chainstate, CBlockIndex& base, uint64_t chain_tx_count);
+    util::Outcome<void> InstallSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate, CBlockIndex& base,
+                                        bool in_memory);
+    util::Outcome<void> StoreSnapshotMark(Chainstate& snapshot_chainstate, CBlockIndex& base);
     bilingual_str DiscardSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate, bilingual_str reason);
     void SwitchToSnapshotChainstate();
 
@@ -190,7 +199,10 @@ private:
                     const FlatFilePos* position);
     // The transactions up to the block, by its own count and its parent's.
     static uint64_t ExpectedChainTxCount(const CBlockIndex& entry);
-    void LinkBlockTransactions(CBlockIndex* entry);
+    void LinkBlockTransactions(std::vector<CBlockIndex*> blocks);
+    std::vector<CBlockIndex*> TakeWaitingChildren(CBlockIndex& parent);
+    // Lets every chainstate that may connect the block know of it.
+    void OfferCandidate(CBlockIndex& entry);
     SnapshotCheckOutcome CompareCoinsWithSnapshot(int base_height);
     void DiscardInvalidSnapshot(int snapshot_tip_height, int base_height);
     bool ShouldCheckBlockIndex() const;

@@ -110,6 +110,9 @@ bool Chainstate::InvalidateBlock(BlockValidationState& state, CBlockIndex* entry
     FATAL_CHECK(entry);
     if (entry->nHeight == 0) return false;
     const UniqueLock activation_lock{m_chain_mutex};
+    if (const UniqueLock lock{cs_main}; m_chainman.IsHeldBySnapshot(*this, *entry)) {
+        return state.Error("The block cannot be disconnected before the UTXO snapshot above it is validated");
+    }
     std::multimap<arith_uint256, CBlockIndex*> side_tips = ListSideTips(*entry->pprev);
 
     // The chain goes back one block at a time, so that others can work in between.

@@ -15,9 +15,11 @@
 #include "validation/chainstate_manager.h"
 #include "validation/snapshot_cleanup.h"
 
+#include <algorithm>
 #include <chrono>
 #include <exception>
 #include <ios>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -26,6 +28,8 @@ namespace {
 // While coins are loaded, nearly all memory serves the new chainstate.
 constexpr double ACTIVE_SHARE_WHILE_LOADING = 0.01;
 constexpr double SNAPSHOT_SHARE_WHILE_LOADING = 0.99;
+
+constexpr size_t SMALL_CACHE_BYTES = 1 << 20;
 
 constexpr uint64_t COINS_BETWEEN_CHECKS = 120'000;
 constexpr uint64_t COINS_BETWEEN_REPORTS = 1'000'000;
@@ -58,7 +62,7 @@ std::string JoinHeights(const std::vector<int32_t>& heights)
     return text;
 }
 
-void FlushSnapshotToDisk(CCoinsViewCache& cache, bool snapshot_loaded)
+bool FlushSnapshotToDisk(CCoinsViewCache& cache, bool snapshot_loaded)
 {
     const LogTimer<std::chrono::milliseconds> timer{
         "FlushSnapshotToDisk",
@@ -66,7 +70,19 @@ void FlushSnapshotToDisk(CCoinsViewCache& cache, bool snapshot_loaded)
                                  snapshot_loaded ? "saving snapshot chainstate" : "flushing coins cache",
                                  Megabytes(cache)),
         LogCategory::ALL, /*log_on_completion=*/false};
-    cache.FlushToBase();
+    return cache.FlushToBase();
+}
+
+// Whether the folder is marked, and its coins belong to a block.
+bool IsSnapshotComplete(const std::filesystem::path& directory)
+{
+    if (!std::filesystem::exists(directory / SNAPSHOT_BLOCKHASH_FILENAME)) return false;
+    try {
+        const CCoinsViewDB coins{{.directory = directory, .cache_size = SMALL_CACHE_BYTES}, {}};
+        return !coins.GetBestBlock().IsNull() || !coins.ListHeadBlocks().empty();
+    } catch (const dbwrapper_error&) {
+        return true; // the chainstate tells of it when it is opened
+    }
 }
 
 // Moves the coins of a snapshot file into the cache of the new chainstate.
@@ -123,7 +139,7 @@ private:
             if (m_processed % COINS_BETWEEN_REPORTS == 0) ReportProgress();
             if (m_processed % COINS_BETWEEN_CHECKS != 0) continue;
             if (m_interrupt) return Error("Aborting after an interrupt was requested");
-            FlushIfLarge();
+            if (!FlushIfLarge()) return Error("Failed to write to coin database.");
         }
         return {};
     }
@@ -135,17 +151,17 @@ private:
                  Megabytes(m_cache));
     }
 
-    void FlushIfLarge()
+    bool FlushIfLarge()
     {
         {
             const UniqueLock lock{cs_main};
-            if (m_chainstate.GetCoinsCacheSizeState() < CoinsCacheSizeLevel::Critical) return;
+            if (m_chainstate.GetCoinsCacheSizeState() < CoinsCacheSizeLevel::Critical) return true;
         }
         // A flush needs a best block, and the true one must not stand over half the coins.
         uint256 unfinished;
         FillRandomBytes(unfinished);
         m_cache.SetBestBlock(unfinished);
-        FlushSnapshotToDisk(m_cache, /*snapshot_loaded=*/false);
+        return FlushSnapshotToDisk(m_cache, /*snapshot_loaded=*/false);
     }
 
     AutoFile& m_file;
@@ -167,6 +183,7 @@ util::Outcome<CBlockIndex*> ChainstateManager::ActivateSnapshot(AutoFile& coins_
     const uint256& base_hash = metadata.base_block_hash;
     std::unique_ptr<Chainstate> snapshot_chainstate;
     CBlockIndex* base = nullptr;
+    size_t db_bytes, cache_bytes;
     {
         const UniqueLock lock{cs_main};
         const util::Outcome<CBlockIndex*> found = FindSnapshotBase(base_hash);
@@ -174,29 +191,52 @@ util::Outcome<CBlockIndex*> ChainstateManager::ActivateSnapshot(AutoFile& coins_
         base = *found;
 
         Chainstate& active = GetActiveChainstate();
-        const size_t db_bytes = active.m_coinsdb_cache_bytes;
-        const size_t cache_bytes = active.m_coinstip_cache_bytes;
-        active.ResizeCoinsCaches(cache_bytes * ACTIVE_SHARE_WHILE_LOADING,
-                                 db_bytes * ACTIVE_SHARE_WHILE_LOADING);
+        db_bytes = active.m_coinsdb_cache_bytes;
+        cache_bytes = active.m_coinstip_cache_bytes;
+        if (!active.ResizeCoinsCaches(cache_bytes * ACTIVE_SHARE_WHILE_LOADING,
+                                      db_bytes * ACTIVE_SHARE_WHILE_LOADING)) {
+            return Error("Failed to write to coin database.");
+        }
         snapshot_chainstate = std::make_unique<Chainstate>(nullptr, m_blockman, *this, base_hash);
-        // A load that a crash cut off may have left coins.
-        snapshot_chainstate->OpenCoinsDB(db_bytes * SNAPSHOT_SHARE_WHILE_LOADING, in_memory, /*wipe=*/true);
-        snapshot_chainstate->SetUpCoinsCache(cache_bytes * SNAPSHOT_SHARE_WHILE_LOADING);
     }
 
     util::Outcome<void> populated;
     try {
+        {
+            const UniqueLock lock{cs_main};
+            // A load that a crash cut off may have left coins.
+            snapshot_chainstate->OpenCoinsDB(db_bytes * SNAPSHOT_SHARE_WHILE_LOADING, in_memory,
+                                             /*wipe=*/true);
+            snapshot_chainstate->SetUpCoinsCache(cache_bytes * SNAPSHOT_SHARE_WHILE_LOADING);
+        }
         populated = PopulateAndValidateSnapshot(*snapshot_chainstate, coins_file, metadata);
     } catch (const dbwrapper_error& error) {
         populated = Error("%s", error.what());
     }
 
-    const UniqueLock lock{cs_main};
-    if (!populated) {
-        return DiscardSnapshot(std::move(snapshot_chainstate),
-                               Error("Population failed: %s", OutcomeErrorText(populated).untranslated));
+    {
+        const UniqueLock lock{cs_main};
+        if (!populated) {
+            return DiscardSnapshot(std::move(snapshot_chainstate),
+                                   Error("Population failed: %s", OutcomeErrorText(populated).untranslated));
+        }
+        if (const util::Outcome<void> installed =
+                InstallSnapshot(std::move(snapshot_chainstate), *base, in_memory);
+            !installed) {
+            return OutcomeErrorText(installed);
+        }
     }
-    if (!node::BlockIndexWorkOrder{}(ActiveTip(), snapshot_chainstate->m_chain.Tip())) {
+    // The next blocks may be here already. What goes wrong with them does not concern the snapshot.
+    BlockValidationState state;
+    GetActiveChainstate().ActivateBestChain(state);
+    return base;
+}
+
+util::Outcome<void> ChainstateManager::InstallSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate,
+                                                       CBlockIndex& base, bool in_memory)
+{
+    FATAL_CHECK(!m_snapshot_chainstate);
+    if (!node::BlockIndexWorkOrder{}(ActiveTip(), &base)) {
         return DiscardSnapshot(std::move(snapshot_chainstate),
                                Error("work does not exceed active chainstate"));
     }
@@ -204,21 +244,46 @@ util::Outcome<CBlockIndex*> ChainstateManager::ActivateSnapshot(AutoFile& coins_
     if (const util::Outcome<void> empty = CheckMempoolIsEmpty(GetActiveChainstate().GetMempool()); !empty) {
         return DiscardSnapshot(std::move(snapshot_chainstate), OutcomeErrorText(empty));
     }
-    if (!in_memory &&
-        !node::WriteSnapshotBaseBlockhash(*snapshot_chainstate->CoinsDB().StoragePath(), base_hash)) {
-        return DiscardSnapshot(std::move(snapshot_chainstate), Error("could not write base blockhash"));
+    if (!in_memory) {
+        if (const util::Outcome<void> stored = StoreSnapshotMark(*snapshot_chainstate, base); !stored) {
+            return DiscardSnapshot(std::move(snapshot_chainstate), OutcomeErrorText(stored));
+        }
     }
 
-    FATAL_CHECK(!m_snapshot_chainstate);
+    base.m_chain_tx_count = GetParams().SnapshotAtHeight(base.nHeight)->chainTxCount;
     m_snapshot_chainstate = std::move(snapshot_chainstate);
-    const bool tip_loaded = m_snapshot_chainstate->LoadChainTip();
-    FATAL_CHECK(tip_loaded);
+    m_snapshot_chainstate->m_chain.SetTip(base);
     SwitchToSnapshotChainstate();
-    m_blockman.m_snapshot_height = base->nHeight;
-    LOG_INFO("[snapshot] successfully activated snapshot %s\n", base_hash.GetHex());
+    m_blockman.m_snapshot_height = base.nHeight;
+    // Newer blocks may have been stored before; the other chainstate now only goes up to the base.
+    LinkBlockTransactions(TakeWaitingChildren(base));
+    for (Chainstate* chainstate : GetAll()) chainstate->ForgetCandidates();
+    for (CBlockIndex* entry : m_blockman.ListAllBlockIndices()) OfferCandidate(*entry);
+    LOG_INFO("[snapshot] successfully activated snapshot %s\n", base.GetBlockHash().GetHex());
     LOG_INFO("[snapshot] (%.2f MB)\n", Megabytes(m_snapshot_chainstate->CoinsTip()));
     MaybeRebalanceCaches();
-    return base;
+    return {};
+}
+
+// The mark makes the coins those of the node. What they need in the block tree is on the disk before it.
+util::Outcome<void> ChainstateManager::StoreSnapshotMark(Chainstate& snapshot_chainstate, CBlockIndex& base)
+{
+    // Treats the blocks that the snapshot replaces as if they had been connected.
+    for (CBlockIndex* entry = &base; entry->nHeight >= std::max(GetConsensus().segwitHeight, 1);
+         entry = entry->pprev) {
+        entry->nStatus |= BLOCK_WITNESS_RULES;
+        m_blockman.MarkDirty(entry);
+    }
+    try {
+        if (!m_blockman.WriteDirtyBlockIndex()) return Error("could not write the block index");
+        if (!node::WriteSnapshotBaseBlockhash(*snapshot_chainstate.CoinsDB().StoragePath(),
+                                              base.GetBlockHash())) {
+            return Error("could not write base blockhash");
+        }
+    } catch (const std::runtime_error& error) {
+        return Error("%s", error.what());
+    }
+    return {};
 }
 
 util::Outcome<CBlockIndex*> ChainstateManager::FindSnapshotBase(const uint256& base_hash)
@@ -278,15 +343,15 @@ util::Outcome<void> ChainstateManager::PopulateAndValidateSnapshot(Chainstate& s
     cache->SetBestBlock(base_hash);
     LOG_INFO("[snapshot] loaded %d (%.2f MB) coins from snapshot %s\n", metadata.coin_count,
              Megabytes(*cache), base_hash.GetHex());
-    FlushSnapshotToDisk(*cache, /*snapshot_loaded=*/true);
+    if (!FlushSnapshotToDisk(*cache, /*snapshot_loaded=*/true)) {
+        return Error("Failed to write to coin database.");
+    }
     FATAL_CHECK(cache->GetBestBlock() == base_hash);
 
     if (const util::Outcome<void> checked = CheckSnapshotHash(snapshot_chainstate, expected->utxoSetHash);
         !checked) {
         return checked;
     }
-    const UniqueLock lock{cs_main};
-    AssumeSnapshotBlocks(snapshot_chainstate, *base, expected->chainTxCount);
     LOG_INFO("[snapshot] validated snapshot (%.2f MB)\n", Megabytes(*cache));
     return {};
 }
@@ -315,21 +380,6 @@ util::Outcome<void> ChainstateManager::CheckSnapshotHash(Chainstate& snapshot_ch
     return {};
 }
 
-// Treats the blocks that the snapshot replaces as if they had been connected.
-void ChainstateManager::AssumeSnapshotBlocks(Chainstate& snapshot_chainstate, CBlockIndex& base,
-                                             uint64_t chain_tx_count)
-{
-    CBlockIndexChain& chain = snapshot_chainstate.m_chain;
-    chain.SetTip(base);
-    for (int height = 1; height <= chain.Height(); ++height) {
-        CBlockIndex* const entry = chain[height];
-        if (height >= GetConsensus().segwitHeight) entry->nStatus |= BLOCK_WITNESS_RULES;
-        m_blockman.MarkDirty(entry);
-    }
-    base.m_chain_tx_count = chain_tx_count;
-    snapshot_chainstate.setBlockIndexCandidates.insert(&base);
-}
-
 // Gives its memory back and removes what it has written. Gives the reason back.
 bilingual_str ChainstateManager::DiscardSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate,
                                                  bilingual_str reason)
@@ -352,6 +402,11 @@ bool ChainstateManager::DetectSnapshotChainstate()
     FATAL_CHECK(!m_snapshot_chainstate);
     const auto directory = node::FindSnapshotChainstateDir(m_options.datadir);
     if (!directory) return false;
+    if (!IsSnapshotComplete(*directory)) {
+        LOG_INFO("[snapshot] removing what an unfinished load has left (%s)\n", PathToUtf8String(*directory));
+        DeleteCoinsDBFromDisk(*directory, /*is_snapshot=*/true);
+        return false;
+    }
     const std::optional<uint256> base_hash = node::ReadSnapshotBaseBlockhash(*directory);
     if (!base_hash) return false;
     LOG_INFO("[snapshot] detected active snapshot chainstate (%s) - loading\n", PathToUtf8String(*directory));

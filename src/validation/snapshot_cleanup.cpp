@@ -5,6 +5,7 @@
 #include "logging/logger.h"
 #include "storage/key_value_database.h"
 #include "storage/utxo_snapshot.h"
+#include "system/files.h"
 #include "util/checks.h"
 #include "util/paths.h"
 #include "util/translation.h"
@@ -17,10 +18,24 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* UNNEEDED_SUFFIX = "_todelete";
+
 // None without coins, or with coins in memory.
 std::optional<fs::path> CoinsDirectory(Chainstate* chainstate)
 {
     return chainstate && chainstate->CanFlushToDisk() ? chainstate->CoinsDB().StoragePath() : std::nullopt;
+}
+
+void RemoveUnneededCoins(const fs::path& directory)
+{
+    // Coins that began as a snapshot's still have its mark.
+    const bool is_snapshot = fs::exists(directory / SNAPSHOT_BLOCKHASH_FILENAME);
+    if (DeleteCoinsDBFromDisk(directory, is_snapshot)) {
+        LOG_INFO("[snapshot] deleted background chainstate directory (%s)\n", PathToUtf8String(directory));
+    } else {
+        LOG_INFO("Deletion of %s failed. Please remove it manually, as the directory is now unnecessary.\n",
+                 PathToUtf8String(directory));
+    }
 }
 
 void RenameOrStop(const fs::path& from, const fs::path& to, kernel::Notifications& notifications)
@@ -95,17 +110,24 @@ bool ChainstateManager::ValidatedSnapshotCleanup()
     const std::string validated_text = PathToUtf8String(*validated);
     LOG_INFO("[snapshot] deleting background chainstate directory (now unnecessary) (%s)\n", validated_text);
     fs::path unneeded = *validated;
-    unneeded += "_todelete";
+    unneeded += UNNEEDED_SUFFIX;
     RenameOrStop(*validated, unneeded, GetNotifications());
     LOG_INFO("[snapshot] moving snapshot chainstate (%s) to default chainstate directory (%s)\n",
              PathToUtf8String(*snapshot), validated_text);
     RenameOrStop(*snapshot, *validated, GetNotifications());
 
-    if (DeleteCoinsDBFromDisk(unneeded, /*is_snapshot=*/false)) {
-        LOG_INFO("[snapshot] deleted background chainstate directory (%s)\n", validated_text);
-    } else {
-        LOG_INFO("Deletion of %s failed. Please remove it manually, as the directory is now unnecessary.\n",
-                 PathToUtf8String(unneeded));
-    }
+    SyncDirectoryEntry(validated->parent_path());
+    RemoveUnneededCoins(unneeded);
     return true;
+}
+
+void ChainstateManager::FinishSnapshotCleanup()
+{
+    const fs::path validated = m_options.datadir / "chainstate";
+    fs::path unneeded = validated;
+    unneeded += UNNEEDED_SUFFIX;
+    if (!fs::exists(unneeded)) return;
+    const std::optional<fs::path> snapshot = node::FindSnapshotChainstateDir(m_options.datadir);
+    if (snapshot && !fs::exists(validated)) RenameOrStop(*snapshot, validated, GetNotifications());
+    RemoveUnneededCoins(unneeded);
 }

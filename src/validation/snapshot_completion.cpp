@@ -2,6 +2,8 @@
 #include "kernel/notifications.h"
 #include "logging/logger.h"
 #include "storage/coin_statistics.h"
+#include "storage/utxo_snapshot.h"
+#include "system/files.h"
 #include "util/build_info.h"
 #include "util/checks.h"
 #include "util/interrupts.h"
@@ -11,6 +13,7 @@
 #include "validation/chainstate_manager.h"
 
 #include <filesystem>
+#include <system_error>
 
 namespace {
 
@@ -99,10 +102,14 @@ SnapshotCheckOutcome ChainstateManager::MaybeCompleteSnapshotValidation()
         try {
             outcome = CompareCoinsWithSnapshot(*base_height);
         } catch (const StopHashingException&) {
-            // The next start looks again.
-            return SnapshotCheckOutcome::STATS_UNAVAILABLE;
+            outcome = SnapshotCheckOutcome::STATS_UNAVAILABLE;
+        } catch (const dbwrapper_error& error) {
+            GetNotifications().fatalErrorRaised(UntranslatedString(error.what()));
+            outcome = SnapshotCheckOutcome::STATS_UNAVAILABLE;
         }
     }
+    // The next start looks again.
+    if (outcome == SnapshotCheckOutcome::STATS_UNAVAILABLE) return outcome;
     if (outcome != SnapshotCheckOutcome::VALIDATED) {
         DiscardInvalidSnapshot(snapshot_tip_height, *base_height);
         return outcome;
@@ -113,9 +120,32 @@ SnapshotCheckOutcome ChainstateManager::MaybeCompleteSnapshotValidation()
     return outcome;
 }
 
+bool ChainstateManager::IsHeldBySnapshot(Chainstate& chainstate, const CBlockIndex& entry) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    if (chainstate.GetChainstateRole() != ChainstateRole::ASSUMEDVALID) return false;
+    return chainstate.SnapshotBase()->GetAncestor(entry.nHeight) == &entry;
+}
+
+bool ChainstateManager::GiveUpSnapshot(BlockValidationState& state)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    // Without its mark, the next start removes the snapshot's coins.
+    if (const auto directory = m_snapshot_chainstate->CoinsDB().StoragePath()) {
+        std::error_code ignored;
+        std::filesystem::remove(*directory / SNAPSHOT_BLOCKHASH_FILENAME, ignored);
+        SyncDirectoryEntry(*directory);
+    }
+    return ReportFatalError(
+        GetNotifications(), state,
+        TranslatedLiteralToBilingual(
+            Tr("A chain with more work leaves out the block of the loaded UTXO snapshot. The node stops, and "
+               "goes on without the snapshot when it is started again.")));
+}
+
 SnapshotCheckOutcome ChainstateManager::CompareCoinsWithSnapshot(int base_height)
 {
-    m_ibd_chainstate->ForceFlushStateToDisk();
+    if (!m_ibd_chainstate->ForceFlushStateToDisk()) return SnapshotCheckOutcome::STATS_UNAVAILABLE;
     const AssumeutxoEntry* expected = GetParams().SnapshotAtHeight(base_height);
     if (!expected) {
         LOG_INFO("[snapshot] assumeutxo data not found for height (%d) - refusing to validate snapshot\n",

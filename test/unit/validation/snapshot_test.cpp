@@ -1,6 +1,8 @@
 #include "chain/coin_format.h"
+#include "consensus/proof_of_work.h"
 #include "kernel/cs_main.h"
 #include "storage/utxo_snapshot.h"
+#include "test/support/full_disk.h"
 #include "test/support/regtest_blocks.h"
 #include "test/support/stored_chain.h"
 #include "test/support/temporary_directory.h"
@@ -66,6 +68,13 @@ protected:
     {
         for (int height = from; height <= to; ++height) EXPECT_TRUE(chain.Process(Blocks()[height]));
     }
+    // Starts again as after a crash or a stop at any point that left these files.
+    void ExpectToOpen(int height)
+    {
+        EXPECT_EQ(chain.Open().status, LoadStatus::OK);
+        EXPECT_EQ(chain.Height(), height);
+        EXPECT_TRUE(chain.notifications.fatal_errors.empty());
+    }
     bool HasDirectory(const char* name) { return std::filesystem::exists(chain.directory / name); }
 
     TemporaryDirectory directory;
@@ -94,6 +103,118 @@ TEST_F(Snapshot, TheChainGoesOnFromItAndIsValidatedBehindIt)
     ProcessBlocks(TIP, TIP);
     EXPECT_EQ(chain.Height(), TIP);
     EXPECT_TRUE(chain.notifications.fatal_errors.empty());
+}
+
+TEST_F(Snapshot, NewerBlocksThatAreHereAlreadyFollowAtOnce)
+{
+    ProcessBlocks(BASE, TIP);
+    ASSERT_EQ(Load(), "");
+    EXPECT_EQ(chain.Height(), TIP);
+}
+
+TEST_F(Snapshot, TheCheckOfTheNewestBlocksEndsAtItsBase)
+{
+    ASSERT_EQ(Load(), "");
+    ProcessBlocks(BASE, BASE + 2);
+    ExpectToOpen(BASE + 2);
+}
+
+TEST_F(Snapshot, ItsBaseMayComeBeforeTheBlocksBelow)
+{
+    ASSERT_EQ(Load(), "");
+    ProcessBlocks(1, BASE - 2);
+    ProcessBlocks(BASE, BASE);
+    ExpectToOpen(BASE);
+    ProcessBlocks(BASE - 1, BASE - 1);
+    EXPECT_FALSE(chain.chainman->GetBackgroundChainstate());
+}
+
+TEST_F(Snapshot, ACleanUpThatWasCutOffIsFinished)
+{
+    ASSERT_EQ(Load(), "");
+    ProcessBlocks(1, BASE);
+    chain.Close();
+    std::filesystem::rename(chain.directory / "chainstate", chain.directory / "chainstate_todelete");
+    ExpectToOpen(BASE);
+    EXPECT_FALSE(HasDirectory("chainstate_todelete"));
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
+}
+
+TEST_F(Snapshot, ALoadThatWasCutOffLeavesNothing)
+{
+    ProcessBlocks(1, 5);
+    chain.Close();
+    const std::filesystem::path coins = chain.directory / "chainstate_snapshot";
+    {
+        const CDBWrapper without_a_coin{{.directory = coins}};
+    }
+    ASSERT_TRUE(node::WriteSnapshotBaseBlockhash(coins, Blocks()[BASE].GetHash()));
+    ExpectToOpen(5);
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
+}
+
+TEST_F(Snapshot, AFullDiskSaysNothingAboutIt)
+{
+    ASSERT_EQ(Load(), "");
+    ProcessBlocks(1, BASE - 1);
+    {
+        const FullDisk full{100}; // so that the next flush fails
+        EXPECT_THROW(chain.chainman->m_blockman.BlockTreeDb().WriteFlag("any", true), dbwrapper_error);
+    }
+    ProcessBlocks(BASE, BASE);
+    chain.Close();
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot_INVALID"));
+    chain.notifications.fatal_errors.clear();
+    ExpectToOpen(BASE);
+    ProcessBlocks(1, BASE); // those that could not be recorded come again
+    EXPECT_FALSE(chain.chainman->GetBackgroundChainstate());
+}
+
+TEST_F(Snapshot, AFullDiskEndsItsLoadingAndLeavesTheCoins)
+{
+    ProcessBlocks(1, 5);
+    chain.ActiveChainstate().ForceFlushStateToDisk();
+    {
+        const FullDisk full{100};
+        EXPECT_NE(Load(), "");
+    }
+    EXPECT_EQ(chain.notifications.fatal_errors.size(), 1U);
+    chain.Close();
+    chain.notifications.fatal_errors.clear();
+    ExpectToOpen(5);
+}
+
+TEST_F(Snapshot, ABranchThatLeavesItOutWins)
+{
+    constexpr int FORK = 100;
+    ASSERT_EQ(Load(), "");
+    ProcessBlocks(1, FORK);
+    CBlock block = Blocks()[FORK];
+    for (int height = FORK + 1; height <= BASE + 1; ++height) {
+        block = MakeRegtestBlock(block, height);
+        ++block.nTime; // another branch than that of the snapshot
+        while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, chain.params.consensus)) ++block.nNonce;
+        chain.Process(block);
+    }
+    EXPECT_EQ(chain.notifications.fatal_errors.size(), 1U);
+    chain.Close();
+    chain.notifications.fatal_errors.clear();
+    ExpectToOpen(BASE + 1);
+    EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
+}
+
+TEST_F(Snapshot, BlocksBelowItCannotBeInvalidated)
+{
+    ASSERT_EQ(Load(), "");
+    CBlockIndex* below;
+    {
+        const UniqueLock lock{cs_main};
+        below = chain.chainman->m_blockman.LookupBlockIndex(Blocks()[BASE - 1].GetHash());
+    }
+    BlockValidationState state;
+    EXPECT_FALSE(chain.ActiveChainstate().InvalidateBlock(state, below));
+    EXPECT_TRUE(state.IsError());
+    EXPECT_EQ(chain.Height(), BASE);
 }
 
 TEST_F(Snapshot, WhatIsNotTheSetOfCoinsIsRefusedAndLeavesNothing)
