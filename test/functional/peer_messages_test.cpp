@@ -138,7 +138,7 @@ TEST(PeerMessages, ABlockOfKnownTransactionsTravelsInOneMessage)
 
 TEST(PeerMessages, MergedMinedHeadersComeWithTheirProofsAndNothingElse)
 {
-    const NodeProcess node;
+    NodeProcess node;
     node.Mine(150);
     CBlock block = MakeMergedMinedBlock(BlockAt(node, 150), 151);
     const CBlockHeader honest_header = block.GetBlockHeader();
@@ -163,6 +163,15 @@ TEST(PeerMessages, MergedMinedHeadersComeWithTheirProofsAndNothingElse)
     DataStream honest_bytes;
     honest_bytes << honest_header;
     EXPECT_THAT(expected, testing::EndsWith(BytesToHex(honest_bytes) + "00"));
+
+    // Where a proof cannot be read, the headers before it come alone.
+    node.Stop();
+    node.Start();
+    std::filesystem::remove(node.NetworkDirectory() / "blocks/blk00000.dat");
+    RawPeer other{node.PeerPort()};
+    other.Handshake();
+    other.SendFields("getheaders", locator, uint256{});
+    EXPECT_EQ(*other.ReceiveType("headers").payload.data(), 2);
 }
 
 TEST(PeerMessages, AnUnreadableBlockDoesNotStopTheNode)
