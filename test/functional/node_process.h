@@ -45,6 +45,7 @@ public:
     // ended before, or after a minute.
     bool WaitForOutput(std::string_view text, size_t count = 1);
     void Signal(int signal) const;
+    pid_t Id() const { return m_pid; }
     // Waits for the end.
     ProcessEnd Wait();
     std::string Output() const;

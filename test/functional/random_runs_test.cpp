@@ -1,0 +1,256 @@
+// Nodes that live through anything: forks, sudden ends, power cuts, full disks and other options at each
+// start. In the end each must have the right tip and the right coins.
+//
+// RANDOM_RUNS sets how many there are, RANDOM_SEED repeats one that failed.
+#include "kernel/cs_main.h"
+#include "storage/coin_statistics.h"
+#include "system/files.h"
+#include "test/functional/node_blocks.h"
+#include "test/functional/node_process.h"
+#include "test/functional/preload/synced_files.h"
+#include "test/support/regtest_chain.h"
+#include "test/support/temporary_directory.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <random>
+#include <thread>
+
+#include <sys/resource.h>
+
+namespace {
+
+uint32_t NumberFromEnvironment(const char* name, uint32_t otherwise)
+{
+    const char* const text = std::getenv(name);
+    return text ? std::strtoul(text, nullptr, 10) : otherwise;
+}
+
+class Dice
+{
+public:
+    explicit Dice(uint32_t seed) : m_engine{seed} {}
+    // From zero up to, not including, the bound.
+    int Below(int bound) { return std::uniform_int_distribution{0, bound - 1}(m_engine); }
+    bool Once(int in) { return Below(in) == 0; }
+
+private:
+    std::mt19937 m_engine;
+};
+
+// Blocks of a chain with forks, parents first, and what a node must have that knows them all.
+struct BlockTree {
+    std::vector<std::string> blocks; // as hex
+    std::string tip;
+    std::string coins_hash;
+};
+
+BlockTree GrowTree(Dice& dice)
+{
+    constexpr int PLAIN_BLOCKS = 320; // more than are ever kept from pruning
+    constexpr int FORKED_BLOCKS = 100;
+    constexpr int MATURITY = 100;
+    RegtestChain chain{{.check_block_index = 0}};
+    BlockTree tree;
+    std::map<const CBlockIndex*, TransactionRef> coinbases;
+    const auto add_block = [&](const CBlockIndex& parent) {
+        std::vector<TransactionRef> transactions;
+        if (parent.nHeight > MATURITY) {
+            const auto& funding = coinbases.at(parent.GetAncestor(parent.nHeight + 1 - MATURITY));
+            transactions.push_back(MakeTransactionRef(RegtestChain::Spend(*funding, 0)));
+            transactions.push_back(MakeTransactionRef(RegtestChain::Spend(*transactions[0], 0)));
+        }
+        const auto block = chain.MakeBlock(parent, transactions);
+        ASSERT_TRUE(chain.Process(block));
+        coinbases[chain.Find(*block)] = block->vtx[0];
+        tree.blocks.push_back(HexOf(*block));
+    };
+    for (int i = 0; i < PLAIN_BLOCKS; ++i) add_block(*chain.Tip());
+    const CBlockIndex* branch = chain.Tip();
+    for (int i = 0; i < FORKED_BLOCKS; ++i) {
+        if (dice.Once(8)) branch = chain.Tip()->GetAncestor(chain.Tip()->nHeight - dice.Below(12));
+        add_block(*branch);
+        // The new block, unless it was left out.
+        const std::vector<unsigned char> bytes = ParseHexBytes(tree.blocks.back());
+        CBlock block;
+        SpanReader{std::span{bytes}} >> WithParams(WITH_WITNESS, block);
+        branch = chain.Find(block);
+    }
+    add_block(*chain.Tip()); // no other tip has as much work
+    tree.tip = chain.Tip()->GetBlockHash().GetHex();
+
+    chain.ActiveChainstate().ForceFlushStateToDisk();
+    const CCoinsView* coins;
+    {
+        const UniqueLock lock{cs_main};
+        coins = &chain.ActiveChainstate().CoinsDB();
+    }
+    tree.coins_hash =
+        ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, *coins, chain.chainman->m_blockman)->set_hash.GetHex();
+    return tree;
+}
+
+class RandomRun
+{
+public:
+    explicit RandomRun(uint32_t seed) : m_dice{seed}, m_tree{GrowTree(m_dice)}
+    {
+        setenv(SYNCED_FILES_FOLDER, m_synced_files.Path().c_str(), 1);
+        setenv("LD_PRELOAD", SYNCED_FILES_LIBRARY, 1);
+        m_node.Stop();
+    }
+    ~RandomRun()
+    {
+        unsetenv("LD_PRELOAD");
+        unsetenv(SYNCED_FILES_FOLDER);
+    }
+
+    void Live()
+    {
+        constexpr int STARTS = 8;
+        for (int i = 0; i < STARTS; ++i) {
+            m_node.Start(ChooseOptions());
+            Work();
+        }
+        Note("last start");
+        m_node.Start(m_pruned ? std::vector<std::string>{"-prune=1", "-fastprune"}
+                              : std::vector<std::string>{"-fastprune"});
+        for (const std::string& block : m_tree.blocks) m_node.Call("submitblock", block);
+        m_node.WaitForTip(m_tree.tip);
+        EXPECT_EQ(m_node.Call("gettxoutsetinfo")["hash_serialized_3"].get_str(), m_tree.coins_hash);
+        EXPECT_TRUE(m_node.Call("verifychain", 4, 20).get_bool());
+        EXPECT_EQ(m_node.Stop().status, 0);
+    }
+    const std::string& History() const { return m_history; }
+
+private:
+    void Note(const std::string& event) { m_history += event + "\n"; }
+
+    std::vector<std::string> ChooseOptions()
+    {
+        std::vector<std::string> options{"-fastprune"};
+        if (m_dice.Once(6)) m_pruned = true;
+        if (m_pruned) options.push_back("-prune=1");
+        if (!m_pruned && m_dice.Once(2)) options.push_back("-txindex");
+        if (m_dice.Once(8)) {
+            options.push_back("-reindex");
+        } else if (!m_pruned && m_dice.Once(8)) {
+            options.push_back("-reindex-chainstate");
+        }
+        // An index that was not there while blocks were pruned cannot come back.
+        if (!m_pruned && m_dice.Once(2)) options.push_back("-coinstatsindex");
+        if (!m_pruned && m_dice.Once(2)) options.push_back("-blockfilterindex");
+        if (m_dice.Once(3)) options.push_back("-dbbatchsize=500");
+        std::string event = "start";
+        for (const std::string& option : options) event += " " + option;
+        Note(event);
+        return options;
+    }
+
+    // Hands blocks over, not quite in their order, until the node ends in one way or the other.
+    void Work()
+    {
+        const int way = m_dice.Below(4);
+        const std::chrono::microseconds time{m_dice.Below(700'000)};
+        Note(std::array{"stop", "kill", "power cut", "full disk"}[way] + std::string{" after "} +
+             std::to_string(time.count()) + " us at block " + std::to_string(m_position));
+        std::thread end{[&, way, time] {
+            std::this_thread::sleep_for(time);
+            if (way == 3) FillDisk();
+            m_node.Process().Signal(way == 0 || way == 3 ? SIGTERM : SIGKILL);
+        }};
+        try {
+            while (true) SubmitNext();
+        } catch (const std::runtime_error&) {
+            // The node is gone.
+        }
+        end.join();
+        const ProcessEnd ended = m_node.Process().Wait();
+        EXPECT_TRUE(way != 0 || ended.status == 0) << ended.status << ended.errors;
+        EXPECT_TRUE(way != 3 || ended.status <= 1) << ended.status << ended.errors;
+        if (way == 2) CutPower();
+    }
+
+    void SubmitNext()
+    {
+        const int count = m_tree.blocks.size();
+        if (m_position >= count || m_dice.Once(60)) m_position = std::max(0, m_position - m_dice.Below(150));
+        const int block = std::min(m_position + (m_dice.Once(10) ? m_dice.Below(5) : 0), count - 1);
+        ++m_position;
+        m_node.Call("submitblock", m_tree.blocks[block]);
+        if (m_pruned && m_dice.Once(100) && m_node.Height() > 300) {
+            m_node.Call("pruneblockchain", m_node.Height() - 288);
+        }
+        if (m_dice.Once(100)) m_node.Call("gettxoutsetinfo"); // writes everything
+    }
+
+    // From now on hardly any file of the node can grow, for a moment or until it ends.
+    void FillDisk()
+    {
+        const rlimit full{static_cast<rlim_t>(m_dice.Below(20'000)), RLIM_INFINITY};
+        const rlimit free{RLIM_INFINITY, RLIM_INFINITY};
+        prlimit(m_node.Process().Id(), RLIMIT_FSIZE, &full, nullptr);
+        std::this_thread::sleep_for(std::chrono::milliseconds{m_dice.Below(100)});
+        if (m_dice.Once(2)) prlimit(m_node.Process().Id(), RLIMIT_FSIZE, &free, nullptr);
+    }
+
+    // Of what a file got since it was last synced, a part may be lost.
+    void CutPower()
+    {
+        for (const auto& file : std::filesystem::recursive_directory_iterator{m_node.DataDirectory()}) {
+            const std::filesystem::path& path = file.path();
+            const std::string name = SyncedFileName(AT_FDCWD, path.c_str());
+            if (name.empty()) continue;
+            const std::filesystem::path synced = m_synced_files.Path() / name;
+            const bool was_synced = std::filesystem::exists(synced);
+            if (m_dice.Once(2)) {
+                const int64_t size = file.file_size();
+                const int64_t safe = was_synced ? std::filesystem::file_size(synced) : 0;
+                if (size > safe && m_dice.Once(2)) {
+                    std::filesystem::resize_file(path, safe + m_dice.Below(size - safe));
+                } else if (was_synced) {
+                    CopyContents(synced, path);
+                }
+            }
+            CopyContents(path, synced);
+        }
+    }
+
+    // The file stays the same one.
+    static void CopyContents(const std::filesystem::path& from, const std::filesystem::path& to)
+    {
+        const std::string contents = ReadWholeFile(from).second;
+        std::ofstream{to, std::ios::binary | std::ios::trunc} << contents;
+    }
+
+    Dice m_dice;
+    const BlockTree m_tree;
+    const TemporaryDirectory m_synced_files;
+    NodeProcess m_node;
+    int m_position{0};
+    bool m_pruned{false};
+    std::string m_history;
+};
+
+} // namespace
+
+TEST(RandomRuns, EndWithTheRightTipAndCoins)
+{
+    std::signal(SIGXFSZ, SIG_IGN); // the nodes inherit it: writes to a full disk fail
+    const uint32_t runs = NumberFromEnvironment("RANDOM_RUNS", 2);
+    const uint32_t first_seed = NumberFromEnvironment("RANDOM_SEED", std::random_device{}());
+    for (uint32_t seed = first_seed; seed != first_seed + runs; ++seed) {
+        RandomRun run{seed};
+        try {
+            run.Live();
+        } catch (const std::runtime_error& error) {
+            ADD_FAILURE() << error.what();
+        }
+        ASSERT_FALSE(HasFailure()) << "RANDOM_SEED=" << seed << " RANDOM_RUNS=1\n" << run.History();
+    }
+}
