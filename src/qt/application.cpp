@@ -225,6 +225,7 @@ void QuorvaneApplication::initializeResult(bool success, interfaces::BlockAndHea
     qInfo() << "Platform customization:" << platformStyle->name();
 
     m_client = new ClientModel(node(), m_options);
+    m_client->setFirstTips(tip_info);
     m_window->attachClientModel(m_client, &tip_info);
 
     const bool start_minimized = g_process_args.OptionBool("-min", false);
