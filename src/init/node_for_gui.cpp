@@ -115,9 +115,17 @@ public:
     UniValue getPersistentSetting(const std::string& name) override { return args().PersistentSetting(name); }
     bool updateRwSetting(const std::string& name, const UniValue& value) override
     {
+        if (!args().SettingsFilePath()) return false;
+        const UniValue old_value = args().WithSettings([&](common::SettingsLayers& layers) {
+            const UniValue* stored = common::FindNamedEntry(layers.rw_settings, name);
+            UniValue old = stored ? *stored : UniValue{};
+            SetOrErase(layers.rw_settings, name, value);
+            return old;
+        });
+        if (args().SaveSettingsFile()) return true;
         args().WithSettings(
-            [&](common::SettingsLayers& layers) { SetOrErase(layers.rw_settings, name, value); });
-        return args().SettingsFilePath() && args().SaveSettingsFile();
+            [&](common::SettingsLayers& layers) { SetOrErase(layers.rw_settings, name, old_value); });
+        return false;
     }
     void forceSetting(const std::string& name, const UniValue& value) override
     {
