@@ -380,6 +380,7 @@ bool CWallet::StoreImportedDescriptor(WalletBatch& batch, DescriptorScriptPubKey
         WalletLogPrintf("Could not top up scriptPubKeys\n");
         return false;
     }
+    ClearBlankFlag(batch);
     if (manager.HasHDGeneration()) return true;
 
     const ScriptSet scripts = manager.ScriptPubKeySet();

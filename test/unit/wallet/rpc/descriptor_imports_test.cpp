@@ -49,9 +49,12 @@ protected:
 TEST_F(DescriptorImports, TwoBranchesReceiveAndGiveChange)
 {
     wallet->GetNewP2QRDestination("");
+    wallet->SetWalletFlag(WALLET_FLAG_BLANK_WALLET);
     const UniValue result = Import(TWO_BRANCHES, R"("active":true,"timestamp":"now")");
     EXPECT_EQ(result.Write(),
               R"({"success":true,"warnings":["Range not given, using default keypool range"]})");
+
+    EXPECT_FALSE(wallet->IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET));
 
     size_t active = 0;
     const UniValue listed = Call(listdescriptors(), "[true]");
