@@ -11,6 +11,8 @@
 
 namespace wallet {
 
+inline constexpr std::string_view DUMP_LABEL_FIELD = "label=";
+
 // Spaces, control characters, "%" and all beyond ASCII become "%" and two digits.
 std::string EscapeDumpLabel(std::string_view label);
 std::string UnescapeDumpLabel(std::string_view text);

@@ -1,0 +1,58 @@
+#include "system/files.h"
+#include "test/functional/node_process.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+
+namespace {
+
+class WalletBackup : public testing::Test
+{
+protected:
+    WalletBackup() { node.Call("createwallet", "w"); }
+
+    std::string PathOf(const char* name) const { return (node.DataDirectory() / name).string(); }
+    std::string Balance(const char* wallet)
+    {
+        return node.CallWallet(wallet, "getbalance").get_number_text();
+    }
+    int RestoreError(const std::string& name, const char* backup)
+    {
+        try {
+            node.Call("restorewallet", name, PathOf(backup));
+            return 0;
+        } catch (const RpcError& error) {
+            return error.code;
+        }
+    }
+
+    NodeProcess node{{"-rpcdoccheck=1", "-blockfilterindex=1", "-fallbackfee=0.0001"}};
+};
+
+} // namespace
+
+TEST_F(WalletBackup, ARestoredWalletFindsWhatWasPaidAfterItsBackup)
+{
+    const std::string address = node.CallWallet("w", "getnewquorvanep2qraddress").get_str();
+    node.CallWallet("w", "backupwallet", PathOf("b.dat"));
+    node.Mine(1, address.c_str());
+    node.Mine(100);
+    const std::string balance = Balance("w");
+    EXPECT_NE(balance, "0.00000000");
+
+    EXPECT_EQ(node.Call("restorewallet", "r", PathOf("b.dat")).Write(), R"({"name":"r"})");
+    EXPECT_EQ(Balance("r"), balance);
+    EXPECT_EQ(RestoreError("r", "b.dat"), -36);
+    EXPECT_EQ(Balance("r"), balance);
+}
+
+TEST_F(WalletBackup, WhatIsNoBackupLeavesNothingBehind)
+{
+    ASSERT_TRUE(WriteWholeFile(node.DataDirectory() / "text.dat", "hello"));
+    EXPECT_EQ(RestoreError("t", "text.dat"), -18);
+    EXPECT_EQ(RestoreError("t", "missing.dat"), -8);
+    EXPECT_FALSE(std::filesystem::exists(node.NetworkDirectory() / "wallets" / "t"));
+    EXPECT_THROW(node.CallWallet("w", "backupwallet", node.DataDirectory().string()), RpcError);
+}
