@@ -184,7 +184,7 @@ void CreateWalletActivity::askPassphrase()
     GUIUtil::ShowModalDialogDeleteOnClose(dialog);
 }
 
-void CreateWalletActivity::createWallet(const SecureText& passphrase)
+void CreateWalletActivity::createWallet(SecureText passphrase)
 {
     const QString name = m_dialog->walletName();
     uint64_t flags = wallet::WALLET_FLAG_DESCRIPTORS;
@@ -195,13 +195,15 @@ void CreateWalletActivity::createWallet(const SecureText& passphrase)
     m_had_pending_vault = VaultSetupDialog::isPending(name);
     if (m_dialog->isVault()) VaultSetupDialog::setPending(name, true);
 
+    // Copies of a short text would leave locked memory.
+    const auto secret = std::make_shared<const SecureText>(std::move(passphrase));
     const QString title = tr("Create wallet");
     showProgress(title, tr("Creating %1…").arg(name), /*modal=*/false);
     bringWallet(
         title,
-        [name = name.toStdString(), passphrase, flags](interfaces::WalletLoader& loader,
+        [name = name.toStdString(), secret, flags](interfaces::WalletLoader& loader,
                                                        std::vector<bilingual_str>& warnings) {
-            return loader.createWallet(name, passphrase, flags, warnings);
+            return loader.createWallet(name, *secret, flags, warnings);
         },
         [this, has_keys](WalletModel* wallet_model) {
             if (!wallet_model) return QString();
@@ -278,16 +280,17 @@ void MigrateWalletActivity::askPassphrase(const std::string& name)
     });
 }
 
-void MigrateWalletActivity::migrateWallet(const std::string& name, const SecureText& passphrase)
+void MigrateWalletActivity::migrateWallet(const std::string& name, SecureText passphrase)
 {
     const QString title = tr("Migrate wallet");
     showProgress(title, tr("Migrating %1…").arg(ShownName(name)), /*modal=*/true);
+    const auto secret = std::make_shared<const SecureText>(std::move(passphrase));
     const auto info = std::make_shared<interfaces::MigratedWalletInfo>();
     bringWallet(
         title,
         [=](interfaces::WalletLoader& loader,
             std::vector<bilingual_str>&) -> util::Outcome<std::unique_ptr<interfaces::Wallet>> {
-            auto migrated = loader.migrateWallet(name, passphrase);
+            auto migrated = loader.migrateWallet(name, *secret);
             if (!migrated) return OutcomeErrorText(migrated);
             *info = std::move(*migrated);
             return std::move(info->wallet);
