@@ -69,6 +69,7 @@ QLabel* NewText(const QString& text)
 QPushButton* NewCopyButton(const PlatformStyle& style, const std::function<QString()>& text)
 {
     auto* button = new QPushButton(QIcon(":/icons/editcopy"), VaultSetupDialog::tr("Copy"));
+    button->setAutoDefault(false);
     style.KeepTinted(button);
     QObject::connect(button, &QPushButton::clicked, button, [text] { GUIUtil::SetClipboardText(text()); });
     return button;
@@ -140,6 +141,8 @@ QWidget* VaultSetupDialog::createSetupPage()
     m_own_address = new QLineEdit;
     m_own_address->setReadOnly(true);
     m_own_address->setFont(address_font);
+    // An address fits.
+    m_own_address->setMinimumWidth(68 * GUIUtil::TextWidth(QFontMetrics{address_font}, "0"));
     layout->addSpacing(6);
     layout->addWidget(new QLabel(tr("Your signer address")));
     layout->addLayout(
@@ -149,8 +152,6 @@ QWidget* VaultSetupDialog::createSetupPage()
     m_signers->setFont(address_font);
     m_signers->setTabChangesFocus(true);
     m_signers->setLineWrapMode(QPlainTextEdit::NoWrap);
-    // An address fits.
-    m_signers->setMinimumWidth(68 * GUIUtil::TextWidth(QFontMetrics{address_font}, "0"));
     connect(m_signers, &QPlainTextEdit::textChanged, this, &VaultSetupDialog::checkSigners);
     m_problem = new QLabel;
     m_problem->setStyleSheet("QLabel { color: red; }");
@@ -231,7 +232,9 @@ void VaultSetupDialog::showVault(const QString& address, const QString& advice)
     setPending(m_wallet_model->walletName(), false);
     m_vault_address->setText(address);
     m_advice->setText(advice);
+    m_pages->currentWidget()->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
     m_pages->setCurrentIndex(1);
+    adjustSize(); // less to show now
 }
 
 // ---- The signers ----

@@ -202,7 +202,7 @@ void CreateWalletActivity::createWallet(SecureText passphrase)
     bringWallet(
         title,
         [name = name.toStdString(), secret, flags](interfaces::WalletLoader& loader,
-                                                       std::vector<bilingual_str>& warnings) {
+                                                   std::vector<bilingual_str>& warnings) {
             return loader.createWallet(name, *secret, flags, warnings);
         },
         [this, has_keys](WalletModel* wallet_model) {
