@@ -1,6 +1,5 @@
 #include "test/support/wallet_pages.h"
 
-#include "address/address_text.h"
 #include "qt/wallet/vault_setup_dialog.h"
 
 #include <QLabel>
@@ -16,17 +15,6 @@ namespace {
 class VaultSetup : public WalletPagesTest
 {
 protected:
-    static TxDestination Destination(unsigned char number)
-    {
-        QuorvaneP2QRDestination destination;
-        destination.program.data()[0] = number;
-        return destination;
-    }
-    static QString Address(unsigned char number)
-    {
-        return QString::fromStdString(DestinationToAddress(Destination(number)));
-    }
-
     // Whether the wallet has given its signer address.
     bool WaitForAddress(const VaultSetupDialog& dialog) const
     {
