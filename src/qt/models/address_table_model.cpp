@@ -20,13 +20,6 @@ QString AddressText(const TxDestination& destination)
     return QString::fromStdString(DestinationToAddress(destination));
 }
 
-// How others, such as mining pools, pay to a P2QR address; empty for other kinds.
-QString MiningAddress(const TxDestination& destination)
-{
-    const auto* const p2qr = std::get_if<QuorvaneP2QRDestination>(&destination);
-    return p2qr ? AddressText(ScriptHash{GetScriptForP2QR(p2qr->program)}) : QString{};
-}
-
 QString RefusedWrite() { return AddressTableModel::tr("The wallet could not save this. Is the disk full?"); }
 
 struct NewAddress {
@@ -73,6 +66,12 @@ AddressTableModel::AddressTableModel(WalletModel* wallet_model)
         });
 }
 
+QString AddressTableModel::miningAddress(const TxDestination& destination)
+{
+    const auto* const p2qr = std::get_if<QuorvaneP2QRDestination>(&destination);
+    return p2qr ? AddressText(ScriptHash{GetScriptForP2QR(p2qr->program)}) : QString{};
+}
+
 QString AddressTableModel::labelFor(const QString& address) const
 {
     const auto row = m_rows.find(address);
@@ -98,7 +97,7 @@ void AddressTableModel::newReceivingAddress(
                 // Its event may come later.
                 store({AddressText(made->destination), label, Receiving});
                 recipient.address = AddressText(made->destination);
-                recipient.mining_address = MiningAddress(made->destination);
+                recipient.mining_address = miningAddress(made->destination);
                 recipient.label = label;
             }
             done(recipient, failure);

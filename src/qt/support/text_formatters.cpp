@@ -6,6 +6,7 @@
 
 #include <QLocale>
 #include <QObject>
+#include <QRegularExpression>
 #include <QStringList>
 
 #include <limits>
@@ -143,6 +144,12 @@ QString EscapeHtml(const std::string& text, bool multi_line)
 QString LinkifyText(const QString& text, const QString& link)
 {
     return QString{text}.replace(link, "<a href=\"" + link + "\">" + link + "</a>");
+}
+
+QString BreakLongWords(const QString& text)
+{
+    static const QRegularExpression part_of_word{"(\\S{40})(?=\\S)"};
+    return QString{text}.replace(part_of_word, QString{"\\1"} + QChar{0x200b});
 }
 
 QString WalletDisplayName(const QString& name)

@@ -53,6 +53,7 @@ void AskToConfirm(QWidget* parent, const QString& title, const QString& text, co
 {
     auto* box = new QMessageBox(QMessageBox::Question, title, text, QMessageBox::Cancel, parent);
     box->setTextFormat(Qt::RichText);
+    box->setTextInteractionFlags(Qt::TextSelectableByMouse);
     const QAbstractButton* accept_button = box->addButton(accept_text, QMessageBox::AcceptRole);
     const QAbstractButton* other_button =
         other_text.isEmpty() ? nullptr : box->addButton(other_text, QMessageBox::ActionRole);
@@ -63,6 +64,8 @@ void AskToConfirm(QWidget* parent, const QString& title, const QString& text, co
     const auto answer = [=, accepted = std::move(accepted), other = std::move(other)] {
         const QAbstractButton* clicked = box->clickedButton();
         if (!clicked) return;
+        // A second click may have been waiting while the window was busy.
+        QObject::disconnect(box, &QDialog::finished, receiver, nullptr);
         // Queued, since the answer may delete the parent and with it this box.
         if (clicked == accept_button) QMetaObject::invokeMethod(receiver, accepted, Qt::QueuedConnection);
         if (clicked == other_button) QMetaObject::invokeMethod(receiver, other, Qt::QueuedConnection);
@@ -94,6 +97,13 @@ void SetupAddressWidget(QValidatedLineEdit* line_edit, QWidget* parent)
     line_edit->setPlaceholderText(QObject::tr("Enter a Quorvane address (e.g. %1)").arg(ExampleAddress()));
     line_edit->setValidator(new QuorvaneAddressEntryValidator(parent));
     line_edit->setCheckValidator(new QuorvaneAddressCheckValidator(parent));
+}
+
+QString UsualAddressForm(const QString& address_text)
+{
+    const std::string text = address_text.trimmed().toStdString();
+    return IsValidAddressString(text) ? QString::fromStdString(DestinationToAddress(ParseAddress(text)))
+                                      : QString();
 }
 
 bool IsDustPayment(interfaces::Node& node, const QString& address_text, CAmount amount)
@@ -133,11 +143,10 @@ void AddClickShortcut(QAbstractButton* button, const QKeySequence& shortcut)
                      [button] { button->animateClick(); });
 }
 
-QShortcut* AddCloseWindowShortcut(QWidget* widget)
+void AddCloseWindowShortcut(QWidget* widget)
 {
-    auto* shortcut = new QShortcut(QKeySequence{QObject::tr("Ctrl+W"), QKeySequence::NativeText}, widget);
-    QObject::connect(shortcut, &QShortcut::activated, widget, &QWidget::close);
-    return shortcut;
+    const QKeySequence keys{QObject::tr("Ctrl+W"), QKeySequence::NativeText};
+    QObject::connect(new QShortcut(keys, widget), &QShortcut::activated, widget, &QWidget::close);
 }
 
 void SetClipboardText(const QString& text)

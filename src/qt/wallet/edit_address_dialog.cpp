@@ -1,25 +1,10 @@
 #include "qt/wallet/edit_address_dialog.h"
 
-#include "address/address_text.h"
 #include "qt/forms/ui_edit_address_dialog.h"
 #include "qt/models/address_table_model.h"
 #include "qt/support/window_helpers.h"
 
 #include <QLabel>
-
-#include <string>
-
-namespace {
-
-// One way to write an address that can be written in two; empty when it is none.
-QString UsualForm(const QString& address)
-{
-    const std::string text = address.toStdString();
-    return IsValidAddressString(text) ? QString::fromStdString(DestinationToAddress(ParseAddress(text)))
-                                      : QString();
-}
-
-} // namespace
 
 EditAddressDialog::EditAddressDialog(Mode mode, QWidget* parent)
     : QDialog(parent), m_form{std::make_unique<Ui_EditAddressDialog>()}, m_mode{mode}, m_status{
@@ -58,7 +43,7 @@ void EditAddressDialog::setAddress(const QString& address) { m_form->addressEdit
 void EditAddressDialog::accept()
 {
     if (!m_table) return;
-    const QString address = UsualForm(m_form->addressEdit->text());
+    const QString address = GUIUtil::UsualAddressForm(m_form->addressEdit->text());
     const QString label = m_form->labelEdit->text();
     if (address.isEmpty()) {
         m_form->addressEdit->setValid(false);

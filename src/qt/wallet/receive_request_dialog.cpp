@@ -1,19 +1,107 @@
 #include "qt/wallet/receive_request_dialog.h"
 
+#include "address/address_text.h"
 #include "qt/forms/ui_receive_request_dialog.h"
+#include "qt/models/address_table_model.h"
+#include "qt/models/options_model.h"
+#include "qt/models/wallet_model.h"
+#include "qt/support/payment_uri.h"
+#include "qt/support/text_formatters.h"
+#include "qt/support/window_helpers.h"
+#include "qt/wallet/wallet_view.h"
+
+namespace {
+
+constexpr int MAX_SHOWN_LINK = 600;
+constexpr int LINE_LENGTH = 64;
+
+// A link has no place to break by itself. Its target stays whole.
+QString LinkMarkup(const QString& link)
+{
+    QString shown = link;
+    if (shown.size() > MAX_SHOWN_LINK) {
+        constexpr int half = MAX_SHOWN_LINK / 2;
+        shown = shown.left(half) + "…" + shown.right(half - 1);
+    }
+    QStringList lines;
+    for (int i = 0; i < shown.size(); i += LINE_LENGTH) {
+        lines << GUIUtil::EscapeHtml(shown.mid(i, LINE_LENGTH));
+    }
+    return "<a href=\"" + GUIUtil::EscapeHtml(link) + "\">" + lines.join("<br>") + "</a>";
+}
+
+void ShowRow(QLabel* tag, QLabel* content, const QString& text)
+{
+    content->setText(text);
+    tag->setVisible(!text.isEmpty());
+    content->setVisible(!text.isEmpty());
+}
+
+} // namespace
 
 ReceiveRequestDialog::ReceiveRequestDialog(QWidget* parent)
     : QDialog(parent), m_form{std::make_unique<Ui_ReceiveRequestDialog>()}
 {
     m_form->setupUi(this);
+    // It would need a signing device.
+    m_form->btnVerify->hide();
+    connect(m_form->btnSaveAs, &QAbstractButton::clicked, m_form->qr_code, &QRImageWidget::saveImage);
 }
 
 ReceiveRequestDialog::~ReceiveRequestDialog() = default;
 
-void ReceiveRequestDialog::setModel(WalletModel*) {}
+void ReceiveRequestDialog::setModel(WalletModel* wallet_model)
+{
+    m_wallet_model = wallet_model;
+    if (!wallet_model) return;
+    connect(wallet_model->options(), &OptionsModel::displayUnitChanged, this,
+            &ReceiveRequestDialog::ShowAmount);
+    connect(wallet_model, &QObject::destroyed, this, &QObject::deleteLater);
+}
 
-void ReceiveRequestDialog::setInfo(const SendCoinsRecipient&) {}
+void ReceiveRequestDialog::setInfo(const SendCoinsRecipient& info)
+{
+    m_info = info;
+    setWindowTitle(tr("Request payment to %1").arg(info.label.isEmpty() ? info.address : info.label));
+    const bool has_address = !info.address.isEmpty();
+    const QString uri = has_address ? GUIUtil::FormatPaymentURI(info) : QString();
+    ShowRow(m_form->uri_tag, m_form->uri_content, has_address ? LinkMarkup(uri) : QString());
+    ShowRow(m_form->address_tag, m_form->address_content, info.address);
+    ShowRow(m_form->p2qr_mining_address_tag, m_form->p2qr_mining_address_content,
+            info.mining_address.isEmpty()
+                ? AddressTableModel::miningAddress(ParseAddress(info.address.toStdString()))
+                : info.mining_address);
+    ShowRow(m_form->label_tag, m_form->label_content, GUIUtil::BreakLongWords(info.label));
+    ShowRow(m_form->message_tag, m_form->message_content, GUIUtil::BreakLongWords(info.message));
+    ShowAmount();
+    ShowWallet();
 
-void ReceiveRequestDialog::on_btnCopyURI_clicked() {}
+    m_form->btnSaveAs->setEnabled(m_form->qr_code->setQR(uri, info.address));
+    m_form->btnCopyURI->setEnabled(has_address);
+    m_form->btnCopyAddress->setEnabled(has_address);
+}
 
-void ReceiveRequestDialog::on_btnCopyAddress_clicked() {}
+void ReceiveRequestDialog::ShowAmount()
+{
+    const bool is_shown = m_info.amount > 0 && m_wallet_model;
+    ShowRow(m_form->amount_tag, m_form->amount_content,
+            is_shown
+                ? QuorvaneUnits::FormatAmountWithUnit(m_wallet_model->options()->displayUnit(), m_info.amount)
+                : QString());
+}
+
+void ReceiveRequestDialog::ShowWallet()
+{
+    // Each open wallet has a view in the main window.
+    const bool has_others =
+        parentWidget() && parentWidget()->window()->findChildren<WalletView*>().size() > 1;
+    ShowRow(m_form->wallet_tag, m_form->wallet_content,
+            has_others && m_wallet_model ? m_wallet_model->displayName() : QString());
+}
+
+void ReceiveRequestDialog::on_btnCopyURI_clicked()
+{
+    GUIUtil::SetClipboardText(GUIUtil::FormatPaymentURI(m_info));
+}
+
+void ReceiveRequestDialog::on_btnCopyAddress_clicked() { GUIUtil::SetClipboardText(m_info.address); }

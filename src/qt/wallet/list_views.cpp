@@ -1,0 +1,65 @@
+#include "qt/wallet/list_views.h"
+
+#include <QHeaderView>
+#include <QLabel>
+#include <QSettings>
+#include <QStyledItemDelegate>
+#include <QTableView>
+#include <QVBoxLayout>
+
+namespace {
+
+// Without a frame around one cell: rows are selected as a whole.
+class RowDelegate : public QStyledItemDelegate
+{
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override
+    {
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->state &= ~QStyle::State_HasFocus;
+    }
+};
+
+} // namespace
+
+bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column)
+{
+    const bool is_known = header->restoreState(QSettings{}.value(settings_key).toByteArray());
+    if (!is_known) header->setSortIndicator(sort_column, Qt::DescendingOrder);
+    header->setHighlightSections(false);
+    return is_known;
+}
+
+void RememberHeader(const QHeaderView* header, const QString& settings_key)
+{
+    if (header->count() > 0) QSettings{}.setValue(settings_key, header->saveState());
+}
+
+bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column)
+{
+    view->setSelectionBehavior(QAbstractItemView::SelectRows);
+    view->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    view->setAlternatingRowColors(true);
+    view->setTabKeyNavigation(false);
+    view->setWordWrap(false);
+    view->setTextElideMode(Qt::ElideMiddle);
+    view->setItemDelegate(new RowDelegate(view));
+    view->verticalHeader()->hide();
+    view->verticalHeader()->setDefaultSectionSize(view->fontMetrics().height() + 8);
+    const bool is_known = RestoreHeader(view->horizontalHeader(), settings_key, sort_column);
+    view->setSortingEnabled(true);
+    return is_known;
+}
+
+QLabel* AddHint(QAbstractScrollArea* view)
+{
+    auto* hint = new QLabel(view->viewport());
+    hint->setEnabled(false);
+    hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    auto* layout = new QVBoxLayout(view->viewport());
+    layout->addWidget(hint, 0, Qt::AlignCenter);
+    return hint;
+}

@@ -1,0 +1,20 @@
+// What the lists on the wallet's pages do alike.
+#pragma once
+
+#include <QString>
+
+class QAbstractScrollArea;
+class QHeaderView;
+class QLabel;
+class QTableView;
+
+// Columns and order are as they were left, else the greatest value of `sort_column` stands on top. False when
+// the columns have no widths yet.
+bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column);
+void RememberHeader(const QHeaderView* header, const QString& settings_key);
+
+// The same, for whole rows, several at once. Call it once the view has its model.
+bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column);
+
+// A text in the middle of an empty list. It belongs to the view.
+QLabel* AddHint(QAbstractScrollArea* view);

@@ -1,0 +1,77 @@
+#include "qt/wallet/payment_question.h"
+
+#include "primitives/transaction.h"
+#include "qt/models/address_table_model.h"
+#include "qt/models/wallet_model.h"
+#include "qt/support/text_formatters.h"
+#include "serialize/streams.h"
+
+#include <QCoreApplication>
+
+namespace {
+
+class Question
+{
+    Q_DECLARE_TR_FUNCTIONS(PaymentQuestion)
+
+public:
+    Question(const AddressTableModel& addresses, QuorvaneUnit unit) : m_addresses{addresses}, m_unit{unit} {}
+
+    QString Write(const PaymentDraft& draft)
+    {
+        CAmount paid = 0;
+        for (const SendCoinsRecipient& recipient : draft.recipients) {
+            WriteRecipient(recipient);
+            paid += recipient.amount;
+        }
+        m_rows += "<tr><td colspan=\"2\"><hr></td></tr>";
+        AddRow(Amount(draft.fee), tr("Transaction fee") + "<br><small>" + DescribeFee(draft) + "</small>");
+        AddRow("<b>" + Amount(paid + draft.fee) + "</b>", "<b>" + tr("Total") + "</b>");
+        QString text = "<table cellspacing=\"6\">" + m_rows + "</table>";
+        if (draft.fee > paid / 10) {
+            text += "<p style=\"color: red\"><b>" + tr("The fee is high for this amount.") + "</b></p>";
+        }
+        return text;
+    }
+
+private:
+    QString Amount(CAmount amount) const { return QuorvaneUnits::FormatAmountHtmlWithUnit(m_unit, amount); }
+
+    // Both are markup.
+    void AddRow(const QString& amount, const QString& text)
+    {
+        m_rows += "<tr><td align=\"right\">" + amount + "</td><td>" + text + "</td></tr>";
+    }
+
+    void WriteRecipient(const SendCoinsRecipient& recipient)
+    {
+        QStringList lines;
+        QString name = GUIUtil::EscapeHtml(recipient.label);
+        if (!m_addresses.knows(recipient.address)) name += ' ' + tr("(new address)");
+        if (!name.isEmpty()) lines << name.trimmed();
+        // In one piece, so that it can be compared and copied.
+        lines << "<code>" + GUIUtil::EscapeHtml(recipient.address) + "</code>";
+        const QString lock_note = WalletModel::lockNote(recipient.address);
+        if (!lock_note.isEmpty()) lines << "<b>" + GUIUtil::EscapeHtml(lock_note) + "</b>";
+        AddRow("<b>" + Amount(recipient.amount) + "</b>", lines.join("<br>"));
+    }
+
+    static QString DescribeFee(const PaymentDraft& draft)
+    {
+        const auto size = GetSerializedSize(WithParams(WITH_WITNESS, *draft.transaction));
+        return tr("%n byte(s)", nullptr, static_cast<int>(size)) + ", " +
+               (TxSignalsOptInReplace(*draft.transaction) ? tr("can be raised later")
+                                                          : tr("cannot be raised later"));
+    }
+
+    const AddressTableModel& m_addresses;
+    const QuorvaneUnit m_unit;
+    QString m_rows;
+};
+
+} // namespace
+
+QString PaymentQuestion(const PaymentDraft& draft, const AddressTableModel& addresses, QuorvaneUnit unit)
+{
+    return Question{addresses, unit}.Write(draft);
+}

@@ -1,0 +1,123 @@
+#include "test/support/wallet_pages.h"
+
+#include "address/address_text.h"
+#include "qt/models/transaction_table_model.h"
+#include "qt/wallet/overview_page.h"
+#include "qt/wallet/transaction_list_page.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListView>
+#include <QMenu>
+#include <QTableView>
+
+#include <set>
+
+namespace {
+
+class PaymentsTest : public WalletPagesTest
+{
+protected:
+    PaymentsTest() { wallet.transaction_status.depth_in_main_chain = 10; }
+
+    // Received `days_ago`, from nowhere.
+    uint256 AddPayment(CAmount amount, int days_ago)
+    {
+        QuorvaneP2QRDestination destination;
+        destination.program.data()[0] = static_cast<unsigned char>(wallet.transactions.size() + 1);
+        CMutableTransaction transaction;
+        transaction.vin.resize(1);
+        transaction.vout.emplace_back(amount, ScriptForDestination(destination));
+        interfaces::WalletTxRecord record;
+        record.tx = MakeTransactionRef(std::move(transaction));
+        record.txin_is_mine = {wallet::ISMINE_NO};
+        record.txout_is_mine = {wallet::ISMINE_SPENDABLE};
+        record.txout_is_change = {false};
+        record.txout_address = {destination};
+        record.txout_address_is_mine = {wallet::ISMINE_SPENDABLE};
+        record.credit = amount;
+        record.time = QDateTime::currentSecsSinceEpoch() - days_ago * 86'400;
+        wallet.transactions.push_back(record);
+        return record.tx->GetHash();
+    }
+    bool IsLoaded() const { return model->transactionTable()->isLoaded(); }
+};
+
+} // namespace
+
+TEST_F(PaymentsTest, TheOverviewShowsBalancesAndTheNewestFivePayments)
+{
+    wallet.balances = {.trusted = 1'234 * COIN, .immature = COIN / 10};
+    for (int i = 1; i <= 7; ++i) AddPayment(i * COIN, i);
+    OpenWallet();
+    OverviewPage page{style.get(), nullptr};
+    const auto text = [&](const char* name) { return page.findChild<QLabel*>(name)->text(); };
+    page.setModel(model.get());
+    page.show();
+    EXPECT_EQ(text("labelBalance"), "");
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded() && !text("labelTotal").isEmpty(); }));
+    EXPECT_EQ(text("labelTotal").remove(QChar{0x2009}).trimmed(), "1234.10000000 ZEMT");
+    EXPECT_TRUE(page.findChild<QLabel*>("labelImmature")->isVisible());
+    EXPECT_FALSE(page.findChild<QLabel*>("labelWatchTotal")->isVisible());
+
+    auto* list = page.findChild<QListView*>("listTransactions");
+    ASSERT_EQ(list->model()->rowCount(), 5);
+    EXPECT_EQ(list->model()->index(0, 0).data(TransactionTableModel::AmountRole).toLongLong(), COIN);
+    EXPECT_GE(list->height(), 5 * list->sizeHintForRow(0));
+}
+
+TEST_F(PaymentsTest, MaskedFiguresTellNothing)
+{
+    wallet.balances.trusted = 5 * COIN;
+    AddPayment(5 * COIN, 0);
+    OpenWallet();
+    OverviewPage page{style.get(), nullptr};
+    page.setModel(model.get());
+    page.show();
+    page.setPrivacy(true);
+    std::set<QString> masks;
+    for (const CAmount amount : {CAmount{1}, 5 * COIN, 12'345'678 * COIN}) {
+        model->balanceChanged({.trusted = amount});
+        page.setBalance({.trusted = amount});
+        masks.insert(page.findChild<QLabel*>("labelBalance")->text());
+    }
+    EXPECT_EQ(masks.size(), 1u);
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
+    EXPECT_FALSE(page.findChild<QListView*>()->isVisible());
+    EXPECT_TRUE(page.findChild<QLabel*>("labelAlerts")->isVisible());
+}
+
+TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
+{
+    const uint256 newest = AddPayment(COIN, 0);
+    AddPayment(30 * COIN, 0);
+    AddPayment(40 * COIN, 800);
+    OpenWallet();
+    TransactionListPage page{style.get(), nullptr};
+    page.setModel(model.get());
+    page.show();
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
+    auto* view = page.findChild<QTableView*>();
+    const auto rows = [&] { return view->model()->rowCount(); };
+    EXPECT_EQ(rows(), 3);
+
+    QLineEdit* minimum = nullptr;
+    for (auto* edit : page.findChildren<QLineEdit*>()) {
+        if (edit->placeholderText() == "Min amount") minimum = edit;
+    }
+    ASSERT_TRUE(minimum);
+    minimum->setText("2");
+    EXPECT_TRUE(WaitUntil([&] { return rows() == 2; }));
+    for (auto* chooser : page.findChildren<QComboBox*>()) {
+        if (const int year = chooser->findText("This year"); year >= 0) chooser->setCurrentIndex(year);
+    }
+    EXPECT_EQ(rows(), 1);
+
+    page.focusTransaction(newest);
+    EXPECT_EQ(rows(), 3);
+    ASSERT_EQ(view->selectionModel()->selectedRows().size(), 1);
+    EXPECT_EQ(
+        view->selectionModel()->selectedRows().front().data(TransactionTableModel::AmountRole).toLongLong(),
+        COIN);
+}

@@ -1,0 +1,208 @@
+#include "test/support/wallet_pages.h"
+
+#include "address/address_text.h"
+#include "qt/models/address_table_model.h"
+#include "qt/support/amount_field.h"
+#include "qt/support/validated_line_edit.h"
+#include "qt/wallet/send_coins_dialog.h"
+#include "qt/wallet/send_coins_entry.h"
+
+#include <QCheckBox>
+#include <QLabel>
+#include <QPushButton>
+
+#include <string>
+
+namespace {
+
+QString Address(unsigned char number)
+{
+    QuorvaneP2QRDestination destination;
+    destination.program.data()[0] = number;
+    return QString::fromStdString(DestinationToAddress(destination));
+}
+
+SendCoinsRecipient Recipient(unsigned char number, CAmount amount, const QString& label = {})
+{
+    SendCoinsRecipient recipient;
+    recipient.address = Address(number);
+    recipient.amount = amount;
+    recipient.label = label;
+    return recipient;
+}
+
+class SendCoinsTest : public WalletPagesTest
+{
+protected:
+    SendCoinsTest()
+    {
+        wallet.balances.trusted = 50 * COIN;
+        wallet.create_transaction = [this](const std::vector<wallet::SpendRecipient>& recipients,
+                                           const wallet::CoinControlSettings& settings, CAmount& fee) {
+            CMutableTransaction transaction;
+            for (const wallet::SpendRecipient& recipient : recipients) {
+                transaction.vout.emplace_back(recipient.amount, ScriptForDestination(recipient.destination));
+            }
+            last_settings = settings;
+            fee = 2'000;
+            return util::Outcome<TransactionRef>{MakeTransactionRef(std::move(transaction))};
+        };
+        OpenWallet();
+        page = std::make_unique<SendCoinsDialog>(style.get(), nullptr);
+        page->setModel(model.get());
+        page->setClientModel(&client);
+        page->show();
+        QObject::connect(page.get(), &SendCoinsDialog::coinsSent, [this](const uint256&) { ++times_sent; });
+    }
+
+    std::vector<SendCoinsEntry*> Rows() const
+    {
+        std::vector<SendCoinsEntry*> rows;
+        for (auto* row : page->findChildren<SendCoinsEntry*>()) {
+            if (!row->isHidden()) rows.push_back(row);
+        }
+        return rows;
+    }
+    void ClickSend() { page->findChild<QPushButton*>("sendButton")->click(); }
+    // The question or notice that comes next.
+    QMessageBox* NextBox()
+    {
+        QMessageBox* box = nullptr;
+        EXPECT_TRUE(WaitUntil([&] { return (box = page->findChild<QMessageBox*>()) != nullptr; }));
+        return box;
+    }
+    static QAbstractButton* ButtonOf(const QMessageBox* box, const QString& text)
+    {
+        for (QAbstractButton* button : box->buttons()) {
+            if (button->text().remove('&') == text) return button;
+        }
+        return nullptr;
+    }
+
+    std::unique_ptr<SendCoinsDialog> page;
+    wallet::CoinControlSettings last_settings;
+    int times_sent{0};
+};
+
+} // namespace
+
+TEST_F(SendCoinsTest, SendsWhatWasConfirmedAndOnlyOnce)
+{
+    page->handlePaymentRequest(Recipient(1, 3 * COIN, "Bob <b>"));
+    ClickSend();
+    QMessageBox* question = NextBox();
+    EXPECT_EQ(question->defaultButton(), question->button(QMessageBox::Cancel));
+    for (const QString& text : {">" + Address(1) + "<", QString{"(new address)"}, QString{"Bob &lt;b&gt;"}}) {
+        EXPECT_TRUE(question->text().contains(text)) << text.toStdString();
+    }
+    // A link that arrives meanwhile gets a row of its own, which stays.
+    page->handlePaymentRequest(Recipient(2, COIN));
+
+    QAbstractButton* send = ButtonOf(question, "Send");
+    send->click();
+    send->click(); // was waiting while the window was busy
+    EXPECT_TRUE(WaitUntil([this] { return times_sent > 0; }));
+    EXPECT_FALSE(page->findChild<QMessageBox*>() && NextBox()->isVisible());
+    ASSERT_EQ(wallet.committed.size(), 1u);
+    EXPECT_EQ(wallet.committed[0]->vout[0].nValue, 3 * COIN);
+    ASSERT_EQ(Rows().size(), 1u);
+    EXPECT_EQ(Rows()[0]->getValue().address, Address(2));
+}
+
+TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
+{
+    Rows()[0]->setValue(Recipient(1, 3 * COIN));
+    ClickSend();
+    NextBox()->button(QMessageBox::Cancel)->click();
+    EXPECT_TRUE(WaitUntil([this] { return !page->findChild<QMessageBox*>(); }));
+
+    wallet.create_transaction = [](const auto&, const auto&, CAmount&) {
+        return util::Outcome<TransactionRef>{UntranslatedString("Insufficient funds")};
+    };
+    ClickSend();
+    EXPECT_EQ(NextBox()->text(), "Insufficient funds");
+    EXPECT_TRUE(page->isEnabled());
+    EXPECT_TRUE(wallet.committed.empty());
+    EXPECT_EQ(Rows()[0]->getValue().amount, 3 * COIN);
+}
+
+TEST_F(SendCoinsTest, MarksWhatIsWrongUntilItIsEdited)
+{
+    Rows()[0]->setValue(Recipient(1, COIN));
+    SendCoinsEntry* wrong = page->addEntry();
+    auto* address = wrong->findChild<QValidatedLineEdit*>("payTo");
+    auto* label = wrong->findChild<QLineEdit*>("addAsLabel");
+    ClickSend();
+    EXPECT_FALSE(address->isValid());
+    label->setFocus();
+    address->setFocus();
+    EXPECT_FALSE(address->isValid());
+    address->setText(Address(1).toUpper());
+    EXPECT_TRUE(address->isValid());
+
+    // It is the address of the first row, in capitals.
+    wrong->setAmount(COIN);
+    ClickSend();
+    EXPECT_EQ(NextBox()->text(), "Two rows pay the same address. Please put their amounts together.");
+}
+
+TEST_F(SendCoinsTest, RefusesAddressesThatTheNetworkCannotPay)
+{
+    auto* address = Rows()[0]->findChild<QValidatedLineEdit*>("payTo");
+    const QString hint = address->toolTip();
+    address->setText(QString::fromStdString(DestinationToAddress(WitnessV0KeyHash{})));
+    EXPECT_FALSE(address->isValid());
+    EXPECT_TRUE(address->toolTip().contains("zdrtqr1"));
+    address->setText(Address(1));
+    EXPECT_TRUE(address->isValid());
+    EXPECT_EQ(address->toolTip(), hint);
+    Rows()[0]->setAmount(1);
+    EXPECT_FALSE(Rows()[0]->validate());
+}
+
+TEST_F(SendCoinsTest, AStrangersAddressDoesNotKeepAFriendsName)
+{
+    model->addressTable()->storeLabel(page.get(), Address(1), "Alice", [](const QString&) {});
+    EXPECT_TRUE(WaitUntil([this] { return model->addressTable()->knows(Address(1)); }));
+    SendCoinsEntry* row = Rows()[0];
+    row->setAddress(Address(1).toUpper());
+    EXPECT_EQ(row->getValue().label, "Alice");
+    row->setAddress(Address(2));
+    EXPECT_EQ(row->getValue().label, "");
+    row->findChild<QLineEdit*>("addAsLabel")->setText("Bob");
+    row->setAddress(Address(1));
+    EXPECT_EQ(row->getValue().label, "Bob");
+    // Nor does a link rename somebody.
+    row->setValue(Recipient(1, COIN, "Carol"));
+    EXPECT_EQ(row->getValue().label, "Alice");
+}
+
+TEST_F(SendCoinsTest, ChangeStaysInTheWallet)
+{
+    wallet.is_spendable = [](const TxDestination& destination) {
+        return destination == ParseAddress(Address(7).toStdString());
+    };
+    Rows()[0]->setValue(Recipient(1, COIN));
+    page->findChild<QCheckBox*>("checkBoxCoinControlChange")->setChecked(true);
+    auto* change = page->findChild<QValidatedLineEdit*>("lineEditCoinControlChange");
+    const auto* note = page->findChild<QLabel*>("labelCoinControlChangeLabel");
+    change->setText(Address(8));
+    EXPECT_TRUE(WaitUntil([&] { return note->text() == "Not one of your addresses"; }));
+    ClickSend();
+    EXPECT_FALSE(change->isValid());
+
+    change->setText(Address(7));
+    EXPECT_TRUE(WaitUntil([&] { return note->text() == "(no label)"; }));
+    ClickSend();
+    NextBox();
+    EXPECT_EQ(last_settings.m_change_dest, ParseAddress(Address(7).toStdString()));
+}
+
+TEST_F(SendCoinsTest, TheRestOfTheBalanceGoesToOneRow)
+{
+    Rows()[0]->setValue(Recipient(1, 20 * COIN));
+    SendCoinsEntry* row = page->addEntry();
+    row->findChild<QPushButton*>("useAvailableBalanceButton")->click();
+    EXPECT_TRUE(WaitUntil([&] { return row->getValue().amount == 30 * COIN; }));
+    EXPECT_TRUE(row->getValue().subtract_fee);
+}
