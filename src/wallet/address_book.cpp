@@ -273,14 +273,14 @@ bool CWallet::ImportScriptsWithLabel(const std::string& label, const std::set<CS
     LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
     if (!legacy || !legacy->ImportOutputScripts(scripts, have_solving_data, timestamp)) return false;
     if (!apply_label) return true;
-    WalletBatch batch{Database()};
-    for (const CScript& script : scripts) {
-        TxDestination destination;
-        DestinationFromScript(script, destination);
-        if (!DestinationHasAddress(destination)) continue;
-        StoreAddressBookEntryInBatch(batch, destination, label, AddressPurpose::RECEIVE);
-    }
-    return true;
+    return RunWithinTxn(Database(), "labels of imported scripts", [&](WalletBatch& batch) {
+        return std::ranges::all_of(scripts, [&](const CScript& script) {
+            TxDestination destination;
+            DestinationFromScript(script, destination);
+            return !DestinationHasAddress(destination) ||
+                   StoreAddressBookEntryInBatch(batch, destination, label, AddressPurpose::RECEIVE);
+        });
+    });
 }
 
 } // namespace wallet

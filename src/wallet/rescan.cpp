@@ -154,6 +154,8 @@ private:
                                  shutdown ? "interrupted by shutdown request" : "aborted", height,
                                  m_progress.Now());
         m_outcome.status = ScanOutcome::USER_ABORT;
+        // Whoever waits for the scan must not take it for complete.
+        m_wallet.Scan().abort_requested = true;
         return true;
     }
 

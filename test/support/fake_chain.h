@@ -92,6 +92,7 @@ public:
     std::vector<std::string> messages;
     std::string refusal; // why the mempool takes nothing; empty when it does
     int first_stored_height{0};
+    bool is_stopping{false};
     uint256 unreadable; // a block that the disk has lost
     bool has_filters{false};
     CFeeRatePerKvB min_fee_rate{1000};
@@ -252,7 +253,7 @@ public:
 
     // ---- The user ----
 
-    bool isShutdownRequested() override { return false; }
+    bool isShutdownRequested() override { return is_stopping; }
     void showInitMessage(const std::string& message) override { messages.push_back(message); }
     void showInitWarning(const bilingual_str& message) override { messages.push_back(message.untranslated); }
     void showInitError(const bilingual_str& message) override { messages.push_back(message.untranslated); }

@@ -1,9 +1,14 @@
 #pragma once
 
+#include "address/address_text.h"
 #include "common/handler.h"
+#include "common/signal_handler.h"
 #include "wallet/interface/wallet_interface.h"
 
+#include <boost/signals2/signal.hpp>
+
 #include <atomic>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <memory>
@@ -23,7 +28,8 @@ public:
     // ---- What a test steers ----
 
     std::string name{"test"};
-    std::string passphrase; // empty: not encrypted
+    const void* identity{this}; // handles of one wallet share it
+    std::string passphrase;     // empty: not encrypted
     std::atomic<bool> locked{false};
     bool private_keys_disabled{false};
     bool can_store{true};
@@ -40,6 +46,11 @@ public:
     std::function<util::Outcome<TransactionRef>(const std::vector<wallet::SpendRecipient>& recipients,
                                                 const wallet::CoinControlSettings& settings, CAmount& fee)>
         create_transaction;
+    std::function<util::Outcome<std::string>(const std::string& payment)> approve_vault_payment;
+    std::function<util::Outcome<std::string>(const std::string& payment)> finalize_vault_payment;
+    std::function<util::Outcome<interfaces::P2QRVaultInfo>(uint32_t required,
+                                                           const std::vector<std::string>& signers)>
+        create_vault;
     std::function<MessageSigningResult(const std::string& message, const PKHash& key_hash,
                                        std::string& signature)>
         sign_message;
@@ -52,7 +63,7 @@ public:
 
     // ---- Events; empty while nobody listens ----
 
-    std::function<void()> on_unload;
+    boost::signals2::signal<void()> on_unload;
     std::function<void(const std::string& title, int progress)> on_rescan_progress;
     std::function<void()> on_status;
     std::function<void(const TxDestination& dest, const std::string& label, bool is_mine,
@@ -93,7 +104,11 @@ public:
         return true;
     }
     void abortRescan() override {}
-    bool backupWallet(const std::string&) override { return can_store; }
+    bool backupWallet(const std::string& filename) override
+    {
+        std::ofstream{filename} << name;
+        return can_store;
+    }
     std::string getWalletName() override { return name; }
 
     util::Outcome<TxDestination> newDestination(OutputType type, const std::string& label) override
@@ -103,22 +118,32 @@ public:
         if (made) setAddressLabel(*made, label, wallet::AddressPurpose::RECEIVE);
         return made;
     }
-    util::Outcome<interfaces::P2QRSignerAddress> newP2QRSignerAddress(const std::string&) override
+    util::Outcome<interfaces::P2QRSignerAddress> newP2QRSignerAddress(const std::string& label) override
     {
-        return Refusal();
+        const auto made = newDestination(OutputType::P2QR, label);
+        if (!made) return OutcomeErrorText(made);
+        return interfaces::P2QRSignerAddress{DestinationToAddress(*made), {}, {}};
     }
-    util::Outcome<interfaces::P2QRVaultInfo>
-    createP2QRMultisigVault(uint32_t, const std::vector<std::string>&, const std::string&, bool) override
+    util::Outcome<interfaces::P2QRVaultInfo> createP2QRMultisigVault(uint32_t required,
+                                                                     const std::vector<std::string>& signers,
+                                                                     const std::string&, bool) override
     {
-        return Refusal();
+        if (!create_vault) return Refusal();
+        return create_vault(required, signers);
     }
     util::Outcome<std::string> createVaultPayment(const std::vector<wallet::SpendRecipient>&,
                                                   const wallet::CoinControlSettings&) override
     {
         return Refusal();
     }
-    util::Outcome<std::string> approveVaultPayment(const std::string&) override { return Refusal(); }
-    util::Outcome<std::string> finalizeVaultPayment(const std::string&) override { return Refusal(); }
+    util::Outcome<std::string> approveVaultPayment(const std::string& payment) override
+    {
+        return approve_vault_payment ? approve_vault_payment(payment) : Refusal();
+    }
+    util::Outcome<std::string> finalizeVaultPayment(const std::string& payment) override
+    {
+        return finalize_vault_payment ? finalize_vault_payment(payment) : Refusal();
+    }
     util::Outcome<std::string> exportVaultBackup(const std::string&, const std::string&) override
     {
         return Refusal();
@@ -311,15 +336,12 @@ public:
     bool hasExternalSigner() override { return false; }
     OutputType defaultAddressType() override { return OutputType::P2QR; }
     CAmount maxTxFee() override { return COIN / 10; }
-    void remove() override
-    {
-        if (on_unload) on_unload();
-    }
+    void remove() override { on_unload(); }
     bool isLegacy() override { return false; }
 
     std::unique_ptr<interfaces::Handler> handleUnload(std::function<void()> function) override
     {
-        return Subscribe(on_unload, std::move(function));
+        return common::NewSignalHandler(on_unload.connect(std::move(function)));
     }
     std::unique_ptr<interfaces::Handler>
     handleRescanProgress(std::function<void(const std::string& title, int progress)> function) override
@@ -352,7 +374,8 @@ public:
         return Subscribe(on_can_get_addresses, std::move(function));
     }
 
-    wallet::CWallet* wallet() override { return nullptr; }
+    // Never looked into: it tells wallets apart.
+    wallet::CWallet* wallet() override { return static_cast<wallet::CWallet*>(const_cast<void*>(identity)); }
 
 private:
     static bilingual_str Refusal() { return UntranslatedString("The fake wallet cannot do this."); }

@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <functional>
 #include <memory>
+#include <string>
 
 #include <gtest/gtest.h>
 
@@ -53,6 +54,24 @@ inline void AnswerNextBox(QMessageBox::StandardButton button,
         if (look) look(*box);
         box->button(button)->click();
     });
+}
+
+// Presses the button with this text in the next message box, and gives what the box said.
+inline std::string PressInNextBox(const QString& button_text)
+{
+    QAbstractButton* found = nullptr;
+    std::string text;
+    WaitUntil([&] {
+        const auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        if (!box) return false;
+        text = box->text().toStdString();
+        for (QAbstractButton* button : box->buttons()) {
+            if (button->text().remove('&') == button_text) found = button;
+        }
+        return found != nullptr;
+    });
+    if (found) found->click();
+    return found ? text : "no such button: " + text;
 }
 
 // For tests of widgets and models. Each test has an application of its own.

@@ -4,6 +4,7 @@
 #include "test/support/fake_wallet.h"
 #include "test/support/qt_test.h"
 
+#include "address/address_text.h"
 #include "kernel/chain_selection.h"
 #include "qt/models/client_model.h"
 #include "qt/models/options_model.h"
@@ -17,6 +18,18 @@ class WalletPagesTest : public QtTest
 {
 protected:
     WalletPagesTest() { SelectChainParams(ChainType::REGTEST); }
+
+    // Different addresses for different numbers.
+    static TxDestination Destination(unsigned char number)
+    {
+        QuorvaneP2QRDestination destination;
+        destination.program.data()[0] = number;
+        return destination;
+    }
+    static QString Address(unsigned char number)
+    {
+        return QString::fromStdString(DestinationToAddress(Destination(number)));
+    }
 
     // Once the test has set the wallet up.
     void OpenWallet()

@@ -143,10 +143,11 @@ void AddClickShortcut(QAbstractButton* button, const QKeySequence& shortcut)
                      [button] { button->animateClick(); });
 }
 
-void AddCloseWindowShortcut(QWidget* widget)
+QShortcut* AddCloseWindowShortcut(QWidget* widget)
 {
-    const QKeySequence keys{QObject::tr("Ctrl+W"), QKeySequence::NativeText};
-    QObject::connect(new QShortcut(keys, widget), &QShortcut::activated, widget, &QWidget::close);
+    auto* shortcut = new QShortcut(QKeySequence{QObject::tr("Ctrl+W"), QKeySequence::NativeText}, widget);
+    QObject::connect(shortcut, &QShortcut::activated, widget, &QWidget::close);
+    return shortcut;
 }
 
 void SetClipboardText(const QString& text)

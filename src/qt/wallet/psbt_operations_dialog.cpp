@@ -105,7 +105,7 @@ PSBTOperationsDialog::PSBTOperationsDialog(QWidget* parent, WalletModel* wallet_
       m_client_model{client_model}, m_worker{std::make_unique<BackgroundWorker>("qt-psbt", nullptr)}
 {
     m_form->setupUi(this);
-    resize(720, 400); // an address fits into a line
+    resize(100 * GUIUtil::TextWidth(fontMetrics(), "0"), 360); // an output fits into a line
     m_form->signTransactionButton->setEnabled(false);
     m_form->broadcastTransactionButton->setEnabled(false);
     connect(m_form->signTransactionButton, &QPushButton::clicked, this,

@@ -26,6 +26,7 @@
 #include <fcntl.h>
 #include <stdio.h>
 
+#include <cerrno>
 #include <chrono>
 #include <memory>
 #include <utility>
@@ -37,10 +38,9 @@ namespace {
 constexpr std::size_t MAX_SINGLE_ANNOUNCEMENTS = 5;
 
 template <typename Page>
-Page* NewPage(WalletView* view, const PlatformStyle* platform_style, WalletModel* wallet_model)
+Page* NewPage(WalletView* view, const PlatformStyle* platform_style)
 {
     auto* page = new Page(platform_style, view);
-    page->setModel(wallet_model);
     view->addWidget(page);
     return page;
 }
@@ -76,13 +76,17 @@ bool BackUpInto(interfaces::Wallet& wallet, const std::filesystem::path& file)
 
 WalletView::WalletView(WalletModel* wallet_model, const PlatformStyle* platform_style, QWidget* parent)
     : QStackedWidget(parent), m_wallet_model{wallet_model}, m_platform_style{platform_style},
-      m_overview_page{NewPage<OverviewPage>(this, platform_style, wallet_model)},
-      m_transaction_list_page{NewPage<TransactionListPage>(this, platform_style, wallet_model)},
-      m_receive_page{NewPage<ReceiveCoinsDialog>(this, platform_style, wallet_model)},
-      m_send_page{NewPage<SendCoinsDialog>(this, platform_style, wallet_model)}
+      m_overview_page{NewPage<OverviewPage>(this, platform_style)},
+      m_transaction_list_page{NewPage<TransactionListPage>(this, platform_style)},
+      m_receive_page{NewPage<ReceiveCoinsDialog>(this, platform_style)}, m_send_page{NewPage<SendCoinsDialog>(
+                                                                             this, platform_style)}
 {
     m_overview_page->setClientModel(&wallet_model->clientModel());
     m_send_page->setClientModel(&wallet_model->clientModel());
+    m_overview_page->setModel(wallet_model);
+    m_transaction_list_page->setModel(wallet_model);
+    m_receive_page->setModel(wallet_model);
+    m_send_page->setModel(wallet_model);
     connectPages();
 
     connect(wallet_model, &WalletModel::encryptionStatusChanged, this, &WalletView::encryptionStatusChanged);
@@ -138,20 +142,24 @@ void WalletView::gotoSendCoinsPage(QString addr)
     if (!addr.isEmpty()) m_send_page->setAddress(addr);
 }
 
-void WalletView::gotoSignMessageTab(QString addr)
+SignVerifyMessageDialog* WalletView::newMessageDialog()
 {
     auto* dialog = new SignVerifyMessageDialog(m_platform_style, this);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setModel(m_wallet_model);
+    return dialog;
+}
+
+void WalletView::gotoSignMessageTab(QString addr)
+{
+    SignVerifyMessageDialog* const dialog = newMessageDialog();
     dialog->showTab_SM(true);
     if (!addr.isEmpty()) dialog->setAddress_SM(addr);
 }
 
 void WalletView::gotoVerifyMessageTab(QString addr)
 {
-    auto* dialog = new SignVerifyMessageDialog(m_platform_style, this);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
-    dialog->setModel(m_wallet_model);
+    SignVerifyMessageDialog* const dialog = newMessageDialog();
     dialog->showTab_VM(true);
     if (!addr.isEmpty()) dialog->setAddress_VM(addr);
 }

@@ -319,22 +319,20 @@ RPCArg DescribeRequest()
         {
             {"desc", RPCArg::Type::STR, Presence::REQUIRED, "Descriptor to import."},
             {"active", RPCArg::Type::BOOL, RPCArg::Default{false},
-             "Set this descriptor to be the active descriptor for the corresponding output "
-             "type/externality"},
+             "Set this descriptor to be the active descriptor for the corresponding output type/externality"},
             {"range", RPCArg::Type::RANGE, Presence::OPTIONAL_NO_DEFAULT,
-             "If a ranged descriptor is used, this specifies the end or the range (in the form "
-             "[begin,end]) to import"},
+             "If a ranged descriptor is used, this specifies the end or the range (in the form [begin,end]) "
+             "to import"},
             {"next_index", RPCArg::Type::NUM, Presence::OPTIONAL_NO_DEFAULT,
-             "If a ranged descriptor is set to active, this specifies the next index to generate "
-             "addresses from"},
+             "If a ranged descriptor is set to active, this specifies the next index to generate addresses "
+             "from"},
             {"timestamp", RPCArg::Type::NUM, Presence::REQUIRED,
              std::string{"Time from which to start rescanning the blockchain for this descriptor, in "} +
                  UNIX_EPOCH_TIME +
-                 "\nUse the string \"now\" to substitute the current synced blockchain time.\n\"now\" can "
-                 "be specified to bypass scanning, for outputs which are known to never have been used, "
-                 "and\n0 can be specified to scan the entire blockchain. Blocks up to 2 hours before the "
-                 "earliest timestamp\nof all descriptors being imported will be scanned as well as the "
-                 "mempool.",
+                 "\nUse the string \"now\" to substitute the current synced blockchain time.\n\"now\" can be "
+                 "specified to bypass scanning, for outputs which are known to never have been used, and\n0 "
+                 "can be specified to scan the entire blockchain. Blocks up to 2 hours before the earliest "
+                 "timestamp\nof all descriptors being imported will be scanned as well as the mempool.",
              RPCArgSettings{.type_words = {"timestamp | \"now\"", "integer / string"}}},
             {"internal", RPCArg::Type::BOOL, RPCArg::Default{false},
              "Whether matching outputs should be treated as not incoming payments (e.g. change)"},
@@ -363,9 +361,8 @@ RPCHelpMan importdescriptors()
         RPCExampleText{
             FormatCliExample(
                 "importdescriptors",
-                "'[{ \"desc\": \"<my descriptor>\", \"timestamp\":1455191478, \"internal\": true "
-                "}, { \"desc\": \"<my descriptor 2>\", \"label\": \"example 2\", \"timestamp\": "
-                "1455191480 }]'") +
+                "'[{ \"desc\": \"<my descriptor>\", \"timestamp\":1455191478, \"internal\": true }, { "
+                "\"desc\": \"<my descriptor 2>\", \"label\": \"example 2\", \"timestamp\": 1455191480 }]'") +
             FormatCliExample("importdescriptors",
                              "'[{ \"desc\": \"<my descriptor>\", \"timestamp\":1455191478, \"active\": true, "
                              "\"range\": [0,100], \"label\": \"<my bech32 wallet>\" }]'")},

@@ -26,8 +26,7 @@ void RefuseAfterAbort(const CWallet& wallet)
 std::string RescanNotes(const std::string& imported)
 {
     return "\nNote: This call can take over an hour to complete if rescan is true. During that time, other "
-           "RPC "
-           "calls\nmay show the imported " +
+           "RPC calls\nmay show the imported " +
            imported +
            " without its transactions, and so wrong balances and unspent outputs.\nSet rescan to false if "
            "the " +

@@ -140,8 +140,9 @@ UniValue DumpWallet(const RPCCall& call)
     const std::string path_text = PathToUtf8String(path);
     std::error_code ignored;
     if (std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) {
-        Refuse(RPC_INVALID_PARAMETER, path_text + " already exists. If you are sure this is what you want, "
-                                                  "move it out of the way first");
+        Refuse(RPC_INVALID_PARAMETER,
+               path_text +
+                   " already exists. If you are sure this is what you want, move it out of the way first");
     }
     const DumpText text = ComposeDump(*wallet, keys);
     std::FILE* const file = CreatePrivateFile(path);
@@ -198,10 +199,9 @@ RPCHelpMan dumpwallet()
         "dumpwallet",
         "\nDumps all wallet keys in a human-readable format to a server-side file. This does not allow "
         "overwriting existing files.\nImported scripts are included in the dumpfile, but corresponding "
-        "BIP173 "
-        "addresses, etc. may not be added automatically by importwallet.\nNote that if your wallet contains "
-        "keys which are not derived from your HD seed (e.g. imported keys), these are not covered by\nonly "
-        "backing up the seed itself, and must be backed up too (e.g. ensure you back up the whole "
+        "BIP173 addresses, etc. may not be added automatically by importwallet.\nNote that if your wallet "
+        "contains keys which are not derived from your HD seed (e.g. imported keys), these are not covered "
+        "by\nonly backing up the seed itself, and must be backed up too (e.g. ensure you back up the whole "
         "dumpfile).\nNote: This command is only compatible with legacy wallets.\n",
         {{"filename", RPCArg::Type::STR, Presence::REQUIRED,
           "The filename with path (absolute path recommended)"}},

@@ -251,8 +251,7 @@ RPCHelpMan importwallet()
         "\nImports keys from a wallet dump file (see dumpwallet). Requires a new wallet backup to include "
         "imported keys.\nNote: Blockchain and Mempool will be rescanned after a successful import. Use "
         "\"getwalletinfo\" to query the scanning progress.\nNote: This command is only compatible with "
-        "legacy "
-        "wallets.\n",
+        "legacy wallets.\n",
         {{"filename", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The wallet file"}},
         RPCResult{RPCResult::Type::NULL_VALUE, "", ""},
         RPCExampleText{"\nDump the wallet\n" + FormatCliExample("dumpwallet", "\"test\"") +

@@ -203,8 +203,8 @@ RPCArg RescanArg()
 
 std::string LegacyNote(const char* replacement)
 {
-    return std::string{"Note: This command is only compatible with legacy wallets. Use "
-                       "\"importdescriptors\""} +
+    return std::string{
+               "Note: This command is only compatible with legacy wallets. Use \"importdescriptors\""} +
            replacement + " for descriptor wallets.\n";
 }
 
@@ -223,8 +223,8 @@ RPCHelpMan importprivkey()
 {
     return {
         "importprivkey",
-        "\nAdds a private key (as returned by dumpprivkey) to your wallet. Requires a new wallet backup.\n"
-        "Hint: use importmulti to import more than one private key.\n" +
+        "\nAdds a private key (as returned by dumpprivkey) to your wallet. Requires a new wallet "
+        "backup.\nHint: use importmulti to import more than one private key.\n" +
             RescanNotes("key") + PROGRESS_NOTE + LegacyNote(" with \"combo(X)\""),
         {
             {"privkey", RPCArg::Type::STR, Presence::REQUIRED, "The private key (see dumpprivkey)"},
@@ -252,11 +252,9 @@ RPCHelpMan importaddress()
         "\nAdds an address or script (in hex) that can be watched as if it were in your wallet but cannot be "
         "used to spend. Requires a new wallet backup.\n" +
             RescanNotes("address") +
-            "If you have the full public key, you should call importpubkey instead of this.\n"
-            "Hint: use importmulti to import more than one address.\n"
-            "Note: If you import a non-standard raw script in hex form, outputs sending to it will be "
-            "treated "
-            "as change, and not show up in many RPCs.\n" +
+            "If you have the full public key, you should call importpubkey instead of this.\nHint: use "
+            "importmulti to import more than one address.\nNote: If you import a non-standard raw script in "
+            "hex form, outputs sending to it will be treated as change, and not show up in many RPCs.\n" +
             PROGRESS_NOTE + LegacyNote(""),
         {
             {"address", RPCArg::Type::STR, Presence::REQUIRED,
@@ -277,8 +275,7 @@ RPCHelpMan importpubkey()
     return {
         "importpubkey",
         "\nAdds a public key (in hex) that can be watched as if it were in your wallet but cannot be used to "
-        "spend. Requires a new wallet backup.\n"
-        "Hint: use importmulti to import more than one public key.\n" +
+        "spend. Requires a new wallet backup.\nHint: use importmulti to import more than one public key.\n" +
             RescanNotes("pubkey") + PROGRESS_NOTE + LegacyNote(" with \"combo(X)\""),
         {
             {"pubkey", RPCArg::Type::STR, Presence::REQUIRED, "The hex-encoded public key"},

@@ -133,8 +133,7 @@ RPCArg DescribeRequest()
         {
             {"desc", RPCArg::Type::STR, Presence::OPTIONAL_NO_DEFAULT,
              "Descriptor to import. If using descriptor, do not also provide address/scriptPubKey, scripts, "
-             "or "
-             "pubkeys"},
+             "or pubkeys"},
             {"scriptPubKey", RPCArg::Type::STR, Presence::REQUIRED,
              "Type of scriptPubKey (string for script, json for address). Should not be provided if using a "
              "descriptor",
@@ -142,32 +141,26 @@ RPCArg DescribeRequest()
             {"timestamp", RPCArg::Type::NUM, Presence::REQUIRED,
              std::string{"Creation time of the key expressed in "} + UNIX_EPOCH_TIME +
                  ",\nor the string \"now\" to substitute the current synced blockchain time. The timestamp "
-                 "of "
-                 "the oldest\nkey will determine how far back blockchain rescans need to begin for missing "
-                 "wallet transactions.\n\"now\" can be specified to bypass scanning, for keys which are "
-                 "known "
-                 "to never have been used, and\n0 can be specified to scan the entire blockchain. Blocks up "
-                 "to "
-                 "2 hours before the earliest key\ncreation time of all keys being imported by the "
-                 "importmulti "
-                 "call will be scanned.",
+                 "of the oldest\nkey will determine how far back blockchain rescans need to begin for "
+                 "missing wallet transactions.\n\"now\" can be specified to bypass scanning, for keys which "
+                 "are known to never have been used, and\n0 can be specified to scan the entire blockchain. "
+                 "Blocks up to 2 hours before the earliest key\ncreation time of all keys being imported by "
+                 "the importmulti call will be scanned.",
              RPCArgSettings{.type_words = {"timestamp | \"now\"", "integer / string"}}},
             {"redeemscript", RPCArg::Type::STR, Presence::OPTIONAL_NO_DEFAULT,
              "Allowed only if the scriptPubKey is a P2SH or P2SH-P2WSH address/scriptPubKey"},
             {"witnessscript", RPCArg::Type::STR, Presence::OPTIONAL_NO_DEFAULT,
              "Allowed only if the scriptPubKey is a P2SH-P2WSH or P2WSH address/scriptPubKey"},
-            list_of("pubkeys", "pubKey",
-                    "Array of strings giving pubkeys to import. They must occur in P2PKH or P2WPKH scripts. "
-                    "They are not required when the private key is also provided (see the \"keys\" "
-                    "argument)."),
             list_of(
-                "keys", "key",
-                "Array of strings giving private keys to import. The corresponding public keys must occur "
-                "in the output or redeemscript."),
+                "pubkeys", "pubKey",
+                "Array of strings giving pubkeys to import. They must occur in P2PKH or P2WPKH scripts. They "
+                "are not required when the private key is also provided (see the \"keys\" argument)."),
+            list_of("keys", "key",
+                    "Array of strings giving private keys to import. The corresponding public keys must "
+                    "occur in the output or redeemscript."),
             {"range", RPCArg::Type::RANGE, Presence::OPTIONAL_NO_DEFAULT,
              "If a ranged descriptor is used, this specifies the end or the range (in the form [begin,end]) "
-             "to "
-             "import"},
+             "to import"},
             {"internal", RPCArg::Type::BOOL, RPCArg::Default{false},
              "Stating whether matching outputs should be treated as not incoming payments (also known as "
              "change)"},
@@ -201,14 +194,13 @@ RPCHelpMan importmulti()
     return {
         "importmulti",
         "\nImport addresses/scripts (with private or public keys, redeem script (P2SH)), optionally "
-        "rescanning "
-        "the blockchain from the earliest creation time of the imported scripts. Requires a new wallet "
-        "backup.\nIf an address/script is imported without all of the private keys required to spend from "
-        "that "
-        "address, it will be watchonly. The 'watchonly' option must be set to true in this case or a warning "
-        "will be returned.\nConversely, if all the private keys are provided and the address/script is "
-        "spendable, the watchonly option must be set to false, or a warning will be returned.\n" +
-            RescanNotes("keys") + PROGRESS_NOTE +
+        "rescanning the blockchain from the earliest creation time of the imported scripts. Requires a new "
+        "wallet backup.\nIf an address/script is imported without all of the private keys required to spend "
+        "from that address, it will be watchonly. The 'watchonly' option must be set to true in this case or "
+        "a warning will be returned.\nConversely, if all the private keys are provided and the "
+        "address/script is spendable, the watchonly option must be set to false, or a warning will be "
+        "returned.\n" +
+            RescanNotes("key") + PROGRESS_NOTE +
             "Note: This command is only compatible with legacy wallets. Use \"importdescriptors\" for "
             "descriptor wallets.\n",
         {
@@ -228,15 +220,12 @@ RPCHelpMan importmulti()
         },
         DescribeImportResults(),
         RPCExampleText{
-            FormatCliExample(
-                "importmulti",
-                "'[{ \"scriptPubKey\": { \"address\": \"<my address>\" }, \"timestamp\":1455191478 "
-                "}, { \"scriptPubKey\": { \"address\": \"<my 2nd address>\" }, \"label\": \"example "
-                "2\", \"timestamp\": 1455191480 }]'") +
-            FormatCliExample(
-                "importmulti",
-                "'[{ \"scriptPubKey\": { \"address\": \"<my address>\" }, \"timestamp\":1455191478 "
-                "}]' '{ \"rescan\": false}'")},
+            FormatCliExample("importmulti",
+                             "'[{ \"scriptPubKey\": { \"address\": \"<my address>\" }, "
+                             "\"timestamp\":1455191478 }, { \"scriptPubKey\": { \"address\": \"<my 2nd "
+                             "address>\" }, \"label\": \"example 2\", \"timestamp\": 1455191480 }]'") +
+            FormatCliExample("importmulti", "'[{ \"scriptPubKey\": { \"address\": \"<my address>\" }, "
+                                            "\"timestamp\":1455191478 }]' '{ \"rescan\": false}'")},
         ImportMulti,
     };
 }

@@ -291,9 +291,9 @@ UniValue DecodeScriptImportRequest(const UniValue& request, ImportRequestData& i
         KeepRelevant(walk, import, warnings);
         return warnings;
     }
-    warnings.Append("Importing as non-solvable: " + error +
-                    ". If this is intentional, don't provide any keys, pubkeys, witnessscript, or "
-                    "redeemscript.");
+    warnings.Append(
+        "Importing as non-solvable: " + error +
+        ". If this is intentional, don't provide any keys, pubkeys, witnessscript, or redeemscript.");
     import.has_solving_data = false;
     import.scripts_to_import.clear();
     import.public_keys.clear();

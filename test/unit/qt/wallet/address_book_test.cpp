@@ -1,6 +1,5 @@
 #include "test/support/wallet_pages.h"
 
-#include "address/address_text.h"
 #include "qt/models/address_table_model.h"
 #include "qt/support/validated_line_edit.h"
 #include "qt/wallet/address_book_page.h"
@@ -28,16 +27,6 @@ protected:
         EXPECT_TRUE(WaitUntil([this] { return table().rowCount() == 4; }));
     }
 
-    static TxDestination Destination(unsigned char number)
-    {
-        QuorvaneP2QRDestination destination;
-        destination.program.data()[0] = number;
-        return destination;
-    }
-    static QString Address(unsigned char number)
-    {
-        return QString::fromStdString(DestinationToAddress(Destination(number)));
-    }
     void Add(unsigned char number, const std::string& label, wallet::IsMineResult is_mine)
     {
         const TxDestination destination = Destination(number);

@@ -122,6 +122,14 @@ TEST_F(WatchingDescriptorImports, FindWhatWasPaidBefore)
     EXPECT_FALSE(wallet->Scan().scanning);
 }
 
+TEST_F(WatchingDescriptorImports, AreNotCompleteWhenTheNodeStopsMeanwhile)
+{
+    chain.is_stopping = true;
+    const std::string descriptor = WithChecksum("addr(" + DestinationToAddress(PKHash{Blob160{}}) + ")");
+    EXPECT_EQ(CallError(importdescriptors(), R"([[{"desc":")" + descriptor + R"(","timestamp":0}]])"),
+              "-1 Rescan aborted by user.");
+}
+
 TEST_F(WatchingDescriptorImports, ReportWhatAnUnreadableBlockMayHide)
 {
     const uint256 lost = chain.Connect({}, 1'800'000'000).data.GetHash();

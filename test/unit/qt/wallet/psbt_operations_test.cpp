@@ -1,0 +1,164 @@
+#include "test/support/wallet_pages.h"
+
+#include "address/address_text.h"
+#include "consensus/p2qr_multisig.h"
+#include "qt/wallet/psbt_operations_dialog.h"
+#include "script/p2qr_scripts.h"
+
+#include <QLabel>
+#include <QPushButton>
+#include <QTextEdit>
+
+#include <algorithm>
+
+namespace {
+
+class PsbtOperations : public WalletPagesTest
+{
+protected:
+    std::string State(const PSBTOperationsDialog& dialog) const
+    {
+        return dialog.findChild<QLabel*>("statusBar")->text().toStdString();
+    }
+    std::string Description(const PSBTOperationsDialog& dialog) const
+    {
+        return dialog.findChild<QTextEdit*>()->toPlainText().toStdString();
+    }
+    QPushButton* Button(const PSBTOperationsDialog& dialog, const char* name) const
+    {
+        return dialog.findChild<QPushButton*>(name);
+    }
+
+    static std::vector<unsigned char> PublicKey(unsigned char number)
+    {
+        return std::vector<unsigned char>(2'592, number);
+    }
+    static wallet::VaultApproval Approval(const wallet::VaultPaymentPackage& payment, unsigned char signer)
+    {
+        const uint256 program = ComputeP2QRProgram(PublicKey(signer));
+        const auto& programs = payment.vault.signer_programs;
+        const auto index = std::find(programs.begin(), programs.end(), program) - programs.begin();
+        return {0, static_cast<uint16_t>(index), PublicKey(signer), std::vector<unsigned char>(4'627)};
+    }
+    // 50 from a vault of two: 3 to somebody, 46.9 back.
+    static wallet::VaultPaymentPackage VaultPayment()
+    {
+        wallet::VaultPaymentPackage payment;
+        payment.vault.label = "Alice's savings";
+        payment.vault.signer_programs = {ComputeP2QRProgram(PublicKey(1)), ComputeP2QRProgram(PublicKey(2))};
+        std::sort(payment.vault.signer_programs.begin(), payment.vault.signer_programs.end());
+        payment.vault.required = 2;
+        payment.vault.program = ComputeP2QRSignerPolicyProgram(2, payment.vault.signer_programs);
+        payment.vault.address_program.data()[0] = 9; // another one than it says
+        payment.transaction.vin.resize(1);
+        payment.transaction.vout = {{3 * COIN, ScriptForDestination(SOMEBODY)},
+                                    {469 * COIN / 10, GetScriptForP2QR(payment.vault.program)}};
+        payment.inputs = {
+            {payment.transaction.vin[0].prevout, 50 * COIN, GetScriptForP2QR(payment.vault.program)}};
+        return payment;
+    }
+
+    inline static const TxDestination SOMEBODY = QuorvaneP2QRDestination{};
+};
+
+} // namespace
+
+TEST_F(PsbtOperations, AVaultPaymentShowsWhatItDoesAndTakesApprovals)
+{
+    wallet::VaultPaymentPackage payment = VaultPayment();
+    payment.approvals = {Approval(payment, 1)};
+    wallet.approve_vault_payment = [payment](const std::string&) mutable -> util::Outcome<std::string> {
+        payment.approvals.push_back(Approval(payment, 2));
+        return wallet::WriteVaultPaymentFile(payment);
+    };
+    wallet.finalize_vault_payment = [](const std::string&) -> util::Outcome<std::string> {
+        return std::string{"00"};
+    };
+    OpenWallet();
+
+    PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+    dialog.show();
+    ASSERT_TRUE(dialog.openWithContent(QByteArray::fromStdString(wallet::WriteVaultPaymentFile(payment))));
+    ASSERT_TRUE(WaitUntil([&] { return State(dialog) == "Needs more signatures."; }));
+    const std::string vault = DestinationToAddress(QuorvaneP2QRDestination{payment.vault.program});
+    EXPECT_EQ(Description(dialog), "From the vault " + vault + "\nPays 3.00000000 ZEMT to " +
+                                       DestinationToAddress(SOMEBODY) + "\nPays 46.90000000 ZEMT to " +
+                                       vault + " (own address)\nFee: 0.10000000 ZEMT" +
+                                       "\nTotal: 3.10000000 ZEMT\nApprovals: 1 of 2 needed");
+    EXPECT_FALSE(Button(dialog, "broadcastTransactionButton")->isEnabled());
+
+    Button(dialog, "signTransactionButton")->click();
+    PressInNextBox("Sign");
+    ASSERT_TRUE(WaitUntil([&] { return State(dialog) == "Signed. Ready to send."; }));
+    EXPECT_TRUE(Button(dialog, "broadcastTransactionButton")->isEnabled());
+
+    dialog.reject();
+    EXPECT_EQ(PressInNextBox("Cancel"), "The new signatures are not saved yet. Close anyway?");
+    EXPECT_TRUE(dialog.isVisible());
+    Button(dialog, "copyToClipboardButton")->click();
+    dialog.reject();
+    EXPECT_FALSE(dialog.isVisible());
+}
+
+TEST_F(PsbtOperations, AmountsThatCannotBeTrueGiveNoFee)
+{
+    OpenWallet();
+    wallet::VaultPaymentPackage payment = VaultPayment();
+    payment.inputs[0].amount = std::numeric_limits<CAmount>::max();
+    PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+    dialog.openWithContent(QByteArray::fromStdString(wallet::WriteVaultPaymentFile(payment)));
+    EXPECT_TRUE(WaitUntil([&] {
+        return Description(dialog).find("The fee cannot be told: some inputs are unknown.") !=
+               std::string::npos;
+    }));
+}
+
+TEST_F(PsbtOperations, ACompletePaymentIsSentWithoutAWallet)
+{
+    // Anybody can spend the coin by showing the script.
+    const CScript anybody = CScript{} << OP_1;
+    CMutableTransaction previous;
+    previous.vin.resize(1);
+    previous.vout = {{2 * COIN, ScriptForDestination(ScriptHash{anybody})}};
+    CMutableTransaction transaction;
+    transaction.vin = {CTxIn{COutPoint{previous.GetHash(), 0}}};
+    transaction.vout = {{COIN, ScriptForDestination(SOMEBODY)}};
+    Psbt psbt{transaction};
+
+    PSBTOperationsDialog dialog{nullptr, nullptr, &client};
+    dialog.openWithPsbt(psbt);
+    ASSERT_TRUE(WaitUntil([&] { return State(dialog) == "Some information about the inputs is missing."; }));
+    EXPECT_FALSE(Button(dialog, "broadcastTransactionButton")->isEnabled());
+
+    psbt.inputs[0].non_witness_utxo = std::make_shared<const CTransaction>(previous);
+    psbt.inputs[0].final_scriptSig = CScript{}.AppendPushData({anybody.begin(), anybody.end()});
+    dialog.openWithPsbt(psbt);
+    ASSERT_TRUE(WaitUntil([&] { return State(dialog) == "Ready to send."; }));
+    node.broadcast_result = TxSubmitError::MEMPOOL_REJECTED;
+    node.broadcast_error = "too-small";
+    Button(dialog, "broadcastTransactionButton")->click();
+    EXPECT_NE(PressInNextBox("Send").find("Fee: 1.00000000 ZEMT"), std::string::npos);
+    EXPECT_EQ(PressInNextBox("OK"), "The network refused this payment: too-small");
+    node.broadcast_result = TxSubmitError::OK;
+    Button(dialog, "broadcastTransactionButton")->click();
+    PressInNextBox("Send");
+    ASSERT_TRUE(WaitUntil([&] { return State(dialog).starts_with("Sent. Transaction ID: "); }));
+    EXPECT_FALSE(Button(dialog, "broadcastTransactionButton")->isEnabled());
+}
+
+TEST_F(PsbtOperations, WhatIsNoPaymentIsRefusedWithAReason)
+{
+    const std::pair<const char*, std::string> contents[]{
+        {" \n", "There is nothing to open."},
+        {"{\"format\":5}", "This is not a partly signed payment: "},
+        {"cHNi", "This is not a partly signed payment: "},
+        {"psbt\xff", "This is not a partly signed payment: "},
+    };
+    QWidget window;
+    for (const auto& [content, reason] : contents) {
+        SCOPED_TRACE(content);
+        PSBTOperationsDialog dialog{&window, nullptr, &client};
+        EXPECT_FALSE(dialog.openWithContent(content));
+        EXPECT_TRUE(PressInNextBox("OK").starts_with(reason));
+    }
+}

@@ -1,0 +1,130 @@
+#include "test/support/wallet_pages.h"
+
+#include "interfaces/ui_signals.h"
+#include "qt/models/transaction_table_model.h"
+#include "qt/support/desktop_files.h"
+#include "qt/wallet/vault_setup_dialog.h"
+#include "qt/wallet/wallet_frame.h"
+#include "qt/wallet/wallet_view.h"
+
+#include <QFileDialog>
+#include <QProgressDialog>
+
+#include <fstream>
+#include <sstream>
+
+namespace {
+
+class WalletViewTest : public WalletPagesTest
+{
+protected:
+    WalletView* AddView()
+    {
+        auto* view = new WalletView(model.get(), style.get(), &frame);
+        EXPECT_TRUE(frame.addView(view));
+        return view;
+    }
+    // Types a name into the next file dialog.
+    void ChooseFile(const std::filesystem::path& file)
+    {
+        QTimer::singleShot(5, qApp, [this, file] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            if (!dialog) return ChooseFile(file);
+            dialog->selectFile(GUIUtil::PathToText(file));
+            QMetaObject::invokeMethod(dialog, "accept");
+        });
+    }
+
+    WalletFrame frame{nullptr};
+};
+
+} // namespace
+
+TEST_F(WalletViewTest, ABackupNeverReplacesAFile)
+{
+    OpenWallet();
+    frame.setClientModel(&client);
+    AddView();
+    const TemporaryDirectory folder;
+    const auto content = [](const std::filesystem::path& file) {
+        std::stringstream text;
+        text << std::ifstream{file}.rdbuf();
+        return text.str();
+    };
+
+    ChooseFile(folder.Path() / "new");
+    frame.backupWallet();
+    const std::string saved = (folder.Path() / "new.dat").string();
+    EXPECT_TRUE(PressInNextBox("OK").starts_with("The wallet was saved to " + saved));
+    EXPECT_EQ(content(saved), "test");
+
+    std::ofstream{folder.Path() / "old.dat"} << "savings";
+    ChooseFile(folder.Path() / "old");
+    AnswerNextBox(QMessageBox::Yes); // asked by the file dialog
+    frame.backupWallet();
+    EXPECT_TRUE(PressInNextBox("OK").ends_with("old.dat exists already. Please choose another name."));
+    EXPECT_EQ(content(folder.Path() / "old.dat"), "savings");
+
+    wallet.can_store = false; // and yet half a file is there
+    ChooseFile(folder.Path() / "failed");
+    frame.backupWallet();
+    EXPECT_TRUE(PressInNextBox("OK").starts_with("The wallet could not be saved to "));
+    const std::filesystem::directory_iterator files{folder.Path()};
+    EXPECT_EQ(std::distance(begin(files), end(files)), 2);
+}
+
+TEST_F(WalletViewTest, ManyPaymentsAreOneMessage)
+{
+    OpenWallet();
+    frame.setClientModel(&client);
+    WalletView* const view = AddView();
+    std::string news;
+    QObject::connect(view, &WalletView::incomingTransaction, [&] { news += "payment,"; });
+    QObject::connect(view, &WalletView::message,
+                     [&](const QString&, const QString& text) { news += text.toStdString() + ','; });
+    TransactionTableModel* const table = model->transactionTable();
+    ASSERT_TRUE(WaitUntil([&] { return table->isLoaded(); }));
+
+    const auto arrive = [&](int count) {
+        for (int i = 0; i < count; ++i) Q_EMIT table->transactionArrived(QModelIndex());
+    };
+    arrive(2);
+    EXPECT_TRUE(WaitUntil([&] { return news == "payment,payment,"; }));
+    options.setValue(OptionsModel::MaskValues, true);
+    arrive(1);
+    options.setValue(OptionsModel::MaskValues, false);
+    wallet.on_rescan_progress("Rescanning…", 0);
+    EXPECT_TRUE(WaitUntil([&] { return view->findChild<QProgressDialog*>(); }));
+    arrive(1);
+    wallet.on_rescan_progress("Rescanning…", 100);
+    EXPECT_TRUE(WaitUntil([&] { return !view->findChild<QProgressDialog*>(); }));
+    news.clear();
+    arrive(6);
+    EXPECT_TRUE(WaitUntil([&] { return !news.empty(); }));
+    EXPECT_TRUE(news.starts_with("6 new payments")) << news;
+}
+
+TEST_F(WalletViewTest, TheFrameShowsOneWalletOrSaysThatThereIsNone)
+{
+    std::string told;
+    QObject::connect(&frame, &WalletFrame::message,
+                     [&](const QString&, const QString& text) { told = text.toStdString(); });
+    EXPECT_FALSE(frame.handlePaymentRequest({}));
+    EXPECT_EQ(told, "Open or create a wallet first, then open the link again.");
+
+    OpenWallet();
+    VaultSetupDialog::setPending("test", true);
+    auto refused = std::make_unique<WalletView>(model.get(), style.get(), nullptr);
+    EXPECT_FALSE(frame.addView(refused.get())); // the node is not there yet
+    frame.setClientModel(&client);
+    const WalletView* const view = AddView();
+    EXPECT_FALSE(frame.addView(refused.get()));
+    EXPECT_EQ(frame.currentWalletModel(), model.get());
+    EXPECT_FALSE(view->findChild<VaultSetupDialog*>());
+    frame.show();
+    EXPECT_TRUE(WaitUntil([&] { return view->findChild<VaultSetupDialog*>(); }));
+
+    frame.removeWallet(model.get());
+    EXPECT_FALSE(frame.currentWalletModel());
+    EXPECT_FALSE(frame.currentWalletView());
+}
