@@ -364,6 +364,7 @@ DescriptorScriptPubKeyMan* CWallet::AddWalletDescriptor(WalletDescriptor descrip
     });
     if (stored) {
         ConnectKeyManagerSignals();
+        ResetCachedAmounts();
         return manager;
     }
     if (is_new) ForgetKeyManager(manager->ManagerId());

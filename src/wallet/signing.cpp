@@ -262,8 +262,10 @@ bool CWallet::ImportP2QRSeed(WalletBatch& batch, std::span<const unsigned char> 
                              const std::string& label, uint256& program)
 {
     UniqueLock lock{m_wallet_mutex};
-    return GetOrCreateP2QRKeyManager().ImportSeed(batch, seed, program) &&
-           StoreAddressBookEntryInBatch(batch, QuorvaneP2QRDestination{program}, label,
+    if (!GetOrCreateP2QRKeyManager().ImportSeed(batch, seed, program)) return false;
+    // What the wallet paid to the address before is its own now.
+    batch.WhenStored([this] { ResetCachedAmounts(); });
+    return StoreAddressBookEntryInBatch(batch, QuorvaneP2QRDestination{program}, label,
                                         AddressPurpose::RECEIVE);
 }
 
@@ -286,6 +288,7 @@ util::Outcome<uint256> CWallet::AddP2QRMultisig(unsigned int required, std::vect
                                                               AddressPurpose::RECEIVE));
     });
     if (!stored) return UntranslatedString("Failed to store QUORVANE_P2QR multisig policy");
+    ResetCachedAmounts();
     return program;
 }
 

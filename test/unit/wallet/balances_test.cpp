@@ -51,6 +51,22 @@ TEST_F(Balances, AmountsOfAPaymentLeaveChangeOutUnlessAsked)
     EXPECT_EQ(CachedTxChange(*wallet, Find(payment)), 5 * COIN);
 }
 
+TEST_F(Balances, PaymentsToAnImportedAddressCountAtOnce)
+{
+    const std::vector<unsigned char> seed(32, 7);
+    const auto import_into = [&](CWallet& importing) {
+        WalletBatch batch{importing.Database()};
+        uint256 program;
+        EXPECT_TRUE(importing.ImportP2QRSeed(batch, seed, "", program));
+        return ScriptForDestination(QuorvaneP2QRDestination{program});
+    };
+    CWallet other{nullptr, "other", std::make_unique<MemoryDatabase>()};
+    chain.Connect({Pay({Fund(5)}, {{4, import_into(other)}})});
+    EXPECT_EQ(Trusted(), 0);
+    import_into(*wallet);
+    EXPECT_EQ(Trusted(), 4);
+}
+
 TEST_F(Balances, MoneyThatCannotExistIsRefused)
 {
     const CTxOut all{MAX_MONEY_AMOUNT, NewScript()};
