@@ -84,6 +84,7 @@ AskPassphraseDialog::AskPassphraseDialog(Mode mode, QWidget* parent)
     }
     m_fields[mode == Encrypt ? 1 : 0]->setFocus();
     refresh();
+    resize(width(), sizeHint().height()); // the form has room for all fields
 }
 
 AskPassphraseDialog::~AskPassphraseDialog()

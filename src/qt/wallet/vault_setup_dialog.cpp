@@ -232,9 +232,10 @@ void VaultSetupDialog::showVault(const QString& address, const QString& advice)
     setPending(m_wallet_model->walletName(), false);
     m_vault_address->setText(address);
     m_advice->setText(advice);
-    m_pages->currentWidget()->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
-    m_pages->setCurrentIndex(1);
-    adjustSize(); // less to show now
+    // The window shrinks to what is left.
+    m_pages->removeWidget(m_pages->currentWidget());
+    m_pages->updateGeometry();
+    adjustSize();
 }
 
 // ---- The signers ----

@@ -82,6 +82,8 @@ void WalletFrame::removeWallet(WalletModel* wallet_model)
     if (!view) return;
     if (view == currentWalletView() && !m_views.isEmpty()) setCurrentWallet(m_views.firstKey());
     delete view;
+    // The window has put away what it showed of a wallet, whichever it was.
+    if (currentWalletView()) Q_EMIT currentWalletSet();
 }
 
 void WalletFrame::removeAllWallets()
