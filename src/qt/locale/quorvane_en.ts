@@ -2,6 +2,16 @@
 <!DOCTYPE TS>
 <TS version="2.1" language="en">
 <context>
+    <name>PaymentQuestion</name>
+    <message numerus="yes">
+        <source>%n byte(s)</source>
+        <translation>
+            <numerusform>%n byte</numerusform>
+            <numerusform>%n bytes</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
     <name>QObject</name>
     <message numerus="yes">
         <source>%n week(s)</source>
@@ -64,6 +74,81 @@
     </message>
 </context>
 <context>
+    <name>RPCConsole</name>
+    <message numerus="yes">
+        <source>%n peers selected</source>
+        <translation>
+            <numerusform>%n peers selected</numerusform>
+            <numerusform>%n peers selected</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>Ban %n peer(s)? The node will neither connect to them nor accept them until then.</source>
+        <translation>
+            <numerusform>Ban %n peer? The node will neither connect to them nor accept them until then.</numerusform>
+            <numerusform>Ban %n peers? The node will neither connect to them nor accept them until then.</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
+    <name>ReceiveCoinsDialog</name>
+    <message numerus="yes">
+        <source>Remove %n request(s) from the list? The addresses keep working, and payments to them still arrive.</source>
+        <translation>
+            <numerusform>Remove %n request from the list? The addresses keep working, and payments to them still arrive.</numerusform>
+            <numerusform>Remove %n requests from the list? The addresses keep working, and payments to them still arrive.</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
+    <name>SendCoinsDialog</name>
+    <message numerus="yes">
+        <source>%1 (%n block(s))</source>
+        <translation>
+            <numerusform>%1 (%n block)</numerusform>
+            <numerusform>%1 (%n blocks)</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>About %n block(s) until the first confirmation.</source>
+        <translation>
+            <numerusform>About %n block until the first confirmation.</numerusform>
+            <numerusform>About %n blocks until the first confirmation.</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
+    <name>TransactionDescription</name>
+    <message numerus="yes">
+        <source>Mined coins can be spent after 100 more blocks. %n block(s) to go.</source>
+        <translation>
+            <numerusform>Mined coins can be spent after 100 more blocks. %n block to go.</numerusform>
+            <numerusform>Mined coins can be spent after 100 more blocks. %n blocks to go.</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>replaced: another transaction has spent the same coins (%n confirmation(s))</source>
+        <translation>
+            <numerusform>replaced: another transaction has spent the same coins (%n confirmation)</numerusform>
+            <numerusform>replaced: another transaction has spent the same coins (%n confirmations)</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>%n confirmation(s)</source>
+        <translation>
+            <numerusform>%n confirmation</numerusform>
+            <numerusform>%n confirmations</numerusform>
+        </translation>
+    </message>
+    <message numerus="yes">
+        <source>%n byte(s)</source>
+        <translation>
+            <numerusform>%n byte</numerusform>
+            <numerusform>%n bytes</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
     <name>TransactionTableModel</name>
     <message numerus="yes">
         <source>Mined; can be spent in %n block(s)</source>
@@ -81,33 +166,22 @@
     </message>
 </context>
 <context>
-    <name>TransactionDescription</name>
+    <name>WalletController</name>
     <message numerus="yes">
-        <source>%n confirmation(s)</source>
+        <source>Close all %n wallet(s)?</source>
         <translation>
-            <numerusform>%n confirmation</numerusform>
-            <numerusform>%n confirmations</numerusform>
+            <numerusform>Close all %n wallet?</numerusform>
+            <numerusform>Close all %n wallets?</numerusform>
         </translation>
     </message>
+</context>
+<context>
+    <name>WalletView</name>
     <message numerus="yes">
-        <source>replaced: another transaction has spent the same coins (%n confirmation(s))</source>
+        <source>%n new payments</source>
         <translation>
-            <numerusform>replaced: another transaction has spent the same coins (%n confirmation)</numerusform>
-            <numerusform>replaced: another transaction has spent the same coins (%n confirmations)</numerusform>
-        </translation>
-    </message>
-    <message numerus="yes">
-        <source>Mined coins can be spent after 100 more blocks. %n block(s) to go.</source>
-        <translation>
-            <numerusform>Mined coins can be spent after 100 more blocks. %n block to go.</numerusform>
-            <numerusform>Mined coins can be spent after 100 more blocks. %n blocks to go.</numerusform>
-        </translation>
-    </message>
-    <message numerus="yes">
-        <source>%n byte(s)</source>
-        <translation>
-            <numerusform>%n byte</numerusform>
-            <numerusform>%n bytes</numerusform>
+            <numerusform>%n new payments</numerusform>
+            <numerusform>%n new payments</numerusform>
         </translation>
     </message>
 </context>
