@@ -74,3 +74,24 @@ TEST_F(SignVerifyMessage, SaysWhatIsWrongWithASignature)
     EXPECT_EQ(Verify(QString::fromStdString(DestinationToAddress(QuorvaneP2QRDestination{})), good, message),
               "Messages cannot be signed with this kind of address.");
 }
+
+TEST_F(SignVerifyMessage, SignsWithKeyHashAddressesAlone)
+{
+    const auto sign = [&](const TxDestination& destination) {
+        dialog.setAddress_SM(QString::fromStdString(DestinationToAddress(destination)));
+        Find<QPlainTextEdit>("messageIn_SM")->setPlainText("text");
+        Find<QPushButton>("signMessageButton_SM")->click();
+        EXPECT_TRUE(WaitUntil([&] {
+            return !Find<QLabel>("statusLabel_SM")->text().isEmpty() &&
+                   Find<QWidget>("tabSignMessage")->isEnabled();
+        }));
+        return Find<QLabel>("statusLabel_SM")->text().toStdString();
+    };
+    EXPECT_EQ(sign(QuorvaneP2QRDestination{}),
+              "Messages cannot be signed with this kind of address. It has to be a key-hash address.");
+    EXPECT_EQ(sign(PKHash{}), "This wallet does not have the key of this address.");
+    EXPECT_EQ(Find<QLineEdit>("signatureOut_SM")->text(), "");
+    EXPECT_EQ(sign(PKHash{key.ComputePubKey()}), "The message is signed.");
+    EXPECT_EQ(Verify(address, Find<QLineEdit>("signatureOut_SM")->text(), "text"),
+              "The signature is right: the owner of this address signed this message.");
+}
