@@ -41,6 +41,7 @@ template <typename Page>
 Page* NewPage(WalletView* view, const PlatformStyle* platform_style)
 {
     auto* page = new Page(platform_style, view);
+    page->setWindowFlags(Qt::Widget); // dialogs are windows otherwise
     view->addWidget(page);
     return page;
 }

@@ -123,6 +123,7 @@ TEST_F(WalletViewTest, TheFrameShowsOneWalletOrSaysThatThereIsNone)
     EXPECT_FALSE(view->findChild<VaultSetupDialog*>());
     frame.show();
     EXPECT_TRUE(WaitUntil([&] { return view->findChild<VaultSetupDialog*>(); }));
+    for (int page = 0; page < view->count(); ++page) EXPECT_FALSE(view->widget(page)->isWindow()) << page;
 
     frame.removeWallet(model.get());
     EXPECT_FALSE(frame.currentWalletModel());
