@@ -4,6 +4,7 @@
 #include "node/node_interface.h"
 #include "qt/support/autostart.h"
 #include "qt/support/network_style.h"
+#include "qt/support/variants.h"
 #include "qt/support/window_helpers.h"
 #include "util/checks.h"
 #include "util/translation.h"
@@ -139,15 +140,6 @@ QVariant ReadGuiSetting(const Setting& setting)
     return stored.userType() == setting.default_value.userType() ? stored : setting.default_value;
 }
 
-bool AreEqual(const QVariant& left, const QVariant& right)
-{
-    // Qt compares no types of ours.
-    if (left.canConvert<QuorvaneUnit>() && left.userType() == qMetaTypeId<QuorvaneUnit>()) {
-        return left.value<QuorvaneUnit>() == right.value<QuorvaneUnit>();
-    }
-    return left == right;
-}
-
 } // namespace
 
 OptionsModel::OptionsModel(interfaces::Node& node, QObject* parent) : QObject(parent), m_node{node}
@@ -202,7 +194,7 @@ QVariant OptionsModel::value(Option option) const { return m_values.value(option
 
 bool OptionsModel::setValue(Option option, const QVariant& value)
 {
-    if (AreEqual(m_values[option], value)) return true;
+    if (AreSameValues(m_values[option], value)) return true;
 
     const Setting& setting = SettingOf(option);
     switch (setting.home) {
@@ -249,10 +241,14 @@ QStringList OptionsModel::overridingOptions() const
 
 bool OptionsModel::needsRestart() const
 {
-    for (auto entry = m_values_in_force.begin(); entry != m_values_in_force.end(); ++entry) {
-        if (value(entry.key()) != entry.value()) return true;
-    }
-    return false;
+    const QList<Option> options = m_values_in_force.keys();
+    return std::ranges::any_of(options,
+                               [this](Option option) { return needsRestart(option, value(option)); });
+}
+
+bool OptionsModel::needsRestart(Option option, const QVariant& value) const
+{
+    return m_values_in_force.value(option, value) != value;
 }
 
 void OptionsModel::setPruneTargetGB(int gigabytes)

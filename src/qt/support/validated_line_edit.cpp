@@ -32,16 +32,17 @@ void QValidatedLineEdit::setValid(bool valid)
     setStyleSheet(valid ? QString() : QStringLiteral("QValidatedLineEdit { border: 3px solid #FF8080}"));
 }
 
+bool QValidatedLineEdit::isAcceptable() const
+{
+    QString checked = text();
+    int position = 0;
+    return hasAcceptableInput() &&
+           (!m_check_validator || m_check_validator->validate(checked, position) == QValidator::Acceptable);
+}
+
 void QValidatedLineEdit::checkValidity()
 {
-    const auto accepted = [this] {
-        QString checked = text();
-        int position = 0;
-        return hasAcceptableInput() &&
-               (!m_check_validator ||
-                m_check_validator->validate(checked, position) == QValidator::Acceptable);
-    };
-    setValid(text().isEmpty() || accepted());
+    setValid(text().isEmpty() || isAcceptable());
     Q_EMIT validationDidChange(this);
 }
 
