@@ -1,7 +1,7 @@
 #include "qt/models/transaction_table_model.h"
 
 #include <algorithm>
-#include <array>
+#include <cctype>
 #include <cstdlib>
 
 namespace {
@@ -37,7 +37,11 @@ void TransactionFilterProxy::setDateRange(const std::optional<QDateTime>& from,
 
 void TransactionFilterProxy::setSearchText(const QString& text)
 {
+    if (text == m_search_text) return;
     m_search_text = text;
+    m_can_be_txid = std::ranges::all_of(text.toStdString(), [](unsigned char letter) {
+        return std::isxdigit(letter) != 0;
+    });
     invalidateFilter();
 }
 
@@ -49,6 +53,7 @@ void TransactionFilterProxy::setTypes(quint32 mask)
 
 void TransactionFilterProxy::setMinimumAmount(const CAmount& minimum)
 {
+    if (minimum == m_minimum_amount) return;
     m_minimum_amount = minimum;
     invalidateFilter();
 }
@@ -90,9 +95,11 @@ bool TransactionFilterProxy::filterAcceptsRow(int source_row, const QModelIndex&
     if ((m_from && date < *m_from) || (m_to && date >= *m_to)) return false;
     if (std::abs(row.data(Model::AmountRole).toLongLong()) < m_minimum_amount) return false;
     if (m_search_text.isEmpty()) return true;
-    return std::ranges::any_of(
-        std::array{Model::LabelRole, Model::AddressRole, Model::TxidRole},
-        [&](int role) { return row.data(role).toString().contains(m_search_text, Qt::CaseInsensitive); });
+    const auto matches = [&](int role) {
+        return row.data(role).toString().contains(m_search_text, Qt::CaseInsensitive);
+    };
+    return matches(Model::LabelRole) || matches(Model::AddressRole) ||
+           (m_can_be_txid && matches(Model::TxidRole));
 }
 
 bool TransactionFilterProxy::lessThan(const QModelIndex& left, const QModelIndex& right) const

@@ -100,6 +100,7 @@ CoinControlDialog::CoinControlDialog(WalletModel* wallet_model, const wallet::Co
     m_hint = AddHint(tree);
     m_hint->setText(tr("Loading your coins…"));
     tree->setAlternatingRowColors(true);
+    tree->setTextElideMode(Qt::ElideMiddle);
     if (!RestoreHeader(tree->header(), HEADER_KEY, AmountColumn)) SetColumnWidths();
     (QSettings{}.value(TREE_KEY).toBool() ? m_form->radioTreeMode : m_form->radioListMode)->setChecked(true);
     m_form->labelLocked->hide();
@@ -113,17 +114,22 @@ CoinControlDialog::CoinControlDialog(WalletModel* wallet_model, const wallet::Co
 
 void CoinControlDialog::SetColumnWidths()
 {
+    QTreeWidget* tree = m_form->treeWidget;
     const QFontMetrics metrics = fontMetrics();
-    const auto fit = [&](Column column, int usual_width, const QString& text) {
-        m_form->treeWidget->setColumnWidth(column,
-                                           std::max(usual_width, metrics.horizontalAdvance(text) + 16));
-    };
-    fit(TickColumn, 50, "");
-    fit(AmountColumn, 115, "100000.00000000");
-    fit(LabelColumn, 130, "");
-    fit(AddressColumn, 475, "");
-    fit(DateColumn, 105, GUIUtil::DateTimeTextFromSeconds(0));
-    fit(DepthColumn, 100, m_form->treeWidget->headerItem()->text(DepthColumn));
+    const auto width_of = [&](const QString& text) { return metrics.horizontalAdvance(text) + 16; };
+    const int widths[]{50,
+                       std::max(115, width_of("100000.00000000")),
+                       130,
+                       475,
+                       std::max(105, DateColumnWidth(tree)),
+                       std::max(100, width_of(tree->headerItem()->text(DepthColumn)))};
+    int column = 0;
+    int sum = 0;
+    for (const int width : widths) {
+        tree->setColumnWidth(column++, width);
+        sum += width;
+    }
+    resize(std::max(this->width(), sum + 60), height());
 }
 
 CoinControlDialog::~CoinControlDialog() { RememberHeader(m_form->treeWidget->header(), HEADER_KEY); }

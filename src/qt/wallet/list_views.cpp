@@ -1,5 +1,8 @@
 #include "qt/wallet/list_views.h"
 
+#include "qt/support/text_formatters.h"
+
+#include <QDateTime>
 #include <QHeaderView>
 #include <QLabel>
 #include <QSettings>
@@ -52,6 +55,12 @@ bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column)
     const bool is_known = RestoreHeader(view->horizontalHeader(), settings_key, sort_column);
     view->setSortingEnabled(true);
     return is_known;
+}
+
+int DateColumnWidth(const QWidget* view)
+{
+    const QDateTime wide{QDate{2028, 12, 28}, QTime{20, 58}};
+    return view->fontMetrics().horizontalAdvance(GUIUtil::DateTimeText(wide)) + 16;
 }
 
 QLabel* AddHint(QAbstractScrollArea* view)

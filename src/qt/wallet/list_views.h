@@ -7,6 +7,7 @@ class QAbstractScrollArea;
 class QHeaderView;
 class QLabel;
 class QTableView;
+class QWidget;
 
 // Columns and order are as they were left, else the greatest value of `sort_column` stands on top. False when
 // the columns have no widths yet.
@@ -15,6 +16,9 @@ void RememberHeader(const QHeaderView* header, const QString& settings_key);
 
 // The same, for whole rows, several at once. Call it once the view has its model.
 bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column);
+
+// For dates with their time of day.
+int DateColumnWidth(const QWidget* view);
 
 // A text in the middle of an empty list. It belongs to the view.
 QLabel* AddHint(QAbstractScrollArea* view);

@@ -24,10 +24,10 @@ public:
             WriteRecipient(recipient);
             paid += recipient.amount;
         }
-        m_rows += "<tr><td colspan=\"2\"><hr></td></tr>";
-        AddRow(Amount(draft.fee), tr("Transaction fee") + "<br><small>" + DescribeFee(draft) + "</small>");
-        AddRow("<b>" + Amount(paid + draft.fee) + "</b>", "<b>" + tr("Total") + "</b>");
-        QString text = "<table cellspacing=\"6\">" + m_rows + "</table>";
+        AddLine("<hr>");
+        AddRow(tr("Transaction fee") + "<br><small>" + DescribeFee(draft) + "</small>", Amount(draft.fee));
+        AddRow(Bold(tr("Total")), Bold(Amount(paid + draft.fee)));
+        QString text = "<table width=\"100%\" cellspacing=\"3\">" + m_rows + "</table>";
         if (draft.fee > paid / 10) {
             text += "<p style=\"color: red\"><b>" + tr("The fee is high for this amount.") + "</b></p>";
         }
@@ -37,23 +37,25 @@ public:
 private:
     QString Amount(CAmount amount) const { return QuorvaneUnits::FormatAmountHtmlWithUnit(m_unit, amount); }
 
-    // Both are markup.
-    void AddRow(const QString& amount, const QString& text)
+    static QString Bold(const QString& markup) { return "<b>" + markup + "</b>"; }
+
+    // They take markup.
+    void AddRow(const QString& text, const QString& amount)
     {
-        m_rows += "<tr><td align=\"right\">" + amount + "</td><td>" + text + "</td></tr>";
+        m_rows += "<tr><td>" + text + "</td><td align=\"right\">" + amount + "</td></tr>";
     }
+    void AddLine(const QString& text) { m_rows += "<tr><td colspan=\"2\">" + text + "</td></tr>"; }
 
     void WriteRecipient(const SendCoinsRecipient& recipient)
     {
-        QStringList lines;
         QString name = GUIUtil::EscapeHtml(recipient.label);
         if (!m_addresses.knows(recipient.address)) name += ' ' + tr("(new address)");
-        if (!name.isEmpty()) lines << name.trimmed();
+        AddRow(name.trimmed(), Bold(Amount(recipient.amount)));
         // In one piece, so that it can be compared and copied.
-        lines << "<code>" + GUIUtil::EscapeHtml(recipient.address) + "</code>";
+        AddLine("<code>" + GUIUtil::EscapeHtml(recipient.address) + "</code>");
         const QString lock_note = WalletModel::lockNote(recipient.address);
-        if (!lock_note.isEmpty()) lines << "<b>" + GUIUtil::EscapeHtml(lock_note) + "</b>";
-        AddRow("<b>" + Amount(recipient.amount) + "</b>", lines.join("<br>"));
+        if (!lock_note.isEmpty()) AddLine(Bold(GUIUtil::EscapeHtml(lock_note)));
+        AddLine("");
     }
 
     static QString DescribeFee(const PaymentDraft& draft)

@@ -85,8 +85,7 @@ void ReceiveCoinsDialog::SetUpList()
     QHeaderView* header = view->horizontalHeader();
     if (!SetUpTable(view, HEADER_KEY, PaymentRequestTableModel::Date)) {
         const QFontMetrics metrics = view->fontMetrics();
-        header->resizeSection(PaymentRequestTableModel::Date,
-                              metrics.horizontalAdvance(GUIUtil::DateTimeTextFromSeconds(0)) + 20);
+        header->resizeSection(PaymentRequestTableModel::Date, DateColumnWidth(view));
         header->resizeSection(PaymentRequestTableModel::Requested,
                               metrics.horizontalAdvance("Requested (100.00000000)"));
     }

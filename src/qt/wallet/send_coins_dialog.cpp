@@ -15,6 +15,8 @@
 #include "qt/wallet/send_coins_entry.h"
 #include "script/sighash.h"
 
+#include <QCoreApplication>
+#include <QEvent>
 #include <QScrollBar>
 
 #include <algorithm>
@@ -128,9 +130,16 @@ SendCoinsEntry* SendCoinsDialog::addEntry()
             &SendCoinsDialog::updateCoinControlState);
     UpdateTabChain();
     row->setFocusToAddress();
-    // Once it has its place.
-    QTimer::singleShot(0, row, [this, row] { m_form->scrollArea->ensureWidgetVisible(row); });
+    QTimer::singleShot(0, row, [this, row] { ScrollTo(row); });
     return row;
+}
+
+void SendCoinsDialog::ScrollTo(SendCoinsEntry* row)
+{
+    // Gives a new row its place.
+    QEvent layout{QEvent::LayoutRequest};
+    QCoreApplication::sendEvent(m_form->scrollAreaWidgetContents, &layout);
+    m_form->scrollArea->ensureWidgetVisible(row);
 }
 
 void SendCoinsDialog::RemoveRow(SendCoinsEntry* row)
@@ -190,7 +199,7 @@ void SendCoinsDialog::handlePaymentRequest(const SendCoinsRecipient& recipient)
 {
     SendCoinsEntry* row = EmptyRow();
     row->setValue(recipient);
-    m_form->scrollArea->ensureWidgetVisible(row);
+    ScrollTo(row);
     updateCoinControlState();
 }
 
@@ -241,7 +250,7 @@ bool SendCoinsDialog::ValidatePage()
         all_differ &= addresses.insert(row->getValue().address).second;
     }
     if (first_wrong) {
-        m_form->scrollArea->ensureWidgetVisible(first_wrong);
+        ScrollTo(first_wrong);
         first_wrong->setFocusToMark();
         return false;
     }

@@ -263,8 +263,7 @@ void TransactionListPage::SetUpTableView()
     header->setSectionResizeMode(Model::Label, QHeaderView::Stretch);
     if (!has_widths) {
         const QFontMetrics metrics = m_view->fontMetrics();
-        header->resizeSection(Model::Date,
-                              metrics.horizontalAdvance(GUIUtil::DateTimeTextFromSeconds(0)) + 20);
+        header->resizeSection(Model::Date, DateColumnWidth(m_view));
         header->resizeSection(Model::Type, metrics.horizontalAdvance(tr("To yourself")) + 24);
         header->resizeSection(Model::Amount, metrics.horizontalAdvance("[+21 000 000.00000000]") + 16);
     }
