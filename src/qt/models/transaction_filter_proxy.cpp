@@ -22,6 +22,8 @@ int SortRole(int column)
 
 } // namespace
 
+// Whatever the filters change, the rows are chosen anew with invalidate(): invalidateFilter() would tell the
+// views of each gap in a long list.
 TransactionFilterProxy::TransactionFilterProxy(QObject* parent) : QSortFilterProxyModel(parent)
 {
     setDynamicSortFilter(true);
@@ -32,48 +34,47 @@ void TransactionFilterProxy::setDateRange(const std::optional<QDateTime>& from,
 {
     m_from = from;
     m_to = to;
-    invalidateFilter();
+    invalidate();
 }
 
 void TransactionFilterProxy::setSearchText(const QString& text)
 {
     if (text == m_search_text) return;
     m_search_text = text;
-    m_can_be_txid = std::ranges::all_of(text.toStdString(), [](unsigned char letter) {
-        return std::isxdigit(letter) != 0;
-    });
-    invalidateFilter();
+    m_can_be_txid = std::ranges::all_of(text.toStdString(),
+                                        [](unsigned char letter) { return std::isxdigit(letter) != 0; });
+    invalidate();
 }
 
 void TransactionFilterProxy::setTypes(quint32 mask)
 {
     m_types = mask;
-    invalidateFilter();
+    invalidate();
 }
 
 void TransactionFilterProxy::setMinimumAmount(const CAmount& minimum)
 {
     if (minimum == m_minimum_amount) return;
     m_minimum_amount = minimum;
-    invalidateFilter();
+    invalidate();
 }
 
 void TransactionFilterProxy::setWatchOnly(TransactionFilterProxy::WatchOnly wanted)
 {
     m_watch_only = wanted;
-    invalidateFilter();
+    invalidate();
 }
 
 void TransactionFilterProxy::setShowInactive(bool show)
 {
     m_show_inactive = show;
-    invalidateFilter();
+    invalidate();
 }
 
 void TransactionFilterProxy::setRowLimit(int limit)
 {
     m_row_limit = limit;
-    invalidateFilter();
+    invalidate();
 }
 
 int TransactionFilterProxy::rowCount(const QModelIndex& parent) const

@@ -138,7 +138,8 @@ void SendCoinsDialog::ScrollTo(SendCoinsEntry* row)
 {
     // Gives a new row its place.
     QEvent layout{QEvent::LayoutRequest};
-    QCoreApplication::sendEvent(m_form->scrollAreaWidgetContents, &layout);
+    m_form->scrollAreaWidgetContents->layout()->activate();
+    QCoreApplication::sendEvent(m_form->scrollArea, &layout);
     m_form->scrollArea->ensureWidgetVisible(row);
 }
 
