@@ -40,6 +40,7 @@ ReceiveCoinsDialog::ReceiveCoinsDialog(const PlatformStyle* platform_style, QWid
       m_platform_style{platform_style}, m_proxy{new QSortFilterProxyModel(this)}
 {
     m_form->setupUi(this);
+    setWindowTitle(tr("Receive")); // of its notices
     for (QAbstractButton* button : {m_form->receiveButton, m_form->clearButton, m_form->showRequestButton,
                                     m_form->removeRequestButton}) {
         m_platform_style->KeepTinted(button);

@@ -340,7 +340,6 @@ bool TransactionListPage::SelectRows(int first, int last, const QString& txid)
     const QModelIndex first_row = m_proxy->mapFromSource(rows.front());
     selection->setCurrentIndex(first_row, QItemSelectionModel::NoUpdate);
     m_view->scrollTo(first_row);
-    m_view->setFocus();
     return true;
 }
 

@@ -4,13 +4,16 @@
 #include "qt/models/address_table_model.h"
 #include "qt/support/amount_field.h"
 #include "qt/support/validated_line_edit.h"
+#include "qt/wallet/passphrase_dialog.h"
 #include "qt/wallet/send_coins_dialog.h"
 #include "qt/wallet/send_coins_entry.h"
 
 #include <QCheckBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 
+#include <atomic>
 #include <string>
 
 namespace {
@@ -44,6 +47,7 @@ protected:
                 transaction.vout.emplace_back(recipient.amount, ScriptForDestination(recipient.destination));
             }
             last_settings = settings;
+            ++drafts;
             fee = 2'000;
             return util::Outcome<TransactionRef>{MakeTransactionRef(std::move(transaction))};
         };
@@ -81,6 +85,7 @@ protected:
 
     std::unique_ptr<SendCoinsDialog> page;
     wallet::CoinControlSettings last_settings;
+    std::atomic<int> drafts{0};
     int times_sent{0};
 };
 
@@ -124,6 +129,42 @@ TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
     EXPECT_TRUE(page->isEnabled());
     EXPECT_TRUE(wallet.committed.empty());
     EXPECT_EQ(Rows()[0]->getValue().amount, 3 * COIN);
+}
+
+TEST_F(SendCoinsTest, ReturnInAFieldDoesNotSend)
+{
+    Rows()[0]->setValue(Recipient(1, COIN));
+    page->findChild<QPushButton*>("buttonChooseFee")->setFocus();
+    for (auto* field : page->findChildren<QLineEdit*>()) {
+        field->setFocus();
+        QKeyEvent key{QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, "\r"};
+        QApplication::sendEvent(field, &key);
+    }
+    // What had been asked of the wallet would be done before this.
+    bool is_done = false;
+    for (int i = 0; i < 2; ++i) {
+        is_done = false;
+        model->run(
+            page.get(), [](interfaces::Wallet&) {}, [&](const QString&) { is_done = true; });
+        EXPECT_TRUE(WaitUntil([&] { return is_done; }));
+    }
+    EXPECT_EQ(drafts, 0);
+    EXPECT_TRUE(page->isVisible());
+}
+
+TEST_F(SendCoinsTest, TheWalletIsLockedWhileTheQuestionIsOpen)
+{
+    wallet.encryptWallet("secret");
+    Rows()[0]->setValue(Recipient(1, COIN));
+    ClickSend();
+    AskPassphraseDialog* dialog = nullptr;
+    ASSERT_TRUE(WaitUntil([&] { return (dialog = page->findChild<AskPassphraseDialog*>()) != nullptr; }));
+    dialog->findChild<QLineEdit*>("passEdit1")->setText("secret");
+    dialog->accept();
+    QMessageBox* question = NextBox();
+    EXPECT_TRUE(WaitUntil([this] { return wallet.locked.load(); }));
+    ButtonOf(question, "Send")->click();
+    EXPECT_TRUE(WaitUntil([this] { return times_sent == 1; }));
 }
 
 TEST_F(SendCoinsTest, MarksWhatIsWrongUntilItIsEdited)
