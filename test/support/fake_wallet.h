@@ -40,6 +40,7 @@ public:
     interfaces::CoinsByDestination coins;
     std::vector<interfaces::VaultCoin> vault_coins;
     std::vector<interfaces::VaultSummary> vaults;
+    wallet::IsMineResult ownership{wallet::ISMINE_NO}; // of every output
     CAmount fee_per_kvb{1'000};
     std::function<util::Outcome<TxDestination>(OutputType type)> new_destination;
     std::function<bool(const TxDestination& dest)> is_spendable; // empty: all are
@@ -303,7 +304,7 @@ public:
     CAmount getBalance() override { return balances.trusted; }
     CAmount getAvailableBalance(const wallet::CoinControlSettings&) override { return balances.trusted; }
     wallet::IsMineResult inputIsMine(const CTxIn&) override { return {}; }
-    wallet::IsMineResult outputIsMine(const CTxOut&) override { return {}; }
+    wallet::IsMineResult outputIsMine(const CTxOut&) override { return ownership; }
     CAmount getDebit(const CTxIn&, wallet::OwnershipFilter) override { return 0; }
     CAmount getCredit(const CTxOut&, wallet::OwnershipFilter) override { return 0; }
     interfaces::CoinsByDestination listCoins() override { return coins; }

@@ -105,7 +105,7 @@ PSBTOperationsDialog::PSBTOperationsDialog(QWidget* parent, WalletModel* wallet_
       m_client_model{client_model}, m_worker{std::make_unique<BackgroundWorker>("qt-psbt", nullptr)}
 {
     m_form->setupUi(this);
-    resize(100 * GUIUtil::TextWidth(fontMetrics(), "0"), 360); // an output fits into a line
+    resize(106 * GUIUtil::TextWidth(fontMetrics(), "0"), 360); // an output fits into a line
     m_form->signTransactionButton->setEnabled(false);
     m_form->broadcastTransactionButton->setEnabled(false);
     connect(m_form->signTransactionButton, &QPushButton::clicked, this,
@@ -240,7 +240,9 @@ private:
                 has_address ? DestinationToAddress(destination) : BytesToHex(output.scriptPubKey);
             const bool is_own =
                 address == vault_address || (m_wallet && m_wallet->outputIsMine(output) != wallet::ISMINE_NO);
-            findings.outputs.push_back({address, output.nValue, is_own});
+            // Coins of a vault leave it, too, when they go to one of its signers.
+            const bool is_leaving = vault_address.empty() ? !is_own : address != vault_address;
+            findings.outputs.push_back({address, output.nValue, is_own, is_leaving});
         }
     }
 
@@ -303,7 +305,7 @@ QStringList PSBTOperationsDialog::describe(const Findings& findings) const
         lines << line;
         const QString lock_note = WalletModel::lockNote(address);
         if (!lock_note.isEmpty()) lines << lock_note;
-        if (!output.is_own) leaving.push_back(output.amount);
+        if (output.is_leaving) leaving.push_back(output.amount);
     }
     lines << (findings.fee ? tr("Fee: %1").arg(amount_text(*findings.fee))
                            : tr("The fee cannot be told: some inputs are unknown."));
@@ -388,10 +390,12 @@ void PSBTOperationsDialog::sign(const WalletModel::UnlockHold& hold)
 
 void PSBTOperationsDialog::broadcastTransaction()
 {
-    QStringList lines;
-    for (const QString& line : describe(m_findings)) lines << GUIUtil::EscapeHtml(line);
-    lines << QString() << "<b>" + tr("Send this payment now?") + "</b>";
-    GUIUtil::AskToConfirm(this, windowTitle(), lines.join("<br>"), tr("Send"), [this] { send(); });
+    QString question;
+    for (const QString& line : describe(m_findings)) {
+        question += "<p style=\"margin: 0 0 6px 0\">" + GUIUtil::EscapeHtml(line) + "</p>";
+    }
+    question += "<p><b>" + tr("Send this payment now?") + "</b></p>";
+    GUIUtil::AskToConfirm(this, windowTitle(), question, tr("Send"), [this] { send(); });
 }
 
 void PSBTOperationsDialog::send()

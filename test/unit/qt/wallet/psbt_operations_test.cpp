@@ -71,6 +71,7 @@ TEST_F(PsbtOperations, AVaultPaymentShowsWhatItDoesAndTakesApprovals)
         payment.approvals.push_back(Approval(payment, 2));
         return wallet::WriteVaultPaymentFile(payment);
     };
+    wallet.ownership = wallet::ISMINE_SPENDABLE; // a signer is paid: that leaves the vault, too
     wallet.finalize_vault_payment = [](const std::string&) -> util::Outcome<std::string> {
         return std::string{"00"};
     };
@@ -82,8 +83,9 @@ TEST_F(PsbtOperations, AVaultPaymentShowsWhatItDoesAndTakesApprovals)
     ASSERT_TRUE(WaitUntil([&] { return State(dialog) == "Needs more signatures."; }));
     const std::string vault = DestinationToAddress(QuorvaneP2QRDestination{payment.vault.program});
     EXPECT_EQ(Description(dialog), "From the vault " + vault + "\nPays 3.00000000 ZEMT to " +
-                                       DestinationToAddress(SOMEBODY) + "\nPays 46.90000000 ZEMT to " +
-                                       vault + " (own address)\nFee: 0.10000000 ZEMT" +
+                                       DestinationToAddress(SOMEBODY) +
+                                       " (own address)\nPays 46.90000000 ZEMT to " + vault +
+                                       " (own address)\nFee: 0.10000000 ZEMT" +
                                        "\nTotal: 3.10000000 ZEMT\nApprovals: 1 of 2 needed");
     EXPECT_FALSE(Button(dialog, "broadcastTransactionButton")->isEnabled());
 
