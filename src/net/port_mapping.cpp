@@ -148,12 +148,10 @@ void StartPortMappingThread()
 
 void EnablePortMapping(bool enable)
 {
-    if (enable) {
-        StartPortMappingThread();
-    } else {
-        InterruptPortMapping();
-        StopPortMapping();
-    }
+    if (!enable) return InterruptPortMapping();
+    // The thread that was asked to end may still be there.
+    if (g_mapport_interrupt.IsSet()) StopPortMapping();
+    StartPortMappingThread();
 }
 
 void InterruptPortMapping()

@@ -215,6 +215,7 @@ TEST_F(PortMappingTest, TheMappedAddressIsAdvertised)
     EnablePortMapping(true);
     for (int i = 0; i < 1000 && !IsOurLocalAddress(external); ++i) std::this_thread::sleep_for(10ms);
     EnablePortMapping(false);
+    StopPortMapping();
     EXPECT_EQ(CopyLocalAddresses()[external].score, LOCAL_MAPPED);
     EXPECT_THAT(m_log.Text(), HasSubstr("portmap: Added mapping natpmp:192.168.0.6:"));
     RemoveLocal(external);
