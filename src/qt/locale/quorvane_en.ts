@@ -74,6 +74,16 @@
     </message>
 </context>
 <context>
+    <name>Intro</name>
+    <message numerus="yes">
+        <source>(sufficient to restore backups %n day(s) old)</source>
+        <translation>
+            <numerusform>(sufficient to restore backups %n day old)</numerusform>
+            <numerusform>(sufficient to restore backups %n days old)</numerusform>
+        </translation>
+    </message>
+</context>
+<context>
     <name>RPCConsole</name>
     <message numerus="yes">
         <source>%n peers selected</source>
