@@ -61,6 +61,7 @@ WalletBatch& CWallet::EventBatch()
 void CWallet::FinishRecording()
 {
     if (--m_recording_depth > 0) return;
+    ForgetAmountsOfUsedAddresses();
     // Listeners hear of the events now, and may cause others.
     const std::unique_ptr<WalletBatch> batch = std::move(m_event_batch);
     if (!batch || !batch->HasActiveTxn()) return;

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 namespace wallet {
 namespace {
@@ -86,7 +87,15 @@ void CWallet::MarkSpentAddressesUsed(WalletBatch& batch, const CTransaction& tx)
         if (!batch.WriteAddressUsedRecord(destination, true)) m_missed_writes = true;
         marked = true;
     }
-    if (marked) ResetCachedAmounts();
+    if (!marked) return;
+    // All transactions that pay to these addresses are affected. Of many events the last one looks for them.
+    m_used_marks_changed = true;
+    if (m_recording_depth == 0) ForgetAmountsOfUsedAddresses();
+}
+
+void CWallet::ForgetAmountsOfUsedAddresses()
+{
+    if (std::exchange(m_used_marks_changed, false)) ResetCachedAmounts();
 }
 
 int64_t CWallet::TakeOrderPosition(WalletBatch& batch)
