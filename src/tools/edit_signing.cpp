@@ -121,7 +121,11 @@ void SignInput(CMutableTransaction& tx, uint32_t index, const CTxOut& spent, con
     if (spent.nValue == UNKNOWN_AMOUNT && !data.input_witness.IsNull()) {
         Fail("Missing amount for CTxOut with scriptPubKey=" + BytesToHex(spent.scriptPubKey));
     }
-    ApplySignatureToInput(tx.vin[index], data);
+    // Scripts that this command does not solve, P2QR among them, may be signed already.
+    CTxIn& input = tx.vin[index];
+    const bool signed_before = !input.scriptSig.empty() || !input.scriptWitness.IsNull();
+    if (signed_before && !data.is_complete && data.ecdsa_sigs.empty()) return;
+    ApplySignatureToInput(input, data);
 }
 
 } // namespace

@@ -2,6 +2,8 @@
 
 #include "codec/json_encoding.h"
 #include "kernel/chain_selection.h"
+#include "script/p2qr_scripts.h"
+#include "util/hex.h"
 
 #include <gtest/gtest.h>
 
@@ -164,6 +166,23 @@ TEST_F(EditorSigningTest, OutputsWithoutKeysStayUnsigned)
     const std::string unsigned_tx{Edit(m_spend)};
     EXPECT_EQ(Sign({W1}, "[" + m_previous + "5020" + ELEVENS + "\"}]"), unsigned_tx);
     EXPECT_EQ(Sign({W1}, "[]", "ALL|ANYONECANPAY"), unsigned_tx);
+}
+
+TEST_F(EditorSigningTest, InputsThatItCannotSignKeepTheirSignatures)
+{
+    const CScript p2qr = GetScriptForP2QR(uint256{std::vector<unsigned char>(32, 0x11)});
+    const CScript carried = ScriptFromParts(OP_HASH160, ScriptId{p2qr}, OP_EQUAL);
+    const std::vector<unsigned char> signature(4'627, 5), public_key(2'592, 6);
+    CMutableTransaction tx;
+    tx.vout.emplace_back(1, carried);
+    for (const CScript& script : {p2qr, carried}) {
+        tx.vin = {CTxIn{{*ParseUint256Hex(ELEVENS), 0}, ScriptFromParts(signature, public_key)}};
+        if (script == carried) tx.vin[0].scriptSig.AppendPushData(p2qr);
+        const std::vector<std::string> commands{"set=prevtxs:[" + m_previous + BytesToHex(script) +
+                                                    R"(","amount":1}])",
+                                                std::string{"set=privatekeys:[\""} + W1 + "\"]", "sign=ALL"};
+        EXPECT_EQ(Edit(commands, tx), TransactionToHex(CTransaction{tx}));
+    }
 }
 
 TEST_F(EditorSigningTest, RegistersThatDoNotFitSayWhy)
