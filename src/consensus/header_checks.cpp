@@ -1,10 +1,12 @@
 #include "consensus/header_checks.h"
 
 #include "chain/block_index.h"
+#include "consensus/limits.h"
 #include "consensus/proof_of_work.h"
 #include "logging/logger.h"
 #include "primitives/auxpow.h"
 #include "primitives/block.h"
+#include "serialize/serialize.h"
 
 #include <algorithm>
 
@@ -21,6 +23,10 @@ bool CheckAuxiliaryProof(const CBlockHeader& header, const Consensus::ConsensusP
     }
     if (!header.auxpow) {
         LOG_ERROR("%s : no auxpow on block with auxpow version", CALLER);
+        return false;
+    }
+    if (const size_t size = GetSerializedSize(*header.auxpow); size > MAX_AUXPOW_SIZE) {
+        LOG_ERROR("%s : auxpow too large (%u > %u bytes)\n", CALLER, size, MAX_AUXPOW_SIZE);
         return false;
     }
     if (!CheckProofOfWorkHash(header.auxpow->parentBlock.GetHash(), header.nBits, params)) {

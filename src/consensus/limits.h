@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // Blocks before a coinbase output may be spent.
@@ -9,6 +10,9 @@ inline constexpr int64_t MAX_BLOCK_SIGOPS_COST = 80'000;
 
 // ML-DSA-87 verifications that one transaction, and one block, may ask for.
 inline constexpr int64_t MAX_MLDSA_VERIFICATIONS = 8'000;
+
+// Bytes of a merged-mining proof. Headers travel with their proofs, several in one message.
+inline constexpr size_t MAX_AUXPOW_SIZE = 1'000'000;
 
 // Lock-time flag: enforce relative locks (BIP68).
 inline constexpr int LOCKTIME_ENFORCE_SEQUENCE = 1;

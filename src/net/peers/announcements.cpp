@@ -7,6 +7,7 @@
 #include "mempool/mempool.h"
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
+#include "net/protocol_versions.h"
 #include "net/relay/compact_blocks.h"
 #include "policy/fee_rate.h"
 #include "util/checks.h"
@@ -160,9 +161,12 @@ bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<cons
 {
     FATAL_CHECK(cs_main.IsHeld());
     std::vector<CBlockHeader> headers;
+    uint64_t bytes = 0;
     for (const CBlockIndex* const block : blocks) {
         std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
         if (!header) return false;
+        bytes += GetSerializedSize(*header);
+        if (node.m_version >= HEADERS_BYTE_LIMIT_VERSION && bytes > m_options.max_headers_bytes) return false;
         headers.push_back(std::move(*header));
     }
     if (blocks.size() > 1) {

@@ -128,26 +128,29 @@ void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const u
     const CBlockIndexChain& chain = m_chainman.ActiveChain();
     std::vector<CBlockHeader> headers;
     uint64_t bytes = 0;
+    // The answer ends before the block; false when there is none.
+    const auto end_before = [&] {
+        if (headers.empty()) return false;
+        block = block->pprev;
+        return true;
+    };
     for (; block; block = chain.Next(*block)) {
         std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
         if (!header) {
-            if (headers.empty()) {
-                LOG_DEBUG(LogCategory::NET,
-                          "%s: ignoring getheaders request that we do not have on disk yet\n",
-                          "ProcessMessage");
-                return;
-            }
-            block = block->pprev;
-            break;
+            if (end_before()) break;
+            LOG_DEBUG(LogCategory::NET, "%s: ignoring getheaders request that we do not have on disk yet\n",
+                      "ProcessMessage");
+            return;
         }
         bytes += GetSerializedSize(*header);
+        if (limits_bytes && bytes > m_options.max_headers_bytes) {
+            if (end_before()) break;
+            LOG_INFO("ERROR: not pushing 'headers', too large\n");
+            return;
+        }
         headers.push_back(std::move(*header));
         if (headers.size() == m_options.max_headers_result || block->GetBlockHash() == stop_hash) break;
         if (limits_bytes && bytes >= m_options.headers_bytes_soft_limit) break;
-    }
-    if (limits_bytes && bytes > m_options.max_headers_bytes) {
-        LOG_INFO("ERROR: not pushing 'headers', too large\n");
-        return;
     }
     // A peer that has them all knows our tip, even if there was nothing to send.
     State(node.m_id)->m_best_header_sent = block ? block : chain.Tip();

@@ -141,6 +141,21 @@ TEST_F(BlockChecksTest, MergedMiningNeedsTheRightProofAndChain)
     EXPECT_FALSE(passes());
     work(true);
     EXPECT_TRUE(passes());
+
+    // Anybody may add a witness to the parent's coinbase.
+    CMutableTransaction coinbase{*header.auxpow->parentCoinbase};
+    const auto size_with_padding = [&](size_t padding) {
+        coinbase.vin[0].scriptWitness.stack = {std::vector<unsigned char>(padding)};
+        header.auxpow->parentCoinbase = MakeTransactionRef(coinbase);
+        return GetSerializedSize(*header.auxpow);
+    };
+    const size_t largest_padding = 1'900'000 - size_with_padding(900'000);
+    EXPECT_EQ(size_with_padding(largest_padding), 1'000'000u);
+    EXPECT_TRUE(passes());
+    size_with_padding(largest_padding + 1);
+    EXPECT_FALSE(passes());
+    size_with_padding(0);
+
     ++header.nTime; // the proof is for another header
     EXPECT_FALSE(passes());
     --header.nTime;

@@ -152,16 +152,16 @@ TEST_F(HeadersByteLimitTest, HoldsForPeersThatKnowOfIt)
 
 namespace {
 
-class HeadersTooLargeTest : public HeadersByteLimitTest
+class OddHeadersByteLimitTest : public HeadersByteLimitTest
 {
 protected:
-    HeadersTooLargeTest() : HeadersByteLimitTest{3 * HEADER_BYTES - 1} {}
+    OddHeadersByteLimitTest() : HeadersByteLimitTest{3 * HEADER_BYTES - 1} {}
 };
 
 } // namespace
 
-TEST_F(HeadersTooLargeTest, AreNotSent)
+TEST_F(OddHeadersByteLimitTest, AnswersEndBeforeTheHeaderThatExceedsIt)
 {
     chain.MineBlocks(7);
-    EXPECT_EQ(AskForHeaders(ConnectPeer(), LocatorOf(GenesisHash()), {}), std::nullopt);
+    EXPECT_EQ(AskForHeaders(ConnectPeer(), LocatorOf(GenesisHash()), {}), 2u);
 }
