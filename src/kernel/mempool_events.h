@@ -21,8 +21,8 @@ std::string_view RemovalReasonName(MemPoolRemovalReason reason);
 struct NewMempoolTransactionInfo {
     TransactionRef tx;
     CAmount fee;
-    int64_t virtual_size;
-    uint32_t height; // of the chain when it entered
+    int64_t virtual_size; // P2QR-adjusted: what wallets pay for
+    uint32_t height;      // of the chain when it entered
     bool limits_bypassed;
     bool submitted_in_package;
     bool chainstate_is_current;
@@ -33,6 +33,6 @@ struct NewMempoolTransactionInfo {
 struct RemovedMempoolTransactionInfo {
     TransactionRef tx;
     CAmount fee;
-    int64_t virtual_size;
-    uint32_t height; // of the chain when it entered
+    int64_t virtual_size; // as above
+    uint32_t height;      // of the chain when it entered
 };

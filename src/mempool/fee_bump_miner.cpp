@@ -2,7 +2,6 @@
 
 #include "mempool/mempool.h"
 #include "policy/feerate_diagram.h"
-#include "policy/transaction_size.h"
 
 #include <algorithm>
 
@@ -16,15 +15,6 @@ FeeAndSize MiningScore(const BumpFeeMinerEntry& entry)
     const FeeAndSize package{entry.fees_with_ancestors, static_cast<int32_t>(entry.size_with_ancestors)};
     const FeeAndSize own{entry.fee, static_cast<int32_t>(entry.size)};
     return std::min(package, own);
-}
-
-// What wallets pay for: without the discount that signatures have, each payment from fresh change would pay
-// for its parent once more.
-int64_t ChargedSize(const CTxMemPoolEntry& entry)
-{
-    const int32_t adjusted = entry.GetP2QRAdjustedWeight();
-    return VirtualSizeFromWeight(adjusted == 0 ? entry.GetTxWeight() : adjusted, entry.GetSigOpCost(),
-                                 g_bytes_per_sigop);
 }
 
 CAmount MissingFee(CFeeRatePerKvB target_feerate, int64_t size, CAmount fee)
@@ -53,7 +43,7 @@ BumpFeeMiner::BumpFeeMiner(const CTxMemPool& mempool, const std::vector<COutPoin
             }
             continue;
         }
-        m_entries.emplace(txid, BumpFeeMinerEntry{entry->GetSharedTx(), ChargedSize(*entry), 0,
+        m_entries.emplace(txid, BumpFeeMinerEntry{entry->GetSharedTx(), entry->GetP2QRAdjustedSize(), 0,
                                                   entry->GetModifiedFee(), entry->GetModFeesWithAncestors()});
         EntrySet descendants;
         mempool.CollectDescendants(*entry, descendants);

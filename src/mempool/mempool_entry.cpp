@@ -26,6 +26,12 @@ CTxMemPoolEntry::CTxMemPoolEntry(const MempoolCandidate& candidate, uint64_t arr
     UpdateScores();
 }
 
+int32_t CTxMemPoolEntry::GetP2QRAdjustedSize() const
+{
+    return static_cast<int32_t>(
+        VirtualSizeFromWeight(m_p2qr_adjusted_weight, m_sigop_cost, g_bytes_per_sigop));
+}
+
 void CTxMemPoolEntry::AdjustDescendantState(int32_t size_delta, CAmount fee_delta, int64_t count_delta)
 {
     m_size_with_descendants += size_delta;

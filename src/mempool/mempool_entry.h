@@ -74,6 +74,8 @@ public:
     int32_t GetTxSize() const { return m_virtual_size; }
     int32_t GetTxWeight() const { return m_weight; }
     int32_t GetP2QRAdjustedWeight() const { return m_p2qr_adjusted_weight; }
+    // What wallets pay for.
+    int32_t GetP2QRAdjustedSize() const;
     int64_t GetSigOpCost() const { return m_sigop_cost; }
     int64_t GetTime() const { return m_time; }
     uint32_t GetHeight() const { return m_height; }

@@ -112,7 +112,7 @@ void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, ui
     for (const TransactionRef& tx : transactions) {
         if (const CTxMemPoolEntry* entry = GetEntry(tx->GetHash())) {
             removed.push_back(
-                {entry->GetSharedTx(), entry->GetFee(), entry->GetTxSize(), entry->GetHeight()});
+                {entry->GetSharedTx(), entry->GetFee(), entry->GetP2QRAdjustedSize(), entry->GetHeight()});
             RemoveSet(EntrySet{entry}, /*update_descendants=*/true, MemPoolRemovalReason::BLOCK);
         }
         RemoveConflicts(*tx);

@@ -441,7 +441,7 @@ void MemPoolAcceptor::AnnounceAcceptance(const AcceptArgs& args, const Workspace
     if (!m_pool.m_opts.signals) return;
     const NewMempoolTransactionInfo info{.tx = ws.m_ptx,
                                          .fee = ws.m_base_fees,
-                                         .virtual_size = ws.m_vsize,
+                                         .virtual_size = ws.m_entry->GetP2QRAdjustedSize(),
                                          .height = ws.m_entry->GetHeight(),
                                          .limits_bypassed = args.bypass_limits,
                                          .submitted_in_package = args.package_submission,

@@ -1,4 +1,6 @@
+#include "kernel/validation_signals.h"
 #include "script/p2qr_scripts.h"
+#include "test/support/direct_task_runner.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
 #include "util/clock.h"
@@ -100,6 +102,51 @@ TEST_F(TransactionAcceptance, AKeySpendPaysForItsDiscountedSize)
     const MempoolAcceptResult result = Submit(tx);
     EXPECT_EQ(result.m_result_type, Result::ACCEPTED) << result.m_tx_state.ToString();
     EXPECT_GT(result.m_virtual_size, 7'300);
+}
+
+namespace {
+
+// Remembers the sizes by which fees are estimated.
+class AnnouncedSizes : public CValidationInterface
+{
+protected:
+    AnnouncedSizes() { announcements.RegisterValidationInterface(this); }
+    ~AnnouncedSizes() { announcements.UnregisterValidationInterface(this); }
+
+    void TransactionAddedToMempool(const NewMempoolTransactionInfo& info, uint64_t) override
+    {
+        entered = info.virtual_size;
+    }
+    void MempoolTransactionsRemovedForBlock(const std::vector<RemovedMempoolTransactionInfo>& removed,
+                                            uint32_t) override
+    {
+        if (!removed.empty()) mined = removed.front().virtual_size;
+    }
+
+    ValidationSignals announcements{std::make_unique<DirectTaskRunner>()};
+    int64_t entered{0};
+    int64_t mined{0};
+};
+
+class EstimatedTransactions : public AnnouncedSizes, public MempoolChainTest
+{
+protected:
+    EstimatedTransactions() : MempoolChainTest{{.check_ratio = 1, .signals = &announcements}} {}
+};
+
+} // namespace
+
+TEST_F(EstimatedTransactions, CountTheSizeThatWalletsPayFor)
+{
+    const P2QRTestKey key{5};
+    const CScript script = GetScriptForP2QR(key.Program());
+    const TransactionRef funding = FundScript(*coins[0], script);
+    const CMutableTransaction tx = SpendWithKey(*funding, key, {COIN - 10'000, script});
+    ASSERT_EQ(Verdict(tx), "accepted");
+    // Signature and key have 4,627 and 2,592 bytes, each behind a push of three, and count a quarter.
+    EXPECT_EQ(entered, 1'807 + 96);
+    chain.Mine({MakeTransactionRef(tx)});
+    EXPECT_EQ(mined, entered);
 }
 
 TEST_F(TransactionAcceptance, ALongInputMustBeTheKeySpendThatItClaims)
