@@ -169,7 +169,7 @@ bool MemPoolAcceptor::FetchInputs(Workspace& ws)
 
 bool MemPoolAcceptor::CheckDeferredSize(Workspace& ws, std::string_view deferred)
 {
-    if (deferred == TX_SIZE_DEFERRED) return CheckOversizedTransaction(*ws.m_ptx, m_view, ws.m_tx_state);
+    if (deferred == TX_SIZE_DEFERRED) return CheckOversizedTransaction(*ws.m_ptx, ws.m_tx_state);
     if (deferred != SCRIPTSIG_SIZE_DEFERRED) return true;
 
     const int32_t zeip3_height = m_active_chainstate.m_chainman.GetConsensus().nZEIP3ActivationHeight;

@@ -91,14 +91,9 @@ bool CheckLongInputScript(const CTxIn& input, const CScript& spent_script, size_
 
 } // namespace
 
-bool CheckOversizedTransaction(const CTransaction& tx, const CCoinsViewCache& coins, TxValidationState& state)
+bool CheckOversizedTransaction(const CTransaction& tx, TxValidationState& state)
 {
-    const auto spends_p2qr = [&](const CTxIn& input) {
-        const CScript& spent_script = coins.PeekCoin(input.prevout).out.scriptPubKey;
-        Blob160 script_hash;
-        return PaysToP2QRKeys(spent_script) || ExtractP2SHHash(spent_script, script_hash);
-    };
-    if (!std::ranges::all_of(tx.vout, IsNativeP2QROutput) || !std::ranges::any_of(tx.vin, spends_p2qr)) {
+    if (!std::ranges::all_of(tx.vout, IsNativeP2QROutput)) {
         return state.Invalid(NOT_STANDARD, "tx-size");
     }
     LOG_INFO("QUORVANE_P2QR policy debug: accepted oversized P2QR tx-size exception: tx=%s weight=%u\n",

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 namespace {
 
 TEST(TwoNodes, ShorterSideOfASplitFollowsTheLongerOne)
@@ -61,13 +63,17 @@ TEST(TwoNodes, LargeBlocksAreSyncedOneAfterTheOther)
     const NodeProcess miner;
     miner.Mine(100 + BLOCKS);
     for (int i = 1; i <= BLOCKS; ++i) {
-        // Far more than a peer may have waiting to be sent.
-        CMutableTransaction tx = RegtestChain::Spend(*BlockAt(miner, i).vtx[0], 10'000);
-        CTxOut& coin = tx.vout[0];
-        coin.nValue /= 50'000;
-        tx.vout.resize(50'000, coin);
+        // Far more than a peer may have waiting to be sent: 51,000 outputs.
+        std::vector<TransactionRef> transactions;
+        TransactionRef funding = BlockAt(miner, i).vtx[0];
+        while (transactions.size() < 17) {
+            CMutableTransaction tx = RegtestChain::Spend(*funding, 10'000);
+            tx.vout.resize(3'000, {1, tx.vout[0].scriptPubKey});
+            tx.vout[0].nValue -= 2'999;
+            transactions.push_back(funding = MakeTransactionRef(tx));
+        }
         const int height = 100 + BLOCKS + i;
-        const CBlock block = MakeRegtestBlock(BlockAt(miner, height - 1), height, {MakeTransactionRef(tx)});
+        const CBlock block = MakeRegtestBlock(BlockAt(miner, height - 1), height, transactions);
         EXPECT_EQ(miner.Call("submitblock", HexOf(block)).Write(), "null");
     }
     for (const char* transport : {"-nov2transport", "-v2transport"}) {

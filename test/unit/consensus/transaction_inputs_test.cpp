@@ -7,10 +7,12 @@
 #include "script/p2qr_scripts.h"
 #include "script/verify_flags.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <string>
 #include <vector>
+
+using testing::StartsWith;
 
 namespace {
 
@@ -74,6 +76,32 @@ TEST(TransactionInputs, ValuesMustCoverTheOutputs)
     unknown.vin[0].prevout.n = 5;
     EXPECT_EQ(ReasonAgainst(unknown, OneCoin{1'000, script}, 10),
               "bad-txns-inputs-missingorspent, CheckTxInputs: inputs missing/spent");
+}
+
+TEST(TransactionInputs, LargeTransactionsSpendP2QRCoinsAlone)
+{
+    const auto p2sh = [](const CScript& redeem_script) {
+        return (CScript{} << OP_HASH160).AppendPushData(ScriptId{redeem_script}) << OP_EQUAL;
+    };
+    const CScript p2qr = GetScriptForP2QR(PROGRAM);
+    CMutableTransaction tx{Payment()};
+    tx.vin[0].scriptSig = CScript{}.AppendPushData(std::vector<unsigned char>{p2qr.begin(), p2qr.end()});
+    const CScript carried = p2sh(p2qr);
+    const CScript refused_scripts[]{p2sh(CScript{} << OP_1), CScript{} << OP_1};
+    const auto reason = [&](const CScript& coin) { return ReasonAgainst(tx, OneCoin{10'000'000, coin}, 10); };
+
+    const int64_t output_weight = 4 * (8 + 1 + p2qr.size());
+    const int64_t room = 400'000 - TransactionWeight(CTransaction{tx});
+    tx.vout.resize(1 + room / output_weight - 1, tx.vout[0]);
+    ASSERT_LE(TransactionWeight(CTransaction{tx}), 400'000);
+    for (const CScript& script : refused_scripts) EXPECT_THAT(reason(script), StartsWith("fee"));
+    tx.vout.resize(tx.vout.size() + 2, tx.vout[0]);
+    ASSERT_GT(TransactionWeight(CTransaction{tx}), 400'000);
+    for (const CScript& script : refused_scripts) {
+        EXPECT_THAT(reason(script), StartsWith("bad-txns-large-ordinary-input"));
+    }
+    for (const CScript& script : {p2qr, carried, TimeLock(0, 5)})
+        EXPECT_THAT(reason(script), StartsWith("fee"));
 }
 
 TEST(TransactionInputs, CoinbasesMatureOnceTheRuleIsActive)

@@ -193,12 +193,26 @@ TEST_F(TransactionAcceptance, InventedTransactionsFillNoLog)
 
 TEST_F(TransactionAcceptance, OnlyMovesToKeysMayExceedTheOrdinaryWeight)
 {
-    const CScript script = GetScriptForP2QR(P2QRTestKey{5}.Program());
-    CMutableTransaction tx = RegtestChain::Spend(*coins[0], 0);
-    tx.vout.assign(2'400, {COIN / 100, script});
-    ASSERT_GT(TransactionWeight(CTransaction{tx}), 400'000);
-    CMutableTransaction mixed = tx;
+    const P2QRTestKey key{5};
+    const CScript script = GetScriptForP2QR(key.Program());
+    const TransactionRef funding = FundScript(*coins[0], script);
+    P2QRSpendExample spend{script};
+    spend.spent = {funding->vout[0]};
+    spend.tx.vin[0].prevout = {funding->GetHash(), 0};
+    spend.tx.vout.assign(2'400, {COIN / 10'000, script});
+    ASSERT_GT(TransactionWeight(CTransaction{spend.tx}), 400'000);
+    spend.SignWith(key);
+
+    CMutableTransaction ordinary_coin = RegtestChain::Spend(*coins[1], 0);
+    ordinary_coin.vout = spend.tx.vout;
+    CMutableTransaction mixed = ordinary_coin;
     mixed.vout.back().scriptPubKey = AnyoneCanSpendScript();
     EXPECT_EQ(Verdict(mixed), "tx-size");
-    EXPECT_EQ(Verdict(tx), "accepted");
+    const std::string refused =
+        "bad-txns-large-ordinary-input, a transaction above weight 400000 may only spend P2QR coins";
+    EXPECT_EQ(Verdict(ordinary_coin), refused);
+    // Nor does a long P2QR input beside it help.
+    ordinary_coin.vin.push_back(spend.tx.vin[0]);
+    EXPECT_EQ(Verdict(ordinary_coin), refused);
+    EXPECT_EQ(Verdict(spend.tx), "accepted");
 }
