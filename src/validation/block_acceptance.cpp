@@ -40,10 +40,9 @@ bool ContextualCheckBlock(const CBlock& block, BlockValidationState& state, cons
 {
     const Consensus::ConsensusParams& consensus = chainman.GetConsensus();
     const int height = parent ? parent->nHeight + 1 : 0;
-    FATAL_CHECK(parent || height < consensus.csvHeight);
 
     const int64_t lock_time_cutoff =
-        height >= consensus.csvHeight ? parent->MedianTimePast() : block.GetBlockTime();
+        parent && height >= consensus.csvHeight ? parent->MedianTimePast() : block.GetBlockTime();
     if (!std::ranges::all_of(block.vtx, [&](const TransactionRef& tx) {
             return IsFinalTransaction(*tx, height, lock_time_cutoff);
         })) {

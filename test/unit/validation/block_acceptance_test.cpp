@@ -60,6 +60,17 @@ TEST_F(BlockAcceptanceTest, ABlockMustFitItsPlace)
     }
 }
 
+// A reindex judges the first block like any other.
+TEST(GenesisBlock, HasNoParentWhoseTimeCouldCount)
+{
+    RegtestOptions network;
+    network.buriedHeights[Consensus::BuriedDeployment::CSV] = 0;
+    const RegtestChain chain{{.network = network}};
+    const UniqueLock lock{cs_main};
+    BlockValidationState state;
+    EXPECT_TRUE(ContextualCheckBlock(chain.params->genesis, state, *chain.chainman, nullptr));
+}
+
 TEST_F(BlockAcceptanceTest, UnsolicitedBlocksAreStoredWhenTheyMaySoonBeOfUse)
 {
     CBlockIndex* genesis = chain.Tip();
