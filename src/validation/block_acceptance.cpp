@@ -19,6 +19,14 @@ namespace {
 constexpr int MAX_UNREQUESTED_LEAD = MIN_BLOCKS_TO_KEEP;
 constexpr size_t WITNESS_VALUE_BYTES = 32;
 
+// A block's hash says nothing of its merged-mining proof, nor of what the merkle root leaves out: a copy in
+// which these are spoilt says nothing about the block.
+bool SpeaksAgainstBlock(const BlockValidationState& state)
+{
+    return state.IsInvalid() && state.GetResult() != BlockValidationResult::BLOCK_MUTATED &&
+           state.GetResult() != BlockValidationResult::BLOCK_INVALID_HEADER;
+}
+
 bool StartsWithHeight(const CScript& script, int height)
 {
     const CScript push = CScript{}.AppendNumber(height);
@@ -118,7 +126,7 @@ bool ChainstateManager::AcceptBlock(const std::shared_ptr<const CBlock>& block, 
 
     if (!CheckBlock(*block, state, GetConsensus()) ||
         !ContextualCheckBlock(*block, state, *this, entry->pprev)) {
-        if (state.IsInvalid() && state.GetResult() != BlockValidationResult::BLOCK_MUTATED) {
+        if (SpeaksAgainstBlock(state)) {
             entry->nStatus |= BLOCK_FAILED_VALID;
             m_blockman.MarkDirty(entry);
         }

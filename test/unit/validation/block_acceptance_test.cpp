@@ -1,4 +1,6 @@
+#include "consensus/proof_of_work.h"
 #include "kernel/cs_main.h"
+#include "test/support/merged_mining.h"
 #include "test/support/regtest_chain.h"
 #include "util/clock.h"
 
@@ -69,6 +71,24 @@ TEST(GenesisBlock, HasNoParentWhoseTimeCouldCount)
     const UniqueLock lock{cs_main};
     BlockValidationState state;
     EXPECT_TRUE(ContextualCheckBlock(chain.params->genesis, state, *chain.chainman, nullptr));
+}
+
+TEST_F(BlockAcceptanceTest, ASpoiltProofSaysNothingAboutTheBlock)
+{
+    chain.MineBlocks(149);
+    const auto block = chain.MakeBlock(*chain.Tip());
+    block->nVersion = 4 | CPureHeader::VERSION_AUXPOW | chain.params->consensus.auxpowChainId << 16;
+    CPureHeader& parent = AttachProof(*block);
+    while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus)) ++parent.nNonce;
+    const CBlockHeader header = *block;
+    ASSERT_TRUE(chain.chainman->ProcessNewBlockHeaders({&header, 1}, true, state));
+
+    const auto copy = std::make_shared<CBlock>(*block);
+    copy->auxpow = std::make_shared<CAuxPow>(*block->auxpow);
+    copy->auxpow->parentBlock.hashMerkleRoot = {};
+    EXPECT_EQ(Accept(copy), "high-hash");
+    EXPECT_TRUE(chain.Process(block));
+    EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
 }
 
 TEST_F(BlockAcceptanceTest, UnsolicitedBlocksAreStoredWhenTheyMaySoonBeOfUse)
