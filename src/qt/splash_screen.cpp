@@ -2,6 +2,7 @@
 
 #include "common/handler.h"
 #include "node/node_interface.h"
+#include "qt/models/wallet_model.h"
 #include "qt/support/network_style.h"
 #include "qt/support/text_formatters.h"
 #include "util/version.h"
@@ -102,6 +103,7 @@ void SplashScreen::setNode(interfaces::Node& node)
                 return resume_possible ? progress + '\n' + tr("You can quit now and go on later.") : progress;
             });
         }));
+    if (!WalletModel::isWalletEnabled()) return;
     m_handlers.push_back(node.handleInitWallet([this, &node, post, token = m_guard.token()] {
         // At once, or the first wallets would be loaded unheard.
         auto handler =

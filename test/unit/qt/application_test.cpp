@@ -1,6 +1,7 @@
 #include "test/unit/qt/application_fixture.h"
 
 #include "interfaces/ui_signals.h"
+#include "qt/splash_screen.h"
 #include "util/translation.h"
 
 #include <QThread>
@@ -93,4 +94,13 @@ TEST_F(ApplicationTest, AnExceptionOfTheStartIsReportedInPlaceOfAResult)
     EXPECT_TRUE(WaitUntil([&] { return !message.isEmpty(); }));
     EXPECT_EQ(message, "Look out");
     EXPECT_FALSE(has_result);
+}
+
+TEST_F(ApplicationTest, NobodyAsksANodeWithoutWalletsForThem)
+{
+    const auto style = NetworkStyle::Create(ChainType::REGTEST);
+    SplashScreen splash{style.get()};
+    splash.setNode(node());
+    // The node raises the event all the same.
+    if (node().on_init_wallet) node().on_init_wallet();
 }
