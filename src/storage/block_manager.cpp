@@ -22,6 +22,19 @@ constexpr size_t BLOCK_FILE_CHUNK_BYTES = 16 << 20;
 constexpr size_t FAST_PRUNE_CHUNK_BYTES = 16 << 10;
 constexpr size_t UNDO_FILE_CHUNK_BYTES = 1 << 20;
 
+// A block that was connected to the coins of a snapshot counts as unconnected once that is given up. True
+// when the entry has changed.
+bool ForgetLostConnection(CBlockIndex& entry)
+{
+    const CBlockIndex& parent = *entry.pprev;
+    const auto is_connected = [](const CBlockIndex& one) {
+        return (one.nStatus & BLOCK_VALID_MASK) > BLOCK_VALID_TRANSACTIONS;
+    };
+    if (!parent.pprev || is_connected(parent) || !is_connected(entry)) return false;
+    entry.nStatus = (entry.nStatus & ~BLOCK_VALID_MASK) | BLOCK_VALID_TRANSACTIONS;
+    return true;
+}
+
 } // namespace
 
 std::string BlockfileCursor::ToString() const
@@ -164,6 +177,9 @@ bool BlockManager::LoadBlockIndex(const std::optional<uint256>& snapshot_hash)
         previous_height = entry->nHeight;
         AccumulateChain(*entry);
         if (entry->nTx > 0) CountChainTransactions(*entry, snapshot_hash);
+        if (entry->pprev && !(snapshot_hash && entry->pprev->GetBlockHash() == *snapshot_hash)) {
+            if (ForgetLostConnection(*entry)) MarkDirty(entry);
+        }
         if (entry->pprev && !(entry->nStatus & BLOCK_FAILED_MASK) &&
             (entry->pprev->nStatus & BLOCK_FAILED_MASK)) {
             entry->nStatus |= BLOCK_FAILED_ANCESTOR;

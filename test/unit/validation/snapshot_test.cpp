@@ -188,9 +188,10 @@ TEST_F(Snapshot, ABranchThatLeavesItOutWins)
 {
     constexpr int FORK = 100;
     ASSERT_EQ(Load(), "");
+    ProcessBlocks(BASE + 1, BASE + 1);
     ProcessBlocks(1, FORK);
     CBlock block = Blocks()[FORK];
-    for (int height = FORK + 1; height <= BASE + 1; ++height) {
+    for (int height = FORK + 1; height <= BASE + 2; ++height) {
         block = MakeRegtestBlock(block, height);
         ++block.nTime; // another branch than that of the snapshot
         while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, chain.params.consensus)) ++block.nNonce;
@@ -199,7 +200,7 @@ TEST_F(Snapshot, ABranchThatLeavesItOutWins)
     EXPECT_EQ(chain.notifications.fatal_errors.size(), 1U);
     chain.Close();
     chain.notifications.fatal_errors.clear();
-    ExpectToOpen(BASE + 1);
+    ExpectToOpen(BASE + 2);
     EXPECT_FALSE(HasDirectory("chainstate_snapshot"));
 }
 
