@@ -8,10 +8,13 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <string>
 #include <thread>
 #include <vector>
+
+#include <sys/resource.h>
 
 using testing::HasSubstr;
 
@@ -116,6 +119,22 @@ TEST(Recovery, AFullDiskStopsTheNodeInOrder)
     node.Start();
     node.Mine(1);
     EXPECT_GE(node.Height(), 1);
+}
+
+TEST(Recovery, AFailedWriteOfTheCoinsIsReportedAsOne)
+{
+    std::signal(SIGXFSZ, SIG_IGN); // the node inherits it: its writes fail
+    NodeProcess node;
+    node.Mine(1);
+    const rlimit full{1, RLIM_INFINITY};
+    ASSERT_EQ(prlimit(node.Process().Id(), RLIMIT_FSIZE, &full, nullptr), 0);
+    try {
+        node.Call("gettxoutsetinfo");
+        FAIL() << "answered";
+    } catch (const RpcError& error) {
+        EXPECT_STREQ(error.what(), "Unable to write the UTXO set to disk");
+    }
+    EXPECT_EQ(node.Process().Wait().status, 1);
 }
 
 TEST(Recovery, APrunedNodeStaysPrunedUntilItsChainIsRebuilt)
