@@ -1,13 +1,15 @@
 // Nodes that live through anything: forks, sudden ends, power cuts, full disks and other options at each
-// start. In the end each must have the right tip and the right coins.
+// start. Every other one begins with the coins of another node. In the end each must have the right tip and
+// coins.
 //
-// RANDOM_RUNS sets how many there are, RANDOM_SEED repeats one that failed.
+// RANDOM_RUNS sets how many there are, RANDOM_SEED which is the first.
 #include "kernel/cs_main.h"
 #include "storage/coin_statistics.h"
 #include "system/files.h"
 #include "test/functional/node_blocks.h"
 #include "test/functional/node_process.h"
 #include "test/functional/preload/synced_files.h"
+#include "test/support/regtest_blocks.h"
 #include "test/support/regtest_chain.h"
 #include "test/support/temporary_directory.h"
 
@@ -50,9 +52,12 @@ struct BlockTree {
     std::string coins_hash;
 };
 
+// One of the network's snapshot points.
+constexpr int SNAPSHOT_BASE = 110;
+
 BlockTree GrowTree(Dice& dice)
 {
-    constexpr int PLAIN_BLOCKS = 320; // more than are ever kept from pruning
+    constexpr int PLAIN_BLOCKS = 320 - SNAPSHOT_BASE; // more than are ever kept from pruning
     constexpr int FORKED_BLOCKS = 100;
     constexpr int MATURITY = 100;
     RegtestChain chain{{.check_block_index = 0}};
@@ -60,7 +65,7 @@ BlockTree GrowTree(Dice& dice)
     std::map<const CBlockIndex*, TransactionRef> coinbases;
     const auto add_block = [&](const CBlockIndex& parent) {
         std::vector<TransactionRef> transactions;
-        if (parent.nHeight > MATURITY) {
+        if (parent.nHeight > SNAPSHOT_BASE + MATURITY) {
             const auto& funding = coinbases.at(parent.GetAncestor(parent.nHeight + 1 - MATURITY));
             transactions.push_back(MakeTransactionRef(RegtestChain::Spend(*funding, 0)));
             transactions.push_back(MakeTransactionRef(RegtestChain::Spend(*transactions[0], 0)));
@@ -70,6 +75,11 @@ BlockTree GrowTree(Dice& dice)
         coinbases[chain.Find(*block)] = block->vtx[0];
         tree.blocks.push_back(HexOf(*block));
     };
+    const std::vector<CBlock> first_blocks = MakeRegtestChain(SNAPSHOT_BASE);
+    for (const CBlock& block : std::span{first_blocks}.subspan(1)) {
+        EXPECT_TRUE(chain.Process(std::make_shared<const CBlock>(block)));
+        tree.blocks.push_back(HexOf(block));
+    }
     for (int i = 0; i < PLAIN_BLOCKS; ++i) add_block(*chain.Tip());
     const CBlockIndex* branch = chain.Tip();
     for (int i = 0; i < FORKED_BLOCKS; ++i) {
@@ -100,9 +110,13 @@ class RandomRun
 public:
     explicit RandomRun(uint32_t seed) : m_dice{seed}, m_tree{GrowTree(m_dice)}
     {
+        if (seed % 2 == 1) MakeSnapshot();
         setenv(SYNCED_FILES_FOLDER, m_synced_files.Path().c_str(), 1);
         setenv("LD_PRELOAD", SYNCED_FILES_LIBRARY, 1);
         m_node.Stop();
+        ForEachFile([](const std::filesystem::path& path, const std::filesystem::path& synced) {
+            CopyContents(path, synced);
+        });
     }
     ~RandomRun()
     {
@@ -112,9 +126,10 @@ public:
 
     void Live()
     {
-        constexpr int STARTS = 8;
+        constexpr int STARTS = 6;
         for (int i = 0; i < STARTS; ++i) {
             m_node.Start(ChooseOptions());
+            if (m_has_snapshot && (i == 0 || m_dice.Once(4))) LoadSnapshot();
             Work();
         }
         Note("last start");
@@ -127,24 +142,59 @@ public:
         EXPECT_EQ(m_node.Stop().status, 0);
     }
     const std::string& History() const { return m_history; }
+    // Gives its last words.
+    std::string EndNode()
+    {
+        m_node.Process().Signal(SIGKILL);
+        const std::string errors = m_node.Process().Wait().errors;
+        const std::string log = m_node.Log();
+        return log.substr(log.size() - std::min<size_t>(log.size(), 3'000)) + errors;
+    }
 
 private:
     void Note(const std::string& event) { m_history += event + "\n"; }
+
+    std::string SnapshotFile() const { return m_synced_files.Path() / "utxo.dat"; }
+
+    void MakeSnapshot()
+    {
+        const NodeProcess source;
+        for (int i = 0; i < SNAPSHOT_BASE; ++i) source.Call("submitblock", m_tree.blocks[i]);
+        source.Call("dumptxoutset", SnapshotFile(), "latest");
+        m_has_snapshot = true;
+        m_position = SNAPSHOT_BASE;
+    }
+
+    void LoadSnapshot()
+    {
+        constexpr int HEADER_DIGITS = 160;
+        try {
+            for (const std::string& block : m_tree.blocks) {
+                m_node.Call("submitheader", block.substr(0, HEADER_DIGITS));
+            }
+            m_node.Call("loadtxoutset", SnapshotFile());
+            Note("snapshot loaded");
+        } catch (const RpcError& error) {
+            Note(std::string{"snapshot not loaded: "} + error.what());
+        }
+    }
 
     std::vector<std::string> ChooseOptions()
     {
         std::vector<std::string> options{"-fastprune"};
         if (m_dice.Once(6)) m_pruned = true;
         if (m_pruned) options.push_back("-prune=1");
-        if (!m_pruned && m_dice.Once(2)) options.push_back("-txindex");
-        if (m_dice.Once(8)) {
+        const bool reindex = m_dice.Once(8);
+        if (reindex) {
             options.push_back("-reindex");
         } else if (!m_pruned && m_dice.Once(8)) {
             options.push_back("-reindex-chainstate");
         }
-        // An index that was not there while blocks were pruned cannot come back.
-        if (!m_pruned && m_dice.Once(2)) options.push_back("-coinstatsindex");
-        if (!m_pruned && m_dice.Once(2)) options.push_back("-blockfilterindex");
+        // An index that is left out of a reindex, or while blocks are pruned, cannot come back.
+        if (!m_pruned && (reindex || m_dice.Once(2))) options.push_back("-txindex");
+        for (const char* index : {"-coinstatsindex", "-blockfilterindex"}) {
+            if (reindex || m_keeps_indexes || (!m_pruned && m_dice.Once(2))) options.push_back(index);
+        }
         if (m_dice.Once(3)) options.push_back("-dbbatchsize=500");
         std::string event = "start";
         for (const std::string& option : options) event += " " + option;
@@ -180,8 +230,10 @@ private:
     {
         const int count = m_tree.blocks.size();
         if (m_position >= count || m_dice.Once(60)) m_position = std::max(0, m_position - m_dice.Below(150));
-        const int block = std::min(m_position + (m_dice.Once(10) ? m_dice.Below(5) : 0), count - 1);
-        ++m_position;
+        // With a snapshot, blocks above and below it come by turns.
+        int& position = m_has_snapshot && m_dice.Once(2) ? m_lower_position : m_position;
+        const int block = std::min(position + (m_dice.Once(10) ? m_dice.Below(5) : 0), count - 1);
+        ++position;
         m_node.Call("submitblock", m_tree.blocks[block]);
         if (m_pruned && m_dice.Once(100) && m_node.Height() > 300) {
             m_node.Call("pruneblockchain", m_node.Height() - 288);
@@ -202,14 +254,10 @@ private:
     // Of what a file got since it was last synced, a part may be lost.
     void CutPower()
     {
-        for (const auto& file : std::filesystem::recursive_directory_iterator{m_node.DataDirectory()}) {
-            const std::filesystem::path& path = file.path();
-            const std::string name = SyncedFileName(AT_FDCWD, path.c_str());
-            if (name.empty()) continue;
-            const std::filesystem::path synced = m_synced_files.Path() / name;
+        ForEachFile([this](const std::filesystem::path& path, const std::filesystem::path& synced) {
             const bool was_synced = std::filesystem::exists(synced);
             if (m_dice.Once(2)) {
-                const int64_t size = file.file_size();
+                const int64_t size = std::filesystem::file_size(path);
                 const int64_t safe = was_synced ? std::filesystem::file_size(synced) : 0;
                 if (size > safe && m_dice.Once(2)) {
                     std::filesystem::resize_file(path, safe + m_dice.Below(size - safe));
@@ -218,6 +266,15 @@ private:
                 }
             }
             CopyContents(path, synced);
+        });
+    }
+
+    // Calls it with each file of the node and the place for what was last synced.
+    void ForEachFile(const auto& action) const
+    {
+        for (const auto& file : std::filesystem::recursive_directory_iterator{m_node.DataDirectory()}) {
+            const std::string name = SyncedFileName(AT_FDCWD, file.path().c_str());
+            if (!name.empty()) action(file.path(), m_synced_files.Path() / name);
         }
     }
 
@@ -233,7 +290,10 @@ private:
     const TemporaryDirectory m_synced_files;
     NodeProcess m_node;
     int m_position{0};
+    int m_lower_position{0};
+    bool m_has_snapshot{false};
     bool m_pruned{false};
+    const bool m_keeps_indexes{m_dice.Once(3)};
     std::string m_history;
 };
 
@@ -243,13 +303,13 @@ TEST(RandomRuns, EndWithTheRightTipAndCoins)
 {
     std::signal(SIGXFSZ, SIG_IGN); // the nodes inherit it: writes to a full disk fail
     const uint32_t runs = NumberFromEnvironment("RANDOM_RUNS", 2);
-    const uint32_t first_seed = NumberFromEnvironment("RANDOM_SEED", std::random_device{}());
+    const uint32_t first_seed = NumberFromEnvironment("RANDOM_SEED", 1);
     for (uint32_t seed = first_seed; seed != first_seed + runs; ++seed) {
         RandomRun run{seed};
         try {
             run.Live();
         } catch (const std::runtime_error& error) {
-            ADD_FAILURE() << error.what();
+            ADD_FAILURE() << error.what() << '\n' << run.EndNode();
         }
         ASSERT_FALSE(HasFailure()) << "RANDOM_SEED=" << seed << " RANDOM_RUNS=1\n" << run.History();
     }

@@ -23,11 +23,14 @@ int Keep(int descriptor)
     const std::string unfinished = copy + "." + std::to_string(gettid());
     const int source = open(("/proc/self/fd/" + std::to_string(descriptor)).c_str(), O_RDONLY | O_CLOEXEC);
     const int target = open(unfinished.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    while (sendfile(target, source, nullptr, 1 << 24) > 0) {
-    }
+    ssize_t copied;
+    do {
+        copied = sendfile(target, source, nullptr, 1 << 24);
+    } while (copied > 0);
     close(source);
     close(target);
-    return std::rename(unfinished.c_str(), copy.c_str());
+    // On a full disk, the sync fails.
+    return copied == 0 ? std::rename(unfinished.c_str(), copy.c_str()) : -1;
 }
 
 } // namespace
