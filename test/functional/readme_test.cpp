@@ -54,7 +54,9 @@ TEST(Readme, FirstWalkWorksAsShown)
     const ProcessEnd end = shell.Wait();
     EXPECT_EQ(end.status, 0);
     EXPECT_EQ(end.errors, "");
-    EXPECT_THAT(shell.Output(), testing::HasSubstr("\"height\": 102"));
+    EXPECT_THAT(shell.Output(), testing::HasSubstr("\n50.00000000\n"));
+    // In the first node, and restored in the second.
+    EXPECT_THAT(shell.Output(), testing::ContainsRegex("\n12.50000000\n(.*\n)+12.50000000\n"));
     EXPECT_THAT(shell.Output(), testing::HasSubstr("\nout manual "));
 }
 
