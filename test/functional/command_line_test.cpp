@@ -4,7 +4,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 using testing::EndsWith;
@@ -48,14 +50,19 @@ TEST_F(CommandLine, ClientPrintsResultsAndErrors)
 TEST_F(CommandLine, ClientAndServerAgreeOnWhatIsJson)
 {
     const UniValue arguments = node.Call("help", "dump_all_command_conversions");
+    // The members of an options object share its position.
+    std::map<std::pair<std::string, int>, bool> json_positions;
     for (const UniValue& argument : arguments.get_array()) {
         const std::string& method = argument[0].get_str();
         if (method == "echojson") continue; // takes anything
         const bool is_json = !argument[3].get_bool();
-        EXPECT_EQ(RPCConvertTable::ShouldConvertIndex(method, argument[1].get_int<int>()), is_json)
-            << argument.Write();
+        json_positions[{method, argument[1].get_int<int>()}] |= is_json;
         EXPECT_EQ(RPCConvertTable::ShouldConvertName(method, argument[2].get_str()), is_json)
             << argument.Write();
+    }
+    for (const auto& [place, is_json] : json_positions) {
+        EXPECT_EQ(RPCConvertTable::ShouldConvertIndex(place.first, place.second), is_json)
+            << place.first << " " << place.second;
     }
 }
 

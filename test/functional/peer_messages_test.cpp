@@ -10,6 +10,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <map>
+#include <string>
+#include <vector>
+
 #include <ctime>
 
 using testing::HasSubstr;
@@ -38,16 +42,17 @@ TEST(PeerMessages, AFreshNodeSaysWhatItWants)
     const NodeProcess node;
     RawPeer peer{node.PeerPort()};
     peer.Handshake();
-    const auto expect = [&](const std::string& type, size_t size, const std::string& start) {
+    // The headers are asked for when the chain is loaded, which may be last.
+    std::map<std::string, std::vector<unsigned char>> wishes;
+    while (wishes.size() < 4) {
         const RawPeer::Message message = peer.Receive();
-        EXPECT_EQ(message.type, type);
-        EXPECT_EQ(message.payload.size(), size);
-        EXPECT_THAT(BytesToHex(message.payload), testing::StartsWith(start));
-    };
-    expect("sendcmpct", 9, "000200000000000000");
-    expect("ping", 8, "");
-    expect("getheaders", 69, "8011010001");
-    expect("feefilter", 8, "35f08b0000000000");
+        wishes[message.type] = {message.payload.begin(), message.payload.end()};
+    }
+    EXPECT_EQ(BytesToHex(wishes["sendcmpct"]), "000200000000000000");
+    EXPECT_EQ(wishes["ping"].size(), 8u);
+    EXPECT_EQ(wishes["getheaders"].size(), 69u);
+    EXPECT_THAT(BytesToHex(wishes["getheaders"]), testing::StartsWith("8011010001"));
+    EXPECT_EQ(BytesToHex(wishes["feefilter"]), "35f08b0000000000");
 
     RawPeer old_peer{node.PeerPort()};
     old_peer.Handshake(70012);

@@ -229,6 +229,7 @@ TEST_F(WalletToolBesideNode, TheNodeUsesWhatTheToolMadeAndKeepsItToItself)
         StartsWith("SQLiteDatabase: Unable to obtain an exclusive lock on the database, is it being used "
                    "by another instance of Quorvane Core?"));
     node.Mine(1, node.Call("getnewaddress").get_str().c_str());
+    node.Call("syncwithvalidationinterfacequeue");
     node.Call("unloadwallet", "w");
     EXPECT_THAT(Run("w", {"info"}).output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
 }
