@@ -153,6 +153,9 @@ bool ChainstateManager::StoreBlock(const CBlock& block, BlockValidationState& st
         if (position) {
             stored_at = *position;
             m_blockman.UpdateBlockFileInfo(block, entry->nHeight, stored_at);
+        } else if (!m_blockman.m_blockfiles_indexed) {
+            // Until all files are read, nobody knows where their blocks end: this one would overwrite some.
+            return state.Error("The block files are being indexed");
         } else {
             stored_at = m_blockman.WriteBlock(block, entry->nHeight);
             if (stored_at.IsNull()) {

@@ -91,6 +91,15 @@ TEST_F(BlockAcceptanceTest, ASpoiltProofSaysNothingAboutTheBlock)
     EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
 }
 
+TEST_F(BlockAcceptanceTest, NothingIsStoredBeforeTheBlockFilesAreRead)
+{
+    const auto block = chain.MakeBlock(*chain.Tip());
+    chain.chainman->m_blockman.m_blockfiles_indexed = false;
+    EXPECT_EQ(Accept(block), "The block files are being indexed");
+    chain.chainman->m_blockman.m_blockfiles_indexed = true;
+    EXPECT_EQ(Accept(block), "");
+}
+
 TEST_F(BlockAcceptanceTest, UnsolicitedBlocksAreStoredWhenTheyMaySoonBeOfUse)
 {
     CBlockIndex* genesis = chain.Tip();
