@@ -135,7 +135,7 @@ public:
         Note("last start");
         m_node.Start(m_pruned ? std::vector<std::string>{"-prune=1", "-fastprune"}
                               : std::vector<std::string>{"-fastprune"});
-        for (const std::string& block : m_tree.blocks) m_node.Call("submitblock", block);
+        for (const std::string& block : m_tree.blocks) Submit(block);
         m_node.WaitForTip(m_tree.tip);
         EXPECT_EQ(m_node.Call("gettxoutsetinfo")["hash_serialized_3"].get_str(), m_tree.coins_hash);
         EXPECT_TRUE(m_node.Call("verifychain", 4, 20).get_bool());
@@ -234,11 +234,24 @@ private:
         int& position = m_has_snapshot && m_dice.Once(2) ? m_lower_position : m_position;
         const int block = std::min(position + (m_dice.Once(10) ? m_dice.Below(5) : 0), count - 1);
         ++position;
-        m_node.Call("submitblock", m_tree.blocks[block]);
+        Submit(m_tree.blocks[block]);
         if (m_pruned && m_dice.Once(100) && m_node.Height() > 300) {
             m_node.Call("pruneblockchain", m_node.Height() - 288);
         }
         if (m_dice.Once(100)) m_node.Call("gettxoutsetinfo"); // writes everything
+    }
+
+    void Submit(const std::string& block)
+    {
+        while (true) {
+            try {
+                m_node.Call("submitblock", block);
+                return;
+            } catch (const RpcError&) {
+                // It still reads its own blocks.
+                std::this_thread::sleep_for(std::chrono::milliseconds{10});
+            }
+        }
     }
 
     // From now on hardly any file of the node can grow, for a moment or until it ends.
