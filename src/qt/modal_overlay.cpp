@@ -71,7 +71,8 @@ ModalOverlay::ModalOverlay(bool enable_wallet, QWidget* parent)
     raise();
 }
 
-ModalOverlay::~ModalOverlay() = default;
+// Hiding it moves the focus once more, when it is no overlay any longer.
+ModalOverlay::~ModalOverlay() { disconnect(qApp, nullptr, this, nullptr); }
 
 // ---- Coming and going ----
 
