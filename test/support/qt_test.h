@@ -83,6 +83,8 @@ protected:
         UseOffscreenQt();
         m_application = std::make_unique<QApplication>(m_argc, m_argv);
     }
+    // Windows that were closed last would outlive the application.
+    ~QtTest() override { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
 
 private:
     int m_argc{1};
