@@ -300,7 +300,8 @@ bool BaseIndex::WriteBestBlock(const CBlockIndex& best)
     CDBWriteBatch batch{GetIndexDB()};
     if (!CustomCommit(batch)) return false;
     IndexDB::WriteBestLocator(batch, MakeBlockLocator(&best));
-    return GetIndexDB().WriteBatch(batch);
+    // Blocks that the index has may be pruned.
+    return GetIndexDB().WriteBatch(batch, /*sync=*/true);
 }
 
 template <typename... Args>
