@@ -3,7 +3,6 @@
 #include "kernel/validation_signals.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
-#include "util/build_info.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
@@ -98,12 +97,7 @@ void Chainstate::AwaitListeners() const
 bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block)
 {
     const UniqueLock activation_lock{m_chain_mutex};
-    if (IsDisabled()) {
-        LOG_INFO("m_disabled is set - this chainstate should not be in operation. Please report this as a "
-                 "bug. %s\n",
-                 QUORVANE_ISSUE_ADDRESS);
-        return false;
-    }
+    if (IsDisabled()) return true; // it came to its end while the caller was waiting
 
     // Locks are given up between the passes. The first pass runs even when the node is to stop: at the first
     // start it connects the genesis block.

@@ -92,9 +92,12 @@ TEST_F(Snapshot, TheChainGoesOnFromItAndIsValidatedBehindIt)
     ProcessBlocks(BASE + 1, TIP - 1);
     ASSERT_EQ(chain.Open().status, LoadStatus::OK);
     EXPECT_EQ(chain.Height(), TIP - 1);
-    EXPECT_TRUE(chain.chainman->GetBackgroundChainstate());
+    Chainstate* const background = chain.chainman->GetBackgroundChainstate();
+    ASSERT_TRUE(background);
 
     ProcessBlocks(1, BASE);
+    BlockValidationState state;
+    EXPECT_TRUE(background->ActivateBestChain(state)); // for whoever was about to call it
     EXPECT_FALSE(chain.chainman->GetBackgroundChainstate());
     EXPECT_TRUE(HasDirectory("chainstate_snapshot"));
     ASSERT_EQ(chain.Open().status, LoadStatus::OK);
