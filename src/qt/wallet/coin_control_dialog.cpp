@@ -102,6 +102,8 @@ CoinControlDialog::CoinControlDialog(WalletModel* wallet_model, const wallet::Co
     tree->setAlternatingRowColors(true);
     tree->setTextElideMode(Qt::ElideMiddle);
     if (!RestoreHeader(tree->header(), HEADER_KEY, AmountColumn)) SetColumnWidths();
+    constexpr int greatest_width = 1'200;
+    resize(std::max(width(), std::min(tree->header()->length() + 60, greatest_width)), height());
     (QSettings{}.value(TREE_KEY).toBool() ? m_form->radioTreeMode : m_form->radioListMode)->setChecked(true);
     m_form->labelLocked->hide();
     m_form->labelCoinControlChangeText->setEnabled(!m_recipients.empty());
@@ -124,12 +126,7 @@ void CoinControlDialog::SetColumnWidths()
                        std::max(105, DateColumnWidth(tree)),
                        std::max(100, width_of(tree->headerItem()->text(DepthColumn)))};
     int column = 0;
-    int sum = 0;
-    for (const int width : widths) {
-        tree->setColumnWidth(column++, width);
-        sum += width;
-    }
-    resize(std::max(this->width(), sum + 60), height());
+    for (const int width : widths) tree->setColumnWidth(column++, width);
 }
 
 CoinControlDialog::~CoinControlDialog() { RememberHeader(m_form->treeWidget->header(), HEADER_KEY); }
