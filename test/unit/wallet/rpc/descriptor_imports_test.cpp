@@ -70,6 +70,17 @@ TEST_F(DescriptorImports, TwoBranchesReceiveAndGiveChange)
               "-8 new range must include current range = [0,2]");
 }
 
+TEST_F(DescriptorImports, ADescriptorOfAnotherSpellingIsThereAfterARestart)
+{
+    for (const std::string& descriptor :
+         {"wsh(c:pk_k(" + TPRV + "/1h))", "tr(" + TPRV + ",c:pk_k(" + TPRV + "/*h))"}) {
+        EXPECT_EQ(ImportError(WithChecksum(descriptor), R"("timestamp":"now")"), "no error");
+    }
+    const std::string listed = CallText(listdescriptors());
+    EXPECT_TRUE(Reload());
+    EXPECT_EQ(CallText(listdescriptors()), listed);
+}
+
 TEST_F(DescriptorImports, RefusesWhatContradictsItself)
 {
     const std::string single = WithChecksum("pkh(" + TPRV + "/1)");
