@@ -30,7 +30,7 @@ protected:
     {
         bilingual_str error;
         ASSERT_TRUE(options.LoadSettings(error));
-        dialog = std::make_unique<OptionsDialog>(nullptr, enable_wallet);
+        dialog = std::make_unique<OptionsDialog>(&window, enable_wallet);
         dialog->setClientModel(&client);
         dialog->setModel(&options);
         dialog->show();
@@ -45,6 +45,7 @@ protected:
     FakeNode node;
     OptionsModel options{node, nullptr};
     ClientModel client{node, &options};
+    QWidget window; // owns the notices that stay behind
     std::unique_ptr<OptionsDialog> dialog;
 };
 
