@@ -1,5 +1,6 @@
 #include "http/http_server.h"
 
+#include "http/http_connections.h"
 #include "logging/logger.h"
 #include "net/name_lookup.h"
 #include "util/checks.h"
@@ -117,21 +118,29 @@ void HTTPRequest::AddReplyHeader(const char* name, const char* value)
 }
 
 template <typename Bytes>
-void HTTPRequest::Reply(int status, Bytes body)
+void HTTPRequest::Reply(int status, Bytes body, std::optional<std::chrono::milliseconds> delay)
 {
     FATAL_CHECK(m_request);
     if (m_interrupt.IsSet()) AddReplyHeader("Connection", "close");
     evbuffer* const buffer = evhttp_request_get_output_buffer(m_request);
     FATAL_CHECK(buffer);
-    AppendBody(buffer, std::move(body));
+    const size_t bytes = m_method == HTTPMethod::Head ? 0 : body.size();
+    if (m_method == HTTPMethod::Head) {
+        AddReplyHeader("Content-Length", std::to_string(body.size()).c_str());
+    } else {
+        AppendBody(buffer, std::move(body));
+    }
 
-    const auto send = [request = m_request, status] { evhttp_send_reply(request, status, nullptr, nullptr); };
-    (new LoopEvent{HTTPEventBase(), /*delete_after_firing=*/true, send})->Trigger();
+    const auto send = [request = m_request, status, bytes] {
+        HTTPConnectionsOfServer().AddReply(request, bytes);
+        evhttp_send_reply(request, status, nullptr, nullptr);
+    };
+    (new LoopEvent{HTTPEventBase(), /*delete_after_firing=*/true, send})->Trigger(delay);
     m_request = nullptr;
 }
 
-template void HTTPRequest::Reply(int status, std::string body);
-template void HTTPRequest::Reply(int status, std::vector<unsigned char> body);
+template void HTTPRequest::Reply(int, std::string, std::optional<std::chrono::milliseconds>);
+template void HTTPRequest::Reply(int, std::vector<unsigned char>, std::optional<std::chrono::milliseconds>);
 
 std::optional<std::string> QueryParameterFromUri(const std::string& uri, const std::string& key)
 {

@@ -3,10 +3,12 @@
 #include "common/args.h"
 #include "common/base_params.h"
 #include "common/messages.h"
+#include "http/http_connections.h"
 #include "http/work_queue.h"
 #include "interfaces/ui_signals.h"
 #include "logging/logger.h"
 #include "net/name_lookup.h"
+#include "net/socket.h"
 #include "net/subnet.h"
 #include "util/checks.h"
 #include "util/format.h"
@@ -18,14 +20,15 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
+#include <cerrno>
+#include <climits>
 #include <memory>
 #include <stdexcept>
 #include <thread>
-#include <unordered_map>
 
 #include <event2/event.h>
 #include <event2/http.h>
+#include <event2/listener.h>
 #include <event2/thread.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -34,7 +37,6 @@
 namespace {
 
 constexpr size_t MAX_HEADERS_SIZE = 8192;
-constexpr size_t MAX_BODY_SIZE = 0x8000000;
 constexpr size_t MAX_LOGGED_URI = 100;
 // What a stopping server grants clients to fetch their last replies.
 constexpr std::chrono::seconds REPLY_DRAIN_TIME{5};
@@ -79,58 +81,6 @@ private:
     HTTPHandlerFn m_handler;
 };
 
-// Counts the requests of each connection whose replies are not yet sent.
-class HTTPRequestTracker
-{
-public:
-    void Add(evhttp_request* request)
-    {
-        const UniqueLock lock{m_mutex};
-        ++m_open[ConnectionOf(request)];
-    }
-    void Remove(evhttp_request* request)
-    {
-        const UniqueLock lock{m_mutex};
-        const auto found = m_open.find(ConnectionOf(request));
-        if (found != m_open.end() && --found->second == 0) Erase(found);
-    }
-    void RemoveConnection(const evhttp_connection* connection)
-    {
-        const UniqueLock lock{m_mutex};
-        const auto found = m_open.find(connection);
-        if (found != m_open.end()) Erase(found);
-    }
-    size_t ConnectionCount() const
-    {
-        const UniqueLock lock{m_mutex};
-        return m_open.size();
-    }
-    void WaitUntilEmpty(std::chrono::seconds limit) const
-    {
-        UniqueLock lock{m_mutex};
-        m_emptied.wait_for(lock, limit, [this] { return m_open.empty(); });
-    }
-
-private:
-    using OpenRequests = std::unordered_map<const evhttp_connection*, size_t>;
-
-    static const evhttp_connection* ConnectionOf(evhttp_request* request)
-    {
-        const evhttp_connection* const connection = evhttp_request_get_connection(request);
-        FATAL_CHECK(connection);
-        return connection;
-    }
-    void Erase(OpenRequests::iterator entry)
-    {
-        m_open.erase(entry);
-        if (m_open.empty()) m_emptied.notify_all();
-    }
-
-    mutable Mutex m_mutex;
-    mutable std::condition_variable m_emptied;
-    OpenRequests m_open;
-};
-
 std::vector<CSubNet> g_allowed_subnets;
 const ShutdownSignal* g_shutdown_signal{nullptr};
 // New requests are refused.
@@ -143,7 +93,7 @@ std::thread g_event_thread;
 std::vector<std::thread> g_worker_threads;
 Mutex g_http_handlers_mutex;
 std::vector<HTTPHandlerEntry> g_http_handlers;
-HTTPRequestTracker g_request_tracker;
+HTTPConnections g_connections;
 
 // ---- Start ----
 
@@ -214,15 +164,33 @@ std::vector<Endpoint> ChooseEndpoints()
     return endpoints;
 }
 
-void BindEndpoint(evhttp* server, const Endpoint& endpoint)
+// The connection that could not be accepted stays in the queue, so the listener would be woken again at once.
+void RestListener(evconnlistener* listener, void*)
+{
+    LOG_INFO("WARNING: cannot accept HTTP connections for a second: %s\n", SocketErrorText(errno));
+    evconnlistener_disable(listener);
+    const auto enable = [](evutil_socket_t, short, void* rested) {
+        if (!g_interrupted) evconnlistener_enable(static_cast<evconnlistener*>(rested));
+    };
+    const timeval rest{1, 0};
+    event_base_once(evconnlistener_get_base(listener), -1, EV_TIMEOUT, enable, listener, &rest);
+}
+
+// Whoever else has the port would get the passwords of our clients.
+bool IsTakenByOthers(int bind_error) { return bind_error == EADDRINUSE || bind_error == EACCES; }
+
+// An address that the host lacks is passed over; false when the port is taken there.
+bool BindEndpoint(evhttp* server, const Endpoint& endpoint)
 {
     const auto& [host, port] = endpoint;
     LOG_INFO("Binding RPC on address %s port %i\n", host, port);
+    errno = 0;
     evhttp_bound_socket* const bound =
         evhttp_bind_socket_with_handle(server, host.empty() ? nullptr : host.c_str(), port);
     if (!bound) {
+        const bool is_taken = IsTakenByOthers(errno);
         LOG_INFO("Binding RPC on address %s port %i failed.\n", host, port);
-        return;
+        return !is_taken;
     }
     const std::optional<CNetAddr> address = LookupHostFirst(host, /*allow_lookup=*/false);
     if (host.empty() || (address && address->IsBindAny())) {
@@ -233,13 +201,19 @@ void BindEndpoint(evhttp* server, const Endpoint& endpoint)
     if (setsockopt(evhttp_bound_socket_get_fd(bound), IPPROTO_TCP, TCP_NODELAY, &one, sizeof(one)) != 0) {
         LOG_INFO("WARNING: Unable to set TCP_NODELAY on RPC server socket, continuing anyway\n");
     }
+    evconnlistener_set_error_cb(evhttp_bound_socket_get_listener(bound), &RestListener);
     g_bound_sockets.push_back(bound);
+    return true;
 }
 
 bool HTTPBindAddresses(evhttp* server)
 {
     g_bound_sockets.clear();
-    for (const Endpoint& endpoint : ChooseEndpoints()) BindEndpoint(server, endpoint);
+    for (const Endpoint& endpoint : ChooseEndpoints()) {
+        if (BindEndpoint(server, endpoint)) continue;
+        g_bound_sockets.clear(); // they go with the server
+        return false;
+    }
     return !g_bound_sockets.empty();
 }
 
@@ -256,20 +230,20 @@ bool IsClientAllowed(const CNetAddr& address)
                                             [&](const CSubNet& subnet) { return subnet.Match(address); });
 }
 
-void TrackRequest(evhttp_request* request)
-{
-    g_request_tracker.Add(request);
-    evhttp_request_set_on_complete_cb(
-        request, [](evhttp_request* completed, void*) { g_request_tracker.Remove(completed); }, nullptr);
-    evhttp_connection_set_closecb(
-        evhttp_request_get_connection(request),
-        [](evhttp_connection* connection, void*) { g_request_tracker.RemoveConnection(connection); },
-        nullptr);
-}
-
 bool Serves(const HTTPHandlerEntry& entry, const std::string& uri)
 {
     return entry.exact ? uri == entry.prefix : uri.starts_with(entry.prefix);
+}
+
+// At most once a second: anybody can fill the queue.
+void WarnOfFullQueue()
+{
+    static std::chrono::steady_clock::time_point next_warning;
+    const auto now = std::chrono::steady_clock::now();
+    if (now < next_warning) return;
+    next_warning = now + std::chrono::seconds{1};
+    LOG_INFO("WARNING: request rejected because http work queue depth exceeded, it can be increased with the "
+             "-rpcworkqueue= setting\n");
 }
 
 void QueueRequest(std::unique_ptr<HTTPRequest> request)
@@ -288,8 +262,7 @@ void QueueRequest(std::unique_ptr<HTTPRequest> request)
         std::make_unique<HTTPWorkItem>(std::move(request), std::move(remainder), entry->handler);
     FATAL_CHECK(g_work_queue);
     if (g_work_queue->Enqueue(item)) return;
-    LOG_INFO("WARNING: request rejected because http work queue depth exceeded, it can be increased with the "
-             "-rpcworkqueue= setting\n");
+    WarnOfFullQueue();
     waiting->WriteReply(503, "Work queue depth exceeded");
 }
 
@@ -300,7 +273,7 @@ void http_request_cb(evhttp_request* library_request, void*)
         evhttp_send_error(library_request, HTTP_SERVUNAVAIL, nullptr);
         return;
     }
-    TrackRequest(library_request);
+    g_connections.AddRequest(library_request);
     auto request = std::make_unique<HTTPRequest>(library_request, *g_shutdown_signal);
     const CService& peer = request->PeerService();
 
@@ -366,10 +339,14 @@ bool InitHTTPServer(const ShutdownSignal& interrupt)
         LOG_INFO("couldn't create evhttp. Exiting.\n");
         return false;
     }
-    evhttp_set_timeout(server.get(),
-                       g_process_args.OptionInt("-rpcservertimeout", DEFAULT_HTTP_SERVER_TIMEOUT));
+    const int64_t timeout = g_process_args.OptionInt("-rpcservertimeout", DEFAULT_HTTP_SERVER_TIMEOUT);
+    evhttp_set_timeout(server.get(), timeout <= 0 ? DEFAULT_HTTP_SERVER_TIMEOUT
+                                                  : static_cast<int>(std::min<int64_t>(timeout, INT_MAX)));
     evhttp_set_max_headers_size(server.get(), MAX_HEADERS_SIZE);
-    evhttp_set_max_body_size(server.get(), MAX_BODY_SIZE);
+    g_connections.Watch(server.get(), [](const char* address) {
+        const std::optional<CNetAddr> client = LookupHostFirst(address, /*allow_lookup=*/false);
+        return client && IsClientAllowed(ToCJDNSIfReachable(CService{*client, 0}));
+    });
     evhttp_set_gencb(server.get(), http_request_cb, nullptr);
     if (!HTTPBindAddresses(server.get())) {
         LOG_INFO("Unable to bind any endpoint for RPC server\n");
@@ -413,10 +390,10 @@ void StopHTTPServer()
     for (evhttp_bound_socket* bound : g_bound_sockets) evhttp_del_accept_socket(g_http_server.get(), bound);
     g_bound_sockets.clear();
 
-    if (const size_t connections = g_request_tracker.ConnectionCount()) {
+    if (const size_t connections = g_connections.BusyCount()) {
         LOG_DEBUG(LogCategory::HTTP, "Waiting for %d connections to stop HTTP server\n", connections);
     }
-    g_request_tracker.WaitUntilEmpty(REPLY_DRAIN_TIME);
+    g_connections.WaitUntilIdle(REPLY_DRAIN_TIME);
 
     if (g_event_thread.joinable()) FreeServerOnItsThread();
     g_http_server.reset();
@@ -443,6 +420,8 @@ void UnregisterHTTPHandler(const std::string& prefix, bool exact)
     LOG_DEBUG(LogCategory::HTTP, "Unregistering HTTP handler for %s (exactmatch %d)\n", prefix, exact);
     g_http_handlers.erase(entry);
 }
+
+HTTPConnections& HTTPConnectionsOfServer() { return g_connections; }
 
 event_base* HTTPEventBase() { return g_event_base.get(); }
 

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+class HTTPConnections;
 class ShutdownSignal;
 struct event;
 struct event_base;
@@ -53,11 +54,13 @@ public:
     void AddReplyHeader(const char* name, const char* value);
     // Large bodies are sent from where they are.
     void WriteReply(int status, std::string body = {}) { Reply(status, std::move(body)); }
+    // Returns at once; the client waits.
+    void WriteReplyLater(int status, std::chrono::milliseconds delay) { Reply(status, std::string{}, delay); }
     void WriteReply(int status, std::vector<unsigned char> body) { Reply(status, std::move(body)); }
 
 private:
     template <typename Bytes>
-    void Reply(int status, Bytes body);
+    void Reply(int status, Bytes body, std::optional<std::chrono::milliseconds> delay = {});
 
     // Belongs to the library; null once the reply is under way.
     evhttp_request* m_request;
@@ -89,6 +92,7 @@ void StopHTTPServer();
 
 // Null while there is no server.
 event_base* HTTPEventBase();
+HTTPConnections& HTTPConnectionsOfServer();
 
 void SetHTTPLibraryDebugLogging(bool enable);
 

@@ -1,5 +1,6 @@
 #include "http/rpc_endpoint.h"
 
+#include "http/http_connections.h"
 #include "http/http_server.h"
 #include "http/rpc_users.h"
 #include "logging/logger.h"
@@ -8,7 +9,6 @@
 #include "rpc/protocol/request.h"
 #include "util/base64.h"
 #include "util/checks.h"
-#include "util/clock.h"
 #include "util/number_parsing.h"
 #include "json/univalue.h"
 
@@ -191,8 +191,9 @@ bool HTTPReq_JSONRPC(const std::any& context, HTTPRequest& request)
     call.peer_addr = request.PeerService().ToAddrPortString();
     if (!CheckRPCAuthorization(authorization, call.auth_user)) {
         LOG_INFO("ThreadRPCServer incorrect password attempt from %s\n", call.peer_addr);
-        SleepMicroseconds(WRONG_PASSWORD_DELAY);
-        return Challenge(request);
+        request.AddReplyHeader("WWW-Authenticate", CHALLENGE);
+        request.WriteReplyLater(401, WRONG_PASSWORD_DELAY);
+        return false;
     }
 
     try {
@@ -223,6 +224,10 @@ bool StartHTTPRPC(const std::any& context, bool has_wallets)
     const auto handler = [context](HTTPRequest* request, const std::string&) {
         return HTTPReq_JSONRPC(context, *request);
     };
+    HTTPConnectionsOfServer().SetAuthorizer([](std::string_view authorization) {
+        std::string user;
+        return CheckRPCAuthorization(authorization, user);
+    });
     RegisterHTTPHandler("/", /*exact=*/true, handler);
     if (has_wallets) RegisterHTTPHandler("/wallet/", /*exact=*/false, handler);
 

@@ -2,6 +2,7 @@
 
 #include "common/args.h"
 #include "common/messages.h"
+#include "http/http_connections.h"
 #include "init/log_start.h"
 #include "init/node_options.h"
 #include "interfaces/ui_signals.h"
@@ -133,6 +134,8 @@ bool LimitConnections(const ArgsManager& args)
 {
     constexpr int DESCRIPTORS_FOR_FILES = 9;
     constexpr int MOST_DESCRIPTORS = 1'024;
+    // Databases, block files, wallets, and whoever calls methods. They come before peers.
+    constexpr int RESERVED = 64 + MAX_HTTP_CONNECTIONS;
 
     const int64_t requested = args.OptionInt("-maxconnections", DEFAULT_MAX_PEER_CONNECTIONS);
     if (requested < 0) {
@@ -140,7 +143,8 @@ bool LimitConnections(const ArgsManager& args)
     }
     const int required = std::max<int>(CountBinds(args), 1) + DESCRIPTORS_FOR_FILES;
     const int wanted = std::min<int64_t>(requested, MOST_DESCRIPTORS) + required;
-    g_usable_fds = std::min(RaiseOpenFileLimit(wanted), MOST_DESCRIPTORS);
+    const int available = RaiseOpenFileLimit(wanted + RESERVED);
+    g_usable_fds = std::min(std::max(available - RESERVED, std::min(available, required)), MOST_DESCRIPTORS);
     if (g_usable_fds < required) {
         return InitError(formatBilingual(
             Tr("Not enough file descriptors available. %d available, %d required."), g_usable_fds, required));

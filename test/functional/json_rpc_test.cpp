@@ -80,8 +80,8 @@ TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
             std::async(std::launch::async, [&] { return node.Post(R"({"method":"waitfornewblock"})"); }));
     }
     ASSERT_TRUE(node.Process().WaitForOutput("Received a POST request", calls.size()));
-    // One call runs, and one may wait.
-    ASSERT_TRUE(node.Process().WaitForOutput("work queue depth exceeded", 3));
+    // One call runs, and one may wait. The log tells of it once a second at most.
+    ASSERT_TRUE(node.Process().WaitForOutput("work queue depth exceeded"));
     EXPECT_EQ(node.Stop().status, 0);
     int refused = 0;
     for (auto& call : calls) {

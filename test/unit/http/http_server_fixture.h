@@ -33,6 +33,7 @@ public:
         m_runs = false;
     }
 
+    bool IsRunning() const { return m_runs; }
     uint16_t Port() const { return m_port.Number(); }
     HttpReply Get(const std::string& path) const { return SendHttpRequest(Port(), {"GET", path, "", ""}); }
     HttpReply Post(const std::string& path, const std::string& body,

@@ -1,11 +1,17 @@
+#include "http/http_connections.h"
 #include "test/unit/http/http_server_fixture.h"
 
 #include <condition_variable>
+#include <csignal>
 #include <future>
+#include <memory>
 #include <stdexcept>
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace {
 
@@ -87,6 +93,77 @@ TEST_F(HttpServer, TheFirstFittingHandlerAnswers)
     EXPECT_EQ(server.Get("/a/b").body, "a:b");
     EXPECT_EQ(server.Get("/c").status, 404);
     EXPECT_EQ(SendHttpRequest(server.Port(), {"DELETE", "/", "", ""}).status, 405);
+}
+
+TEST_F(HttpServer, AHeadRequestGetsNoBody)
+{
+    Register("/", true, Name("root"));
+    server.Start();
+    const HttpReply reply = SendHttpRequest(server.Port(), {"HEAD", "/", "", ""});
+    EXPECT_EQ(reply.status, 200);
+    EXPECT_EQ(reply.headers.at("content-length"), "5");
+    EXPECT_EQ(reply.body, "");
+}
+
+TEST_F(HttpServer, IdleConnectionsMakeRoomForOthers)
+{
+    Register("/", true, Name("root"));
+    server.Start();
+    std::vector<std::unique_ptr<LoopbackConnection>> idle;
+    for (size_t i = 0; i < 2 * MAX_HTTP_CONNECTIONS; ++i) {
+        idle.push_back(std::make_unique<LoopbackConnection>(server.Port()));
+    }
+    EXPECT_EQ(server.Get("/").status, 200);
+    EXPECT_EQ(idle.front()->Receive(), ""); // closed
+}
+
+TEST_F(HttpServer, RepliesThatNobodyFetchesAreDropped)
+{
+    constexpr size_t SIZE = 60 << 20;
+    std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
+    Register("/", true, [](HTTPRequest* request, const std::string&) {
+        request->WriteReply(200, std::string(SIZE, 'x'));
+        return true;
+    });
+    server.Start();
+    std::vector<std::unique_ptr<LoopbackConnection>> clients;
+    for (int i = 0; i < 6; ++i) {
+        clients.push_back(std::make_unique<LoopbackConnection>(server.Port()));
+        clients.back()->Send("GET / HTTP/1.1\r\nConnection: close\r\n\r\n");
+    }
+    int dropped = 0;
+    for (const auto& client : clients) EXPECT_NE(client->Receive(), "");
+    EXPECT_EQ(server.Get("/").body.size(), SIZE);
+    for (const auto& client : clients) {
+        size_t received = 0;
+        try {
+            for (std::string part = client->Receive(); !part.empty(); part = client->Receive()) {
+                received += part.size();
+            }
+        } catch (const std::runtime_error&) {
+            // reset
+        }
+        dropped += received < SIZE / 2;
+    }
+    EXPECT_GE(dropped, 2);
+    EXPECT_LT(dropped, 6);
+}
+
+// On the other addresses alone it would be passed over, and the other server would get the passwords.
+TEST_F(HttpServer, APortThatSomebodyElseHasIsNotShared)
+{
+    const int taken = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(server.Port());
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    ASSERT_EQ(bind(taken, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+    ASSERT_EQ(listen(taken, 1), 0);
+    server.Start();
+    EXPECT_FALSE(server.IsRunning());
+    close(taken);
+    server.Start();
+    EXPECT_TRUE(server.IsRunning());
 }
 
 TEST_F(HttpServer, AHandlerThatFailsLeavesTheServerAlive)

@@ -8,6 +8,8 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <future>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -88,6 +90,31 @@ protected:
 };
 
 } // namespace
+
+TEST_F(RpcEndpoint, OnlyKnownUsersMaySendLargeBodies)
+{
+    const std::string head = "POST / HTTP/1.1\r\nContent-Length: 1000000\r\n";
+    LoopbackConnection stranger{server.Port()};
+    stranger.Send(head + "\r\n");
+    EXPECT_TRUE(stranger.Receive().starts_with("HTTP/1.1 413 "));
+
+    const std::string call = R"({"method": "echo", "params": [1]})";
+    const HttpReply reply = server.Post("/", std::string(1'000'000, ' ') + call, USER);
+    EXPECT_EQ(reply.status, 200) << reply.body;
+}
+
+// Four workers would need 2.5 seconds if they waited themselves.
+TEST_F(RpcEndpoint, WrongPasswordsKeepNoWorkerBusy)
+{
+    const auto start = std::chrono::steady_clock::now();
+    std::vector<std::future<HttpReply>> guesses;
+    for (int i = 0; i < 40; ++i) {
+        guesses.push_back(
+            std::async(std::launch::async, [this] { return server.Post("/", "{}", "alice:guess"); }));
+    }
+    for (auto& guess : guesses) EXPECT_EQ(guess.get().status, 401);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds{2'500});
+}
 
 TEST_F(RpcEndpoint, OnlyKnownUsersGetIn)
 {

@@ -1,0 +1,228 @@
+#include "http/http_connections.h"
+
+#include "logging/logger.h"
+#include "util/checks.h"
+#include "util/number_parsing.h"
+#include "util/text.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include <event2/buffer.h>
+#include <event2/bufferevent.h>
+#include <event2/event.h>
+#include <event2/http.h>
+#include <sys/socket.h>
+
+namespace {
+
+constexpr size_t MAX_BODY_SIZE = 0x8000000;
+// Enough for any call that can be refused in a friendly way.
+constexpr size_t MAX_BODY_OF_STRANGERS = 0x10000;
+constexpr size_t MAX_LINE = 8192;
+// Of all replies that clients have not fetched.
+constexpr size_t MAX_UNSENT = 256 << 20;
+constexpr std::string_view AUTHORIZATION = "authorization:";
+
+evhttp_connection* ConnectionOf(evhttp_request* request)
+{
+    evhttp_connection* const connection = evhttp_request_get_connection(request);
+    FATAL_CHECK(connection);
+    return connection;
+}
+
+} // namespace
+
+void HTTPConnections::Watch(evhttp* server, AddressRule is_allowed)
+{
+    m_is_allowed = std::move(is_allowed);
+    evhttp_set_max_body_size(server, MAX_BODY_OF_STRANGERS);
+    evhttp_set_bevcb(server, &MakeBuffers, this);
+}
+
+// The library tells of a new connection only by asking for its buffers. The connection exists, as their
+// argument, once the library has returned to its event loop.
+bufferevent* HTTPConnections::MakeBuffers(event_base* base, void* self)
+{
+    struct Arrival {
+        HTTPConnections* owner;
+        bufferevent* buffers;
+    };
+    bufferevent* const buffers = bufferevent_socket_new(base, -1, 0);
+    if (!buffers) return nullptr;
+    auto arrival = std::make_unique<Arrival>(static_cast<HTTPConnections*>(self), buffers);
+    const auto admit = [](evutil_socket_t, short, void* argument) {
+        const std::unique_ptr<Arrival> arrived{static_cast<Arrival*>(argument)};
+        void* connection = nullptr;
+        bufferevent_getcb(arrived->buffers, nullptr, nullptr, nullptr, &connection);
+        if (connection) arrived->owner->Admit(static_cast<evhttp_connection*>(connection));
+        bufferevent_decref(arrived->buffers);
+    };
+    bufferevent_incref(buffers);
+    const timeval now{};
+    if (event_base_once(base, -1, EV_TIMEOUT, admit, arrival.get(), &now) == 0) {
+        arrival.release();
+    } else {
+        bufferevent_decref(buffers);
+    }
+    return buffers;
+}
+
+void HTTPConnections::Admit(evhttp_connection* handle)
+{
+    char* address = nullptr;
+    uint16_t port = 0;
+    evhttp_connection_get_peer(handle, &address, &port);
+    const bool is_allowed = address && m_is_allowed(address);
+    Connection* connection = nullptr;
+    {
+        const UniqueLock lock{m_mutex};
+        connection =
+            &m_connections.try_emplace(handle, Connection{this, handle, m_next_number++}).first->second;
+    }
+    evhttp_connection_set_closecb(
+        handle,
+        [](evhttp_connection* closed, void* self) { static_cast<HTTPConnections*>(self)->Remove(closed); },
+        this);
+    if (!is_allowed) {
+        evhttp_connection_set_max_body_size(handle, 0);
+    } else if (!m_authorizer) {
+        evhttp_connection_set_max_body_size(handle, MAX_BODY_SIZE);
+    } else {
+        evbuffer_add_cb(bufferevent_get_input(evhttp_connection_get_bufferevent(handle)), &HandleInput,
+                        connection);
+    }
+    MakeRoom(handle);
+}
+
+void HTTPConnections::MakeRoom(const evhttp_connection* newcomer)
+{
+    evhttp_connection* oldest = nullptr;
+    {
+        const UniqueLock lock{m_mutex};
+        if (m_connections.size() <= MAX_HTTP_CONNECTIONS) return;
+        uint64_t lowest = UINT64_MAX;
+        for (const auto& [handle, connection] : m_connections) {
+            if (connection.open_requests > 0 || connection.number >= lowest) continue;
+            lowest = connection.number;
+            oldest = connection.handle;
+        }
+    }
+    FATAL_CHECK(oldest); // the newcomer at least
+    LOG_DEBUG(LogCategory::HTTP, "Too many HTTP connections, closing %s\n",
+              oldest == newcomer ? "the new one" : "an idle one");
+    evhttp_connection_free(oldest);
+}
+
+// Sees what has arrived before the library reads it.
+void HTTPConnections::HandleInput(evbuffer* buffer, const evbuffer_cb_info* info, void* argument)
+{
+    if (info->n_added == 0) return;
+    Connection& connection = *static_cast<Connection*>(argument);
+    if (connection.is_trusted) return;
+    std::string bytes(std::min(info->n_added, evbuffer_get_length(buffer)), '\0');
+    evbuffer_ptr start;
+    if (evbuffer_ptr_set(buffer, &start, evbuffer_get_length(buffer) - bytes.size(), EVBUFFER_PTR_SET) != 0) {
+        return;
+    }
+    evbuffer_copyout_from(buffer, &start, bytes.data(), bytes.size());
+    connection.owner->LookForCredentials(connection, bytes);
+}
+
+// Any line counts: it matters only that the client has them.
+void HTTPConnections::LookForCredentials(Connection& connection, std::string_view bytes)
+{
+    while (!bytes.empty() && !connection.is_trusted) {
+        const size_t end = bytes.find('\n');
+        const std::string_view part = bytes.substr(0, end);
+        std::string& line = connection.line;
+        if (line.size() <= MAX_LINE) line += part.substr(0, MAX_LINE + 1 - line.size());
+        if (end == bytes.npos) return;
+        bytes.remove_prefix(end + 1);
+        const std::string finished = std::exchange(line, {});
+        if (finished.size() > MAX_LINE || finished.size() < AUTHORIZATION.size() ||
+            LowercaseAscii(finished.substr(0, AUTHORIZATION.size())) != AUTHORIZATION) {
+            continue;
+        }
+        connection.is_trusted =
+            m_authorizer(TrimWhitespace(std::string_view{finished}.substr(AUTHORIZATION.size())));
+    }
+    if (connection.is_trusted) evhttp_connection_set_max_body_size(connection.handle, MAX_BODY_SIZE);
+}
+
+void HTTPConnections::AddRequest(evhttp_request* request)
+{
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(ConnectionOf(request));
+    if (found == m_connections.end()) return;
+    if (found->second.open_requests++ == 0) ++m_busy;
+    evhttp_request_set_on_complete_cb(
+        request,
+        [](evhttp_request* completed, void* self) {
+            static_cast<HTTPConnections*>(self)->FinishRequest(completed);
+        },
+        this);
+}
+
+void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
+{
+    const evhttp_connection* const handle = evhttp_request_get_connection(request);
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(handle);
+    if (found == m_connections.end()) return;
+    found->second.unsent += bytes;
+    m_unsent += bytes;
+    while (m_unsent > MAX_UNSENT) {
+        Connection* largest = nullptr;
+        for (auto& [other, connection] : m_connections) {
+            if (other == handle || connection.unsent == 0) continue;
+            if (!largest || connection.unsent > largest->unsent) largest = &connection;
+        }
+        if (!largest) return; // one reply alone may be larger than that
+        LOG_DEBUG(LogCategory::HTTP, "Too many replies wait for their clients, closing a connection\n");
+        m_unsent -= std::exchange(largest->unsent, 0);
+        // The library notices it and cleans up.
+        shutdown(bufferevent_getfd(evhttp_connection_get_bufferevent(largest->handle)), SHUT_RDWR);
+    }
+}
+
+void HTTPConnections::FinishRequest(evhttp_request* request)
+{
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(ConnectionOf(request));
+    if (found == m_connections.end() || found->second.open_requests == 0) return;
+    if (found->second.open_requests > 1) {
+        --found->second.open_requests;
+    } else {
+        EndRequests(found->second);
+    }
+}
+
+void HTTPConnections::Remove(const evhttp_connection* handle)
+{
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(handle);
+    if (found == m_connections.end()) return;
+    EndRequests(found->second);
+    m_connections.erase(found);
+}
+
+void HTTPConnections::EndRequests(Connection& connection)
+{
+    m_unsent -= std::exchange(connection.unsent, 0);
+    if (std::exchange(connection.open_requests, 0) == 0) return;
+    if (--m_busy == 0) m_idle.notify_all();
+}
+
+size_t HTTPConnections::BusyCount() const
+{
+    const UniqueLock lock{m_mutex};
+    return m_busy;
+}
+
+void HTTPConnections::WaitUntilIdle(std::chrono::seconds limit) const
+{
+    UniqueLock lock{m_mutex};
+    m_idle.wait_for(lock, limit, [this] { return m_busy == 0; });
+}
