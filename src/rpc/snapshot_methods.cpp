@@ -73,10 +73,32 @@ std::string DescribeFailure(const std::exception_ptr& failure)
     }
 }
 
+// Lets a node that is killed during a rollback come back to its best chain.
+class OffDiskGuard
+{
+public:
+    OffDiskGuard(ChainstateManager& chainman, const uint256& block) : m_blockman{chainman.m_blockman}
+    {
+        const UniqueLock lock{cs_main};
+        m_blockman.KeepOffDisk(m_blockman.LookupBlockIndex(block));
+    }
+    ~OffDiskGuard()
+    {
+        const UniqueLock lock{cs_main};
+        m_blockman.KeepOffDisk(nullptr);
+    }
+    OffDiskGuard(const OffDiskGuard&) = delete;
+    OffDiskGuard& operator=(const OffDiskGuard&) = delete;
+
+private:
+    node::BlockManager& m_blockman;
+};
+
 // Runs the action on the chain as it was before the barred block.
 UniValue RunRolledBack(ChainstateManager& chainman, const uint256& barred_block,
                        const std::function<UniValue()>& action)
 {
+    const OffDiskGuard guard{chainman, barred_block};
     UniValue result;
     try {
         InvalidateBlockByHash(chainman, barred_block);

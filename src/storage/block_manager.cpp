@@ -268,11 +268,18 @@ bool BlockManager::WriteDirtyBlockIndex()
     std::vector<std::pair<int, const CBlockFileInfo*>> file_infos;
     file_infos.reserve(m_dirty_fileinfo.size());
     for (const int file : m_dirty_fileinfo) file_infos.emplace_back(file, &m_blockfile_info[file]);
-    const std::vector<const CBlockIndex*> entries{m_dirty_blockindex.begin(), m_dirty_blockindex.end()};
+    std::vector<const CBlockIndex*> entries;
+    auto kept_back = m_dirty_blockindex;
+    std::erase_if(kept_back, [&](const CBlockIndex* entry) {
+        const bool is_due =
+            !m_kept_off_disk || entry->GetAncestor(m_kept_off_disk->nHeight) != m_kept_off_disk;
+        if (is_due) entries.push_back(entry);
+        return is_due;
+    });
 
     if (!m_block_tree_db->WriteBatchSync(file_infos, HighestFileInUse(), entries)) return false;
     m_dirty_fileinfo.clear();
-    m_dirty_blockindex.clear();
+    m_dirty_blockindex = std::move(kept_back);
     return true;
 }
 

@@ -118,6 +118,9 @@ public:
     const CBlockIndex* FindLastKnownCheckpoint(const CheckpointData& checkpoints) const;
     // The entry will be written to the block-tree database with the next flush.
     void MarkDirty(CBlockIndex* entry) { m_dirty_blockindex.insert(entry); }
+    // What happens to the entry and its descendants from now on stays off the disk, so that a node that is
+    // killed meanwhile forgets it; null ends that.
+    void KeepOffDisk(const CBlockIndex* entry) { m_kept_off_disk = entry; }
     // Whether the disk holds the entry as it stands.
     bool IsWritten(const CBlockIndex& entry) const { return !m_dirty_blockindex.contains(&entry); }
 
@@ -213,6 +216,7 @@ private:
     mutable HeaderCache m_header_cache;
 
     std::set<CBlockIndex*, std::less<>> m_dirty_blockindex; // guarded by cs_main
+    const CBlockIndex* m_kept_off_disk{nullptr};
 
     // Guarded by cs_LastBlockFile.
     std::vector<CBlockFileInfo> m_blockfile_info;

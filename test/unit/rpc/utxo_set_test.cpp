@@ -156,6 +156,19 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
     EXPECT_EQ(Call("getbestblockhash"), tip);
     EXPECT_TRUE(node.connection_manager->GetNetworkActive());
 
+    // A node that is killed during the dump must not find its best chain barred.
+    const CBlockIndex* const best = chain.Tip();
+    int steps = 0;
+    node.rpc_interruption_point = [&] {
+        const UniqueLock lock{cs_main};
+        chain.ActiveChainstate().ForceFlushStateToDisk();
+        EXPECT_FALSE(best->IsValid());
+        EXPECT_FALSE(chain.chainman->m_blockman.IsWritten(*best));
+        ++steps;
+    };
+    Call("dumptxoutset", Rollback("killed.dat", "100"));
+    EXPECT_GT(steps, 0);
+
     node.rpc_interruption_point = [] { throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Shutting down"); };
     EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("new.dat", "100")), "-9 Shutting down");
     EXPECT_EQ(Call("getbestblockhash"), tip);
