@@ -46,7 +46,8 @@ FilterElementSet ExpandScanObjects(const UniValue& scan_objects)
     FilterElementSet needles;
     for (const UniValue& scan_object : scan_objects.get_array()) {
         FlatSigningProvider provider;
-        for (const CScript& script : EvalDescriptorStringOrObjectValue(scan_object, provider)) {
+        for (const CScript& script : EvalDescriptorStringOrObjectValue(
+                 scan_object, provider, /*expand_private=*/false, [] { return g_filter_scan.IsAborted(); })) {
             needles.emplace(script.begin(), script.end());
         }
     }

@@ -38,7 +38,9 @@ public:
     explicit Needles(const std::vector<UniValue>& scan_objects) : m_providers(scan_objects.size())
     {
         for (size_t i = 0; i < scan_objects.size(); ++i) {
-            for (CScript& script : EvalDescriptorStringOrObjectValue(scan_objects[i], m_providers[i])) {
+            for (CScript& script :
+                 EvalDescriptorStringOrObjectValue(scan_objects[i], m_providers[i], /*expand_private=*/false,
+                                                   [] { return g_utxo_scan.IsAborted(); })) {
                 m_scripts.try_emplace(std::move(script), &m_providers[i]);
             }
         }

@@ -197,7 +197,8 @@ TxDestination AddAndGetMultisigAddress(int required, const std::vector<CPubKey>&
 }
 
 std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_object,
-                                                       FlatSigningProvider& provider, bool expand_private)
+                                                       FlatSigningProvider& provider, bool expand_private,
+                                                       const std::function<bool()>& is_aborted)
 {
     ScanRequest request = ReadScanObject(scan_object);
     std::string error;
@@ -208,7 +209,10 @@ std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_obje
     std::vector<CScript> scripts;
     std::vector<CScript> expanded;
     for (int64_t position = request.range.first; position <= request.range.second; ++position) {
-        if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) ThrowIfRPCShuttingDown();
+        if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) {
+            ThrowIfRPCShuttingDown();
+            if (is_aborted && is_aborted()) break;
+        }
         for (const std::unique_ptr<Descriptor>& descriptor : descriptors) {
             if (!descriptor->ExpandAt(position, provider, expanded, provider)) {
                 throw JSONRPCErrorObject(

@@ -13,6 +13,7 @@
 #include "json/univalue.h"
 
 #include <array>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -35,10 +36,12 @@ TxDestination AddAndGetMultisigAddress(int required, const std::vector<CPubKey>&
                                        FlatSigningProvider& provider, CScript& script);
 
 // The output scripts that a descriptor, or an object of "desc" and "range", stands for. The provider learns
-// the keys and scripts behind them, and with `expand_private` the private keys.
+// the keys and scripts behind them, and with `expand_private` the private keys. A large range ends early when
+// `is_aborted` says so.
 std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_object,
                                                        FlatSigningProvider& provider,
-                                                       bool expand_private = false);
+                                                       bool expand_private = false,
+                                                       const std::function<bool()>& is_aborted = {});
 
 // The target that the block's own bits stand for.
 uint256 GetTarget(const CBlockIndex& block, const uint256& pow_limit);
