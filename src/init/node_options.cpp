@@ -621,8 +621,12 @@ void AddHiddenOptions(ArgsManager& args)
 
 uint16_t DefaultOnionPort(uint16_t listen_port, uint16_t rpc_port)
 {
-    const uint16_t next_port = listen_port + 1;
-    return next_port == rpc_port ? next_port + 1 : next_port;
+    const auto beside = [&](int step) {
+        const uint16_t next_port = listen_port + step;
+        return static_cast<uint16_t>(next_port == rpc_port ? next_port + step : next_port);
+    };
+    const uint16_t above = beside(1);
+    return above != 0 ? above : beside(-1);
 }
 
 void SetupServerArgs(ArgsManager& args, bool can_listen_ipc)

@@ -172,8 +172,10 @@ bool ReadTimeouts(const ArgsManager& args)
         std::chrono::milliseconds{args.OptionInt("-timeout", DEFAULT_CONNECT_TIMEOUT.count())};
     if (g_connect_timeout.count() <= 0) g_connect_timeout = DEFAULT_CONNECT_TIMEOUT;
 
-    g_peer_connect_timeout =
-        std::chrono::seconds{args.OptionInt("-peertimeout", DEFAULT_PEER_CONNECT_TIMEOUT.count())};
+    // Longer times would not fit when they are added to others.
+    constexpr std::chrono::seconds NEVER = std::chrono::years{100};
+    g_peer_connect_timeout = std::min(
+        std::chrono::seconds{args.OptionInt("-peertimeout", DEFAULT_PEER_CONNECT_TIMEOUT.count())}, NEVER);
     if (g_peer_connect_timeout.count() <= 0) {
         return InitError(UntranslatedString("peertimeout must be a positive integer."));
     }

@@ -34,8 +34,14 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
                                         MemPoolOptions& options)
 {
     options.check_ratio = static_cast<int32_t>(args.OptionInt("-checkmempool", options.check_ratio));
-    if (const auto size = args.OptionInt("-maxmempool")) options.max_size_bytes = *size * MEGABYTE;
-    if (const auto hours = args.OptionInt("-mempoolexpiry")) options.expiry = std::chrono::hours{*hours};
+    // Nobody reaches it, and it leaves room for sums.
+    constexpr int64_t UNBOUNDED = 1'000'000'000'000;
+    if (const auto size = args.OptionInt("-maxmempool")) {
+        options.max_size_bytes = std::clamp(*size, -UNBOUNDED, UNBOUNDED) * MEGABYTE;
+    }
+    if (const auto hours = args.OptionInt("-mempoolexpiry")) {
+        options.expiry = std::chrono::hours{std::clamp(*hours, -UNBOUNDED, UNBOUNDED)};
+    }
 
     bilingual_str error;
     if (!ReadFeerate(args, "incrementalrelayfee", options.incremental_relay_feerate, error)) return error;

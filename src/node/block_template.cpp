@@ -122,7 +122,9 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
 
     block.nVersion = chainman.m_versionbits_cache.NextBlockVersion(previous, params);
     if (params.noRetargeting) {
-        block.nVersion = static_cast<int32_t>(g_process_args.OptionInt("-blockversion", block.nVersion));
+        // A template has no merged-mining proof.
+        block.nVersion = static_cast<int32_t>(g_process_args.OptionInt("-blockversion", block.nVersion)) &
+                         ~CPureHeader::VERSION_AUXPOW;
     }
     block.hashPrevBlock = previous->GetBlockHash();
     UpdateBlockTime(block, params, *previous);

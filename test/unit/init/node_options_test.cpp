@@ -46,4 +46,6 @@ TEST(DefaultOnionPortTest, LeavesThePortOfTheRpcServerFree)
 {
     EXPECT_EQ(DefaultOnionPort(7777, 7778), 7779);
     EXPECT_EQ(DefaultOnionPort(18448, 18447), 18449);
+    EXPECT_EQ(DefaultOnionPort(65535, 8000), 65534);
+    EXPECT_EQ(DefaultOnionPort(65534, 65535), 65533);
 }

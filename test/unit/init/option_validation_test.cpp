@@ -91,6 +91,12 @@ TEST_F(OptionValidationTest, TakesOverWhatTheStartNeeds)
     EXPECT_EQ(g_node_services, NODE_WITNESS | NODE_NETWORK_LIMITED | NODE_P2P_V2 | NODE_COMPACT_FILTERS);
 }
 
+TEST_F(OptionValidationTest, TheLongestPeerTimeoutMeansNever)
+{
+    EXPECT_EQ(Validate(ChainType::REGTEST, "-peertimeout=9223372036854775807"), "");
+    EXPECT_EQ(g_peer_connect_timeout, std::chrono::years{100});
+}
+
 TEST_F(OptionValidationTest, SettingsInTheWrongSectionAreReported)
 {
     WriteFile("quorvane.conf", "addnode=1.2.3.4\nport=5\n");

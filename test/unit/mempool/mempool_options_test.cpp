@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -45,6 +47,14 @@ TEST(MempoolOptions, OptionsComeInTheirUnits)
     EXPECT_FALSE(options.require_standard);
     EXPECT_EQ(Apply({"-datacarrier=0", "-datacarriersize=40"}).options.max_datacarrier_bytes, std::nullopt);
     EXPECT_EQ(Apply({}).options.max_datacarrier_bytes, 83u);
+}
+
+TEST(MempoolOptions, TheLargestValuesMeanNever)
+{
+    const std::string largest = std::to_string(std::numeric_limits<int64_t>::max());
+    const auto options = Apply({"-maxmempool=" + largest, "-mempoolexpiry=" + largest}).options;
+    EXPECT_GT(options.max_size_bytes, int64_t{1} << 50);
+    EXPECT_GT(options.expiry, std::chrono::years{1'000});
 }
 
 TEST(MempoolOptions, TheMinimumRateFollowsTheIncrementalOne)

@@ -1,5 +1,6 @@
 #include "node/block_template.h"
 
+#include "common/args.h"
 #include "consensus/block_subsidy.h"
 #include "crypto/sha256.h"
 #include "net/relay/compact_blocks.h"
@@ -87,6 +88,14 @@ TEST_F(BlockTemplateTest, AnEmptyMempoolGivesACoinbase)
     EXPECT_EQ(block_template->transaction_fees, std::vector<CAmount>{0});
     EXPECT_EQ(block.hashPrevBlock, chain.Tip()->GetBlockHash());
     EXPECT_TRUE(block.hashMerkleRoot.IsNull());
+}
+
+TEST_F(BlockTemplateTest, AVersionFromTheOptionsPromisesNoMergedMiningProof)
+{
+    const int32_t usual = Build()->block.nVersion;
+    g_process_args.ForceOption("-blockversion", "260");
+    EXPECT_EQ(Build()->block.nVersion, 4);
+    g_process_args.ForceOption("-blockversion", std::to_string(usual));
 }
 
 TEST_F(BlockTemplateTest, PackagesComeByTheirFeeRate)
