@@ -97,7 +97,10 @@ bool ChildProcess::WaitForOutput(std::string_view text, size_t count)
     return came();
 }
 
-void ChildProcess::Signal(int signal) const { kill(m_pid, signal); }
+void ChildProcess::Signal(int signal) const
+{
+    if (m_pid > 0) kill(m_pid, signal); // else it would reach the test itself
+}
 
 ProcessEnd ChildProcess::Wait()
 {

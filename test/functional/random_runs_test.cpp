@@ -146,7 +146,7 @@ public:
     std::string EndNode()
     {
         m_node.Process().Signal(SIGKILL);
-        const std::string errors = m_node.Process().Wait().errors;
+        const std::string errors = m_node.Process().Id() > 0 ? m_node.Process().Wait().errors : "";
         const std::string log = m_node.Log();
         return log.substr(log.size() - std::min<size_t>(log.size(), 3'000)) + errors;
     }
