@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <string>
@@ -80,7 +81,12 @@ TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
             std::async(std::launch::async, [&] { return node.Post(R"({"method":"waitfornewblock"})"); }));
     }
     ASSERT_TRUE(node.Process().WaitForOutput("Received a POST request", calls.size()));
-    // One call runs, and one may wait. The log tells of it once a second at most.
+    // One call runs, and one may wait.
+    const auto is_answered = [](std::future<HttpReply>& call) {
+        return call.wait_for(10ms) == std::future_status::ready;
+    };
+    while (std::ranges::count_if(calls, is_answered) < 3) continue;
+    // The log tells of it once a second at most.
     ASSERT_TRUE(node.Process().WaitForOutput("work queue depth exceeded"));
     EXPECT_EQ(node.Stop().status, 0);
     int refused = 0;
