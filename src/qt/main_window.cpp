@@ -136,6 +136,13 @@ void QuorvaneGUI::createStatusBar()
         layout->addStretch();
     }
     for (QWidget* hidden : {m_encryption_icon, m_hd_status_icon}) hidden->hide();
+    if (!m_enable_wallet) {
+        for (QWidget* unused :
+             std::initializer_list<QWidget*>{m_unit_display_control, m_encryption_icon, m_hd_status_icon}) {
+            unused->setParent(indicators);
+            unused->hide();
+        }
+    }
 
     m_progress_label = new QLabel;
     m_progress_label->hide();

@@ -300,7 +300,9 @@ QVariant TransactionTableModel::data(const QModelIndex& index, int role) const
         if (index.column() == WatchOnly && row.watch_only) return m_platform_style->TintedIcon(":/icons/eye");
         return {};
     case Qt::ToolTipRole:
-        return index.column() == State ? StateText(row) : textAt(index.row(), index.column());
+        if (index.column() == State) return StateText(row);
+        // Qt would take a label with markup for markup, and open the files that it names.
+        return "<qt>" + GUIUtil::EscapeHtml(textAt(index.row(), index.column())) + "</qt>";
     case Qt::TextAlignmentRole:
         return QVariant{(index.column() == Amount ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter};
     case Qt::ForegroundRole:
