@@ -219,8 +219,9 @@ void CWallet::LoadReceiveRequest(const TxDestination& destination, const std::st
 bool CWallet::LockOutput(const COutPoint& outpoint, WalletBatch* batch)
 {
     FATAL_CHECK(m_wallet_mutex.IsHeld());
+    if (batch && !batch->WriteLockedOutputRecord(outpoint)) return false;
     m_locked_outputs.insert(outpoint);
-    return !batch || batch->WriteLockedOutputRecord(outpoint);
+    return true;
 }
 
 bool CWallet::UnlockOutput(const COutPoint& outpoint, WalletBatch* batch)

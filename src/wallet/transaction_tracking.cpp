@@ -26,8 +26,14 @@ CWalletTx* CWallet::AddToWallet(TransactionRef tx, const TxState& state, const U
     const UniqueLock lock{m_wallet_mutex};
     WalletBatch batch{Database(), flush_on_close};
     if (!batch.TxnBegin()) return nullptr;
+    const uint256 txid = tx->GetHash();
+    const bool known = mapWallet.contains(txid);
     CWalletTx* wtx = AddToWalletInBatch(batch, std::move(tx), state, update, rescanning_old_block);
-    return wtx && batch.TxnCommit() ? wtx : nullptr;
+    if (wtx && batch.TxnCommit()) return wtx;
+    // Otherwise a payment that was reported as failed would be sent with the next ones.
+    if (!known) ForgetTransaction(txid);
+    ResetCachedAmounts();
+    return nullptr;
 }
 
 CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, const TxState& state,

@@ -46,9 +46,20 @@ private:
     }
     void AddLine(const QString& text) { m_rows += "<tr><td colspan=\"2\">" + text + "</td></tr>"; }
 
+    // A link may have brought it: it must not turn the words behind it round, nor push the amount away.
+    static QString ShownLabel(const QString& label)
+    {
+        constexpr int LONGEST = 100;
+        QString text;
+        for (const QChar character : label) {
+            if (character.category() != QChar::Other_Format) text += character;
+        }
+        return GUIUtil::EscapeHtml(text.size() > LONGEST ? text.left(LONGEST) + "…" : text);
+    }
+
     void WriteRecipient(const SendCoinsRecipient& recipient)
     {
-        QString name = GUIUtil::EscapeHtml(recipient.label);
+        QString name = ShownLabel(recipient.label);
         if (!m_addresses.knows(recipient.address)) name += ' ' + tr("(new address)");
         AddRow(name.trimmed(), Bold(Amount(recipient.amount)));
         // In one piece, so that it can be compared and copied.

@@ -63,6 +63,9 @@ TEST_F(AddressBookOfWallet, LocksLiveAsLongAsTheirRecords)
     const UniqueLock lock{wallet->m_wallet_mutex};
     const size_t records = store->records.size();
     WalletBatch batch{wallet->Database()};
+    store->FailWrite(1);
+    EXPECT_FALSE(wallet->LockOutput(stored, &batch));
+    EXPECT_FALSE(wallet->IsOutputLocked(stored));
     EXPECT_TRUE(wallet->LockOutput(stored, &batch));
     EXPECT_TRUE(wallet->LockOutput(passing));
     EXPECT_EQ(store->records.size(), records + 1);

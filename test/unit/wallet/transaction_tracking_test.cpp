@@ -57,6 +57,19 @@ TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
     EXPECT_EQ(StateOf(child), "Inactive (abandoned=0)");
 }
 
+TEST_F(TransactionTracking, APaymentThatCouldNotBeStoredIsForgotten)
+{
+    const COutPoint coin = Fund(3);
+    EXPECT_EQ(Trusted(), 3);
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    store->refuse_commit = true;
+    EXPECT_THROW(wallet->CommitTransaction(payment, {}, {}), std::runtime_error);
+    store->refuse_commit = false;
+    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+    EXPECT_TRUE(chain.pool.empty());
+    EXPECT_EQ(Trusted(), 3);
+}
+
 TEST_F(TransactionTracking, AnAbandonedPaymentGivesItsCoinsBack)
 {
     const COutPoint coin = Fund(3);
