@@ -120,7 +120,7 @@ void HTTPConnections::HandleInput(evbuffer* buffer, const evbuffer_cb_info* info
 {
     if (info->n_added == 0) return;
     Connection& connection = *static_cast<Connection*>(argument);
-    if (connection.is_trusted) return;
+    if (connection.is_trusted || connection.was_refused) return;
     std::string bytes(std::min(info->n_added, evbuffer_get_length(buffer)), '\0');
     evbuffer_ptr start;
     if (evbuffer_ptr_set(buffer, &start, evbuffer_get_length(buffer) - bytes.size(), EVBUFFER_PTR_SET) != 0) {
@@ -130,10 +130,11 @@ void HTTPConnections::HandleInput(evbuffer* buffer, const evbuffer_cb_info* info
     connection.owner->LookForCredentials(connection, bytes);
 }
 
-// Any line counts: it matters only that the client has them.
+// Any line counts, since it matters only that the client has them; but the first one decides, or a body could
+// try a thousand passwords.
 void HTTPConnections::LookForCredentials(Connection& connection, std::string_view bytes)
 {
-    while (!bytes.empty() && !connection.is_trusted) {
+    while (!bytes.empty() && !connection.is_trusted && !connection.was_refused) {
         const size_t end = bytes.find('\n');
         const std::string_view part = bytes.substr(0, end);
         std::string& line = connection.line;
@@ -147,6 +148,7 @@ void HTTPConnections::LookForCredentials(Connection& connection, std::string_vie
         }
         connection.is_trusted =
             m_authorizer(TrimWhitespace(std::string_view{finished}.substr(AUTHORIZATION.size())));
+        connection.was_refused = !connection.is_trusted;
     }
     if (connection.is_trusted) evhttp_connection_set_max_body_size(connection.handle, MAX_BODY_SIZE);
 }

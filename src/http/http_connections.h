@@ -52,6 +52,7 @@ private:
         size_t open_requests{0};
         size_t unsent{0};
         bool is_trusted{false};
+        bool was_refused{false};
         std::string line{}; // the unfinished one that is being read
     };
     using Connections = std::unordered_map<const evhttp_connection*, Connection>;

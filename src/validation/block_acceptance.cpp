@@ -205,9 +205,9 @@ void ChainstateManager::ReceivedBlockTransactions(const CBlock& block, CBlockInd
 void ChainstateManager::LinkBlockTransactions(std::vector<CBlockIndex*> blocks)
 {
     const CBlockIndex* const snapshot_base = GetSnapshotBaseBlock();
-    while (!blocks.empty()) {
-        CBlockIndex* entry = blocks.back();
-        blocks.pop_back();
+    // In the order of their arrival: of two blocks with equal work the first one counts.
+    for (size_t next = 0; next < blocks.size(); ++next) {
+        CBlockIndex* const entry = blocks[next];
         const uint64_t expected = ExpectedChainTxCount(*entry);
         // The base is the tip of its chainstate, or was: there it keeps its place.
         if (entry != snapshot_base) {

@@ -233,7 +233,8 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
     const CWallet::TxMap& transactions = wallet.Transactions();
     for (auto next = transactions.begin(); next != transactions.end();) {
         const CWalletTx& wtx = next->second;
-        // Of many transactions hardly one is in the processor's cache: the next comes while this one is added.
+        // Of many transactions hardly one is in the processor's cache: the next comes while this one is
+        // added.
         if (++next != transactions.end()) {
             __builtin_prefetch(&next->second.m_state);
             __builtin_prefetch(&next->second.cached_amounts.back());

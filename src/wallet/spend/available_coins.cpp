@@ -143,8 +143,9 @@ private:
             if (!spendable && m_query.spendable_only) continue;
             if (!facts.known || (m_query.payable_only && !facts.payable)) continue;
 
-            m_coins.Add(facts.type, std::make_shared<COutput>(outpoint, output, origin.depth, facts.size, spendable, solvable,
-                                            origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate));
+            m_coins.Add(facts.type, std::make_shared<COutput>(
+                                        outpoint, output, origin.depth, facts.size, spendable, solvable,
+                                        origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate));
             ++m_count;
             if (HasEnough()) return false;
         }

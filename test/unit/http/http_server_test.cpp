@@ -131,18 +131,20 @@ TEST_F(HttpServer, RepliesThatNobodyFetchesAreDropped)
         clients.push_back(std::make_unique<LoopbackConnection>(server.Port()));
         clients.back()->Send("GET / HTTP/1.1\r\nConnection: close\r\n\r\n");
     }
+    // Nothing from a connection that was closed or reset, which may happen before its first byte.
+    const auto receive = [](LoopbackConnection& client) {
+        try {
+            return client.Receive().size();
+        } catch (const std::runtime_error&) {
+            return size_t{0};
+        }
+    };
     int dropped = 0;
-    for (const auto& client : clients) EXPECT_NE(client->Receive(), "");
+    for (const auto& client : clients) receive(*client);
     EXPECT_EQ(server.Get("/").body.size(), SIZE);
     for (const auto& client : clients) {
         size_t received = 0;
-        try {
-            for (std::string part = client->Receive(); !part.empty(); part = client->Receive()) {
-                received += part.size();
-            }
-        } catch (const std::runtime_error&) {
-            // reset
-        }
+        while (const size_t size = receive(*client)) received += size;
         dropped += received < SIZE / 2;
     }
     EXPECT_GE(dropped, 2);

@@ -101,6 +101,5 @@ TEST_F(ApplicationTest, NobodyAsksANodeWithoutWalletsForThem)
     const auto style = NetworkStyle::Create(ChainType::REGTEST);
     SplashScreen splash{style.get()};
     splash.setNode(node());
-    // The node raises the event all the same.
-    if (node().on_init_wallet) node().on_init_wallet();
+    EXPECT_FALSE(node().on_init_wallet);
 }
