@@ -26,46 +26,6 @@ WalletLoadStatus Fail(std::string& error, WalletLoadStatus status, std::string_v
 
 LegacyDataSPKM& LegacyKeys(CWallet& wallet) { return *wallet.GetOrCreateLegacyDataKeyManager(); }
 
-// ---- P2QR keys and vaults ----
-
-WalletLoadStatus LoadP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
-{
-    uint256 program;
-    P2QRKeyRecord record;
-    key >> program;
-    value >> record;
-    if (wallet.LoadQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
-    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRKey failed");
-}
-
-WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value,
-                                          std::string& error)
-{
-    uint256 program;
-    P2QRCryptedKeyRecord record;
-    key >> program;
-    value >> record;
-    if (!value.empty()) {
-        uint256 checksum;
-        value >> checksum;
-        if (checksum != DoubleSha256(record.crypted_seed))
-            return Fail(error, WalletLoadStatus::CORRUPTED, "encrypted ZEMT P2QR key corrupt");
-    }
-    if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
-    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadCryptedQuorvaneP2QRKey failed");
-}
-
-WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataStream& value,
-                                        std::string& error)
-{
-    uint256 program;
-    P2QRSignerPolicy policy;
-    key >> program;
-    value >> policy;
-    if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;
-    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRMultisig failed");
-}
-
 // Somebody may have added them so that the wallet takes foreign keys for its own.
 WalletLoadStatus CheckForLegacyRecords(const CWallet& wallet, DatabaseBatch& batch)
 {
@@ -343,6 +303,44 @@ WalletLoadStatus LoadLegacyKeys(CWallet& wallet, DatabaseBatch& batch, int last_
 }
 
 } // namespace
+
+WalletLoadStatus LoadP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
+{
+    uint256 program;
+    P2QRKeyRecord record;
+    key >> program;
+    value >> record;
+    if (wallet.LoadQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRKey failed");
+}
+
+WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value,
+                                          std::string& error)
+{
+    uint256 program;
+    P2QRCryptedKeyRecord record;
+    key >> program;
+    value >> record;
+    if (!value.empty()) {
+        uint256 checksum;
+        value >> checksum;
+        if (checksum != DoubleSha256(record.crypted_seed))
+            return Fail(error, WalletLoadStatus::CORRUPTED, "encrypted ZEMT P2QR key corrupt");
+    }
+    if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadCryptedQuorvaneP2QRKey failed");
+}
+
+WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataStream& value,
+                                        std::string& error)
+{
+    uint256 program;
+    P2QRSignerPolicy policy;
+    key >> program;
+    value >> policy;
+    if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRMultisig failed");
+}
 
 WalletLoadStatus LoadHDChainRecord(CWallet& wallet, DataStream&, DataStream& value, std::string& error)
 {

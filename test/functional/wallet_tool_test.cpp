@@ -234,10 +234,12 @@ TEST_F(WalletToolBesideNode, TheNodeUsesWhatTheToolMadeAndKeepsItToItself)
     EXPECT_THAT(Run("w", {"info"}).output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
 }
 
-TEST_F(WalletToolBesideNode, SalvageTellsOfTheP2QRKeysThatItLeaves)
+TEST_F(WalletToolBesideNode, SalvageKeepsP2QRKeysAndVaults)
 {
     node.Call("createwallet", "w");
-    node.Call("getnewquorvanep2qraddress");
+    const std::string address = node.Call("getnewquorvanep2qraddress").get_str();
+    const UniValue signers{std::vector<UniValue>{address, node.Call("getnewaddress")}};
+    const std::string vault = node.Call("createp2qrmultisig", 1, signers)["address"].get_str();
     node.Call("unloadwallet", "w");
     const std::string dump = "-dumpfile=" + (node.DataDirectory() / "dump").string();
     ASSERT_EQ(Run("w", {dump, "dump"}).status, 0);
@@ -246,7 +248,10 @@ TEST_F(WalletToolBesideNode, SalvageTellsOfTheP2QRKeysThatItLeaves)
               "\"bdb\".\n");
     const ProgramRun salvaged = Run("v", {"salvage"});
     EXPECT_EQ(salvaged.status, 0);
-    EXPECT_THAT(salvaged.errors, HasSubstr("1 ZEMT P2QR keys were not recovered"));
+    EXPECT_EQ(salvaged.errors, "");
+    node.Call("loadwallet", "v");
+    for (const std::string& own : {address, vault})
+        EXPECT_TRUE(node.Call("getaddressinfo", own)["ismine"].get_bool()) << own;
 }
 
 } // namespace

@@ -34,13 +34,9 @@ using tinyformat::formatString;
 using SalvageOutput = std::basic_ostringstream<char, std::char_traits<char>, cleansing_allocator<char>>;
 using Bytes = std::vector<unsigned char, cleansing_allocator<unsigned char>>;
 
-struct SalvagedRecord {
-    Bytes key;
-    Bytes value;
-};
-
-struct SalvagedRecords {
-    std::vector<SalvagedRecord> records;
+// What the library tells of a damaged file, line by line.
+struct SalvagedLines {
+    std::vector<Bytes> lines;
     bool complete{false};
 };
 
@@ -66,29 +62,22 @@ Bytes ParseLine(std::string_view line)
     return bytes;
 }
 
-// Lines with keys and values by turns, after a head that is missing when the file's first pages are damaged.
-SalvagedRecords ParseSalvageOutput(std::string_view text, std::vector<bilingual_str>& warnings)
+// Keys and values after a head, which is missing when the file's first pages are damaged.
+SalvagedLines ParseSalvageOutput(std::string_view text)
 {
     constexpr std::string_view HEAD_END = "HEADER=END\n";
     constexpr std::string_view DATA_END = "DATA=END";
     if (const size_t head_end = text.find(HEAD_END); head_end != text.npos)
         text.remove_prefix(head_end + HEAD_END.size());
 
-    SalvagedRecords found;
-    while (const auto key = TakeLine(text)) {
-        if (*key == DATA_END) {
+    SalvagedLines found;
+    while (const auto line = TakeLine(text)) {
+        if (*line == DATA_END) {
             found.complete = true;
-            return found;
-        }
-        const auto value = TakeLine(text);
-        if (!value) break;
-        if (*value == DATA_END) {
-            Warn(warnings, "Salvage: WARNING: Number of keys in data does not match number of values.");
             break;
         }
-        found.records.push_back({ParseLine(*key), ParseLine(*value)});
+        found.lines.push_back(ParseLine(*line));
     }
-    Warn(warnings, "Salvage: WARNING: Unexpected end of file while reading salvage output.");
     return found;
 }
 
@@ -96,28 +85,42 @@ SalvagedRecords ParseSalvageOutput(std::string_view text, std::vector<bilingual_
 class RecordFilter
 {
 public:
-    bool Accepts(const SalvagedRecord& record, std::vector<bilingual_str>& warnings)
+    // True once for each key.
+    bool Accepts(const Bytes& key, const Bytes& value)
     {
-        DataStream key{record.key};
-        DataStream value{record.value};
+        DataStream key_stream{key};
+        DataStream value_stream{value};
         std::string type;
         try {
-            key >> type;
+            key_stream >> type;
         } catch (const std::ios_base::failure&) {
             // The file says something of itself, too.
             return false;
         }
-        if (type == record_type::P2QR_KEY || type == record_type::CRYPTED_P2QR_KEY)
-            m_p2qr_programs.emplace(key.begin(), key.end());
         const auto loader = LOADERS.find(type);
-        if (loader == LOADERS.end()) return false;
+        if (loader == LOADERS.end() || m_kept.contains(key) || IsKeptEncrypted(type, key_stream))
+            return false;
         std::string error;
-        if (loader->second(m_wallet, key, value, error) == WalletLoadStatus::OK) return true;
-        Warn(warnings, formatString("WARNING: WalletBatch::Recover skipping %s: %s", type, error));
+        try {
+            if (loader->second(m_wallet, key_stream, value_stream, error) == WalletLoadStatus::OK) {
+                m_kept.insert(key);
+                return true;
+            }
+        } catch (const std::ios_base::failure& failure) {
+            error = failure.what();
+        }
+        m_skipped.try_emplace(key,
+                              formatString("WARNING: WalletBatch::Recover skipping %s: %s", type, error));
         return false;
     }
 
-    size_t P2QRKeys() const { return m_p2qr_programs.size(); }
+    // Of the records that did not turn up anywhere else either.
+    void AddWarnings(std::vector<bilingual_str>& warnings) const
+    {
+        for (const auto& [key, warning] : m_skipped) {
+            if (!m_kept.contains(key)) Warn(warnings, warning);
+        }
+    }
 
 private:
     using Loader = WalletLoadStatus (*)(CWallet&, DataStream&, DataStream&, std::string&);
@@ -126,11 +129,24 @@ private:
         {record_type::CRYPTED_KEY, LoadCryptedKeyRecord},
         {record_type::MASTER_KEY, LoadMasterKeyRecord},
         {record_type::HD_CHAIN, LoadHDChainRecord},
+        {record_type::P2QR_KEY, LoadP2QRKeyRecord},
+        {record_type::CRYPTED_P2QR_KEY, LoadCryptedP2QRKeyRecord},
+        {record_type::P2QR_MULTISIG, LoadP2QRMultisigRecord},
     };
 
+    // Then an older record must not bring its plain key back.
+    bool IsKeptEncrypted(std::string_view type, const DataStream& rest) const
+    {
+        if (type != record_type::KEY && type != record_type::P2QR_KEY) return false;
+        DataStream key;
+        key << (type == record_type::KEY ? record_type::CRYPTED_KEY : record_type::CRYPTED_P2QR_KEY);
+        key.write({rest.data(), rest.size()});
+        return m_kept.contains(Bytes{key.begin(), key.end()});
+    }
+
     CWallet m_wallet{/*chain=*/nullptr, "", std::make_unique<DummyDatabase>()};
-    // Of the keys that came by and were not kept. Pages that the file no longer uses show some again.
-    std::set<std::vector<unsigned char>> m_p2qr_programs;
+    std::set<Bytes> m_kept;
+    std::map<Bytes, std::string> m_skipped;
 };
 
 Dbt Wrap(const Bytes& bytes)
@@ -139,25 +155,25 @@ Dbt Wrap(const Bytes& bytes)
 }
 
 // False when a record, or all of them, may not have reached the file.
-bool StoreRecords(BerkeleyEnvironment& environment, Db& db, const std::vector<SalvagedRecord>& records,
-                  std::vector<bilingual_str>& warnings)
+bool StoreRecords(BerkeleyEnvironment& environment, Db& db, const SalvagedLines& sound,
+                  const SalvagedLines& scattered, std::vector<bilingual_str>& warnings)
 {
     DbTxn* txn = environment.BeginTxn(DB_TXN_WRITE_NOSYNC);
     if (!txn) return false;
     bool stored = true;
     RecordFilter filter;
-    for (const SalvagedRecord& record : records) {
-        if (!filter.Accepts(record, warnings)) continue;
-        Dbt key = Wrap(record.key);
-        Dbt value = Wrap(record.value);
-        const int result = db.put(txn, &key, &value, DB_NOOVERWRITE);
-        if (result != 0 && result != DB_KEYEXIST) stored = false;
-    }
-    if (filter.P2QRKeys() > 0) {
-        Warn(warnings, formatString("Salvage: WARNING: %d ZEMT P2QR keys were not recovered. They are in the "
-                                    "backup of the old file alone.",
-                                    filter.P2QRKeys()));
-    }
+    const auto store = [&](const std::vector<Bytes>& lines, size_t step) {
+        for (size_t i = 0; i + 1 < lines.size(); i += step) {
+            if (!filter.Accepts(lines[i], lines[i + 1])) continue;
+            Dbt key = Wrap(lines[i]);
+            Dbt value = Wrap(lines[i + 1]);
+            if (db.put(txn, &key, &value, DB_NOOVERWRITE) != 0) stored = false;
+        }
+    };
+    store(sound.lines, 2);
+    // Strays among them move keys and values out of step.
+    store(scattered.lines, 1);
+    filter.AddWarnings(warnings);
     return txn->commit(0) == 0 && stored;
 }
 
@@ -170,17 +186,26 @@ bool SalvageFile(BerkeleyEnvironment& environment, const std::string& file, bili
         return false;
     }
 
-    SalvageOutput output;
-    const int result =
-        Db{&environment.Handle(), 0}.verify(backup.c_str(), nullptr, &output, DB_SALVAGE | DB_AGGRESSIVE);
+    int result = 0;
+    const auto read_backup = [&](uint32_t flags) {
+        SalvageOutput output;
+        result = Db{&environment.Handle(), 0}.verify(backup.c_str(), nullptr, &output, flags);
+        return ParseSalvageOutput(output.view());
+    };
+    // First what the pages list, as the wallet has it now; then whatever else lies in them, also of old.
+    const SalvagedLines sound = read_backup(DB_SALVAGE);
+    const SalvagedLines scattered = read_backup(DB_SALVAGE | DB_AGGRESSIVE);
     if (result == DB_VERIFY_BAD) {
         Warn(warnings, "Salvage: Database salvage found errors, all data may not be recoverable.");
     } else if (result != 0) {
         error = UntranslatedString(formatString("Salvage: Database salvage failed with result %d.", result));
         return false;
     }
-    const SalvagedRecords salvaged = ParseSalvageOutput(output.view(), warnings);
-    if (salvaged.records.empty()) {
+    if (sound.lines.size() % 2 != 0)
+        Warn(warnings, "Salvage: WARNING: Number of keys in data does not match number of values.");
+    if (!scattered.complete)
+        Warn(warnings, "Salvage: WARNING: Unexpected end of file while reading salvage output.");
+    if (scattered.lines.size() < 2) {
         error = UntranslatedString(formatString("Salvage(aggressive) found no records in %s.", backup));
         return false;
     }
@@ -191,8 +216,8 @@ bool SalvageFile(BerkeleyEnvironment& environment, const std::string& file, bili
         error = UntranslatedString(formatString("Cannot create database file %s", file));
         return false;
     }
-    const bool stored = StoreRecords(environment, db, salvaged.records, warnings);
-    return db.close(0) == 0 && stored && salvaged.complete && result == 0;
+    const bool stored = StoreRecords(environment, db, sound, scattered, warnings);
+    return db.close(0) == 0 && stored && scattered.complete && result == 0;
 }
 
 } // namespace
