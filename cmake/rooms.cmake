@@ -110,6 +110,7 @@ function(quorvane_program name folder)
   add_executable(${name} src/${name}.cpp)
   target_link_libraries(${name} PRIVATE ${target})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+  install(TARGETS ${name})
 endfunction()
 
 # What tests and benchmarks of the rooms from validation/ on share.
