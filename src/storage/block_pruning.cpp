@@ -25,7 +25,6 @@ constexpr size_t PROOF_BATCH_BYTES = 4 * MIB;
 void BlockManager::FindFilesToPrune(std::set<int>& files, const PruneRequest& request) const
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
     if (request.tip_height < 0 || uint64_t(request.tip_height) <= request.prune_after_height) return;
 
@@ -58,7 +57,6 @@ void BlockManager::FindFilesToPruneManual(std::set<int>& files, int nManualPrune
 {
     FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(IsPruneMode() && nManualPruneHeight > 0);
-    const UniqueLock main_lock{cs_main};
     const UniqueLock lock{cs_LastBlockFile};
     if (request.tip_height < 0) return;
 
@@ -82,7 +80,6 @@ bool BlockManager::IsPrunable(int file, const PruneRequest& request) const
 bool BlockManager::PruneFiles(const std::set<int>& files)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const UniqueLock main_lock{cs_main};
     if (!m_have_pruned) {
         m_block_tree_db->WriteFlag(PRUNED_FLAG, true);
         m_have_pruned = true;

@@ -247,7 +247,6 @@ void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent
 bool Chainstate::LoadGenesisBlock()
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const UniqueLock lock{cs_main};
     const CBlock& genesis = m_chainman.GetParams().genesis;
     if (m_blockman.LookupBlockIndex(genesis.GetHash())) return true;
     try {

@@ -19,7 +19,6 @@ void ReportReplay(kernel::Notifications& notifications, int percent)
 bool Chainstate::ReplayBlocks()
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const UniqueLock lock{cs_main};
     CCoinsViewCache cache{&CoinsDB()};
     const std::vector<uint256> heads = CoinsDB().ListHeadBlocks();
     if (heads.empty()) return true;
