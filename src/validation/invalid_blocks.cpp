@@ -9,6 +9,7 @@
 #include "validation/chainstate_manager.h"
 #include "validation/disconnected_transactions.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <map>
@@ -224,9 +225,12 @@ bool Chainstate::MarkPreciousBlock(BlockValidationState& state, CBlockIndex* ent
         if (tip_work > m_chainman.m_precious_chain_work) next_id = -1;
         m_chainman.m_precious_chain_work = tip_work;
 
+        // An earlier preference may have left the tip an id below the count.
+        constexpr int32_t LOWEST_ID = std::numeric_limits<int32_t>::min();
+        next_id = std::min(next_id, std::max(m_chain.Tip()->nSequenceId, LOWEST_ID + 1) - 1);
         setBlockIndexCandidates.erase(entry); // while its place in the order changes
         entry->nSequenceId = next_id;
-        if (next_id > std::numeric_limits<int32_t>::min()) --next_id;
+        if (next_id > LOWEST_ID) --next_id;
         if (CanBeTip(*entry)) {
             setBlockIndexCandidates.insert(entry);
             DropCandidatesBelowTip();

@@ -116,4 +116,27 @@ TEST_F(InvalidBlocksTest, TheLastPreferredOfEqualTipsWins)
     EXPECT_EQ(chain.Tip()->nSequenceId, -1);
 }
 
+TEST_F(InvalidBlocksTest, APreferenceWinsOverThoseBeforeARewind)
+{
+    CBlockIndex* genesis = chain.Tip();
+    std::vector<CBlockIndex*> tips;
+    for (int i = 0; i < 2; ++i) {
+        const auto block = chain.MakeBlock(*genesis);
+        ASSERT_TRUE(chain.Process(block));
+        tips.push_back(chain.Find(*block));
+    }
+    BlockValidationState state;
+    for (const int preferred : {0, 1, 0})
+        EXPECT_TRUE(chain.ActiveChainstate().MarkPreciousBlock(state, tips[preferred]));
+
+    // The count starts anew, below the ids that both have.
+    for (CBlockIndex* tip : tips) ASSERT_TRUE(Invalidate(tip));
+    EXPECT_TRUE(chain.ActiveChainstate().MarkPreciousBlock(state, genesis));
+    ASSERT_TRUE(Reconsider(genesis));
+    for (const int preferred : {1, 0}) {
+        EXPECT_TRUE(chain.ActiveChainstate().MarkPreciousBlock(state, tips[preferred]));
+        EXPECT_EQ(chain.Tip(), tips[preferred]);
+    }
+}
+
 } // namespace
