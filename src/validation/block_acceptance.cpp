@@ -196,7 +196,7 @@ void ChainstateManager::ReceivedBlockTransactions(const CBlock& block, CBlockInd
 
     if (!entry->pprev || entry->pprev->HaveNumChainTxs()) {
         LinkBlockTransactions({entry});
-    } else if (entry->pprev->IsValid(BLOCK_VALID_TREE)) {
+    } else {
         m_blockman.m_blocks_unlinked.emplace(entry->pprev, entry);
     }
 }

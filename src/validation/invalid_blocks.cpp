@@ -195,21 +195,21 @@ void Chainstate::AnnounceInvalidation(const CBlockIndex& new_tip)
 void Chainstate::ClearBlockFailureFlags(CBlockIndex* entry)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const auto clear = [this](CBlockIndex& failed) {
-        failed.nStatus &= ~BLOCK_FAILED_MASK;
-        m_blockman.MarkDirty(&failed);
-        m_chainman.m_failed_block_set.erase(&failed);
-    };
-    for (auto& [hash, other] : m_blockman.m_block_index) {
-        if (other.IsValid() || other.GetAncestor(entry->nHeight) != entry) continue;
-        clear(other);
-        if (CanBeTip(other) && node::BlockIndexWorkOrder{}(m_chain.Tip(), &other)) {
-            setBlockIndexCandidates.insert(&other);
-        }
-        if (&other == m_chainman.m_most_work_invalid) m_chainman.m_most_work_invalid = nullptr;
-    }
-    for (CBlockIndex* ancestor = entry; ancestor; ancestor = ancestor->pprev) {
-        if (ancestor->nStatus & BLOCK_FAILED_MASK) clear(*ancestor);
+    std::vector<CBlockIndex*> failed = m_blockman.ListAllBlockIndices();
+    std::erase_if(failed, [](const CBlockIndex* other) { return !(other->nStatus & BLOCK_FAILED_MASK); });
+    std::ranges::sort(failed, node::BlockIndexHeightOrder{}); // a parent's failure is one of its children's
+    for (CBlockIndex* other : failed) {
+        const bool is_reconsidered =
+            other->GetAncestor(entry->nHeight) == entry || entry->GetAncestor(other->nHeight) == other;
+        // Other branches come back as well, unless they failed for their own sake.
+        if (!is_reconsidered && (other->nStatus & BLOCK_FAILED_VALID)) continue;
+        if (other->pprev && (other->pprev->nStatus & BLOCK_FAILED_MASK)) continue;
+
+        other->nStatus &= ~BLOCK_FAILED_MASK;
+        m_blockman.MarkDirty(other);
+        m_chainman.m_failed_block_set.erase(other);
+        if (other == m_chainman.m_most_work_invalid) m_chainman.m_most_work_invalid = nullptr;
+        m_chainman.OfferCandidate(*other);
     }
 }
 

@@ -31,6 +31,20 @@ protected:
         return chain.ActiveChainstate().ActivateBestChain(state);
     }
 
+    // Makes the header known, without the block's data.
+    CBlockIndex* Announce(const CBlockHeader& header)
+    {
+        BlockValidationState state;
+        EXPECT_TRUE(chain.chainman->ProcessNewBlockHeaders({&header, 1}, true, state)) << state.ToString();
+        return chain.Find(CBlock{header});
+    }
+    // Puts so many blocks on the tip and gives the last.
+    CBlockIndex* Extend(int count)
+    {
+        chain.MineBlocks(count);
+        return chain.Tip();
+    }
+
     // Blocks whose first one pays too much; its data comes last.
     void OfferInvalidBranch(const CBlockIndex& fork, int length)
     {
@@ -74,6 +88,32 @@ TEST_F(InvalidBlocksTest, TheChainRewindsAndComesBack)
     ASSERT_TRUE(Reconsider(old_tip));
     EXPECT_EQ(chain.Tip(), old_tip);
     EXPECT_FALSE(Invalidate(old_tip->GetAncestor(0)));
+}
+
+TEST_F(InvalidBlocksTest, AHeaderWithoutDataBringsItsAncestorsBack)
+{
+    CBlockIndex* tip = Extend(3);
+    CBlockIndex* header = Announce(*chain.MakeBlock(*tip));
+    ASSERT_TRUE(Invalidate(tip));
+    ASSERT_TRUE(Reconsider(header));
+    EXPECT_EQ(chain.Tip(), tip);
+}
+
+TEST_F(InvalidBlocksTest, OtherBranchesOfAClearedAncestorComeBackToo)
+{
+    CBlockIndex* old_tip = Extend(5);
+    ASSERT_TRUE(Invalidate(old_tip->GetAncestor(4)));
+    CBlockIndex* better_tip = Extend(3);
+    ASSERT_TRUE(Invalidate(old_tip->GetAncestor(2)));
+    ASSERT_TRUE(Reconsider(old_tip->GetAncestor(4)));
+    EXPECT_EQ(chain.Tip(), better_tip);
+
+    // A branch that was barred for its own sake stays so.
+    ASSERT_TRUE(Invalidate(better_tip->GetAncestor(5)));
+    EXPECT_EQ(chain.Tip(), old_tip);
+    ASSERT_TRUE(Invalidate(old_tip->GetAncestor(3)));
+    ASSERT_TRUE(Reconsider(old_tip));
+    EXPECT_EQ(chain.Tip(), old_tip);
 }
 
 TEST_F(InvalidBlocksTest, AMuchLongerInvalidChainRaisesAWarning)
