@@ -148,6 +148,7 @@ int StartOnNetwork(QuorvaneApplication& application, interfaces::Init& init, Tra
     if (PaymentServer::handOverLinks()) return EXIT_SUCCESS;
     if (WalletModel::isWalletEnabled()) application.startPaymentServer();
     application.installEventFilter(new GUIUtil::LabelOutOfFocusEventFilter(&application));
+    application.installEventFilter(new GUIUtil::SurplusClickFilter(&application));
     qInstallMessageHandler(DebugMessageHandler);
     application.applyParameterInteraction();
     LogQtInfo();

@@ -6,9 +6,14 @@
 
 #include <QEvent>
 #include <QFocusEvent>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QStyleHints>
 #include <QTextDocument>
+#include <QWindow>
+
+#include <utility>
 
 namespace GUIUtil {
 
@@ -82,6 +87,34 @@ bool LabelOutOfFocusEventFilter::eventFilter(QObject* object, QEvent* event)
         }
     }
     return QObject::eventFilter(object, event);
+}
+
+bool SurplusClickFilter::eventFilter(QObject* object, QEvent* event)
+{
+    // Widgets get theirs from the window, which is asked first.
+    const auto* window = qobject_cast<QWindow*>(object);
+    if (!window || window->type() == Qt::Popup) return false;
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonDblClick:
+        m_drops_release = IsSurplus(*window, *static_cast<QMouseEvent*>(event));
+        return m_drops_release;
+    case QEvent::MouseButtonRelease: return std::exchange(m_drops_release, false);
+    default: return false;
+    }
+}
+
+bool SurplusClickFilter::IsSurplus(const QWindow& window, const QMouseEvent& press)
+{
+    const unsigned long pause = press.timestamp() - std::exchange(m_last_click, press.timestamp());
+    const bool is_modal = window.modality() != Qt::NonModal;
+    if (&window != m_window && (is_modal || m_was_modal) &&
+        pause < static_cast<unsigned long>(QGuiApplication::styleHints()->mouseDoubleClickInterval())) {
+        return true;
+    }
+    m_window = &window;
+    m_was_modal = is_modal;
+    return false;
 }
 
 } // namespace GUIUtil

@@ -18,9 +18,13 @@
 #include <QFontMetrics>
 #include <QItemSelectionModel>
 #include <QLabel>
+#include <QLayout>
 #include <QMenu>
 #include <QProgressDialog>
 #include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QShortcut>
 
 #include <utility>
@@ -46,6 +50,22 @@ QString ExampleAddress()
     return IsValidAddressString(example) ? QString() : QString(example);
 }
 
+// The buttons stay on the screen, however much there is to say.
+void ScrollLongText(QMessageBox* box)
+{
+    auto* label = box->findChild<QLabel*>("qt_msgbox_label");
+    FATAL_CHECK(label);
+    const QSize text_size = label->sizeHint();
+    const int most = QGuiApplication::primaryScreen()->availableSize().height() / 2;
+    if (text_size.height() <= most) return;
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setMinimumSize(text_size.width() + area->verticalScrollBar()->sizeHint().width(), most);
+    delete box->layout()->replaceWidget(label, area);
+    area->setWidget(label);
+}
+
 } // namespace
 
 void AskToConfirm(QWidget* parent, const QString& title, const QString& text, const QString& accept_text,
@@ -59,6 +79,7 @@ void AskToConfirm(QWidget* parent, const QString& title, const QString& text, co
         other_text.isEmpty() ? nullptr : box->addButton(other_text, QMessageBox::ActionRole);
     box->setDefaultButton(QMessageBox::Cancel);
     box->setEscapeButton(QMessageBox::Cancel);
+    ScrollLongText(box);
 
     QObject* const receiver = parent ? static_cast<QObject*>(parent) : qApp;
     const auto answer = [=, accepted = std::move(accepted), other = std::move(other)] {
@@ -78,6 +99,7 @@ void ShowNotice(QWidget* parent, QMessageBox::Icon icon, const QString& title, c
 {
     auto* box = new QMessageBox(icon, title, text, QMessageBox::Ok, parent);
     box->setTextFormat(Qt::PlainText);
+    ScrollLongText(box);
     ShowModalDialogDeleteOnClose(box);
 }
 

@@ -12,8 +12,10 @@
 #include <QMouseEvent>
 #include <QPointer>
 #include <QPushButton>
+#include <QScreen>
 #include <QStandardItemModel>
 #include <QTableView>
+#include <QWindow>
 
 using SmallWidgets = QtTest;
 
@@ -133,6 +135,45 @@ TEST_F(SmallWidgets, ReturnOnAFreshQuestionMeansNo)
     box = ask();
     close(box, [&] { click("Other"); });
     EXPECT_EQ(others, 1);
+}
+
+TEST_F(SmallWidgets, ALongQuestionFitsOnTheScreen)
+{
+    QWidget parent;
+    GUIUtil::AskToConfirm(&parent, "title", QString{"a recipient<br>"}.repeated(200), "Send", [] {});
+    QMessageBox* box = OpenBox();
+    ASSERT_TRUE(box);
+    EXPECT_LE(box->height(), box->screen()->availableSize().height());
+    const QAbstractButton* cancel = box->button(QMessageBox::Cancel);
+    EXPECT_TRUE(box->rect().contains(QRect{cancel->mapTo(box, {0, 0}), cancel->size()}));
+}
+
+TEST_F(SmallWidgets, TheRestOfADoubleClickOnAQuestionIsDropped)
+{
+    GUIUtil::SurplusClickFilter filter;
+    qApp->installEventFilter(&filter);
+    QPushButton behind;
+    QDialog question;
+    question.setModal(true);
+    int clicks = 0;
+    QObject::connect(&behind, &QPushButton::clicked, [&] { ++clicks; });
+    behind.show();
+    question.show();
+    const auto click = [](const QWidget& widget, unsigned long time) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event{type, {5, 5}, Qt::LeftButton, Qt::LeftButton, Qt::NoModifier};
+            event.setTimestamp(time);
+            QCoreApplication::sendEvent(widget.windowHandle(), &event);
+        }
+    };
+    click(question, 10'000);
+    question.hide();
+    click(behind, 10'150);
+    click(behind, 10'300);
+    EXPECT_EQ(clicks, 0);
+    click(behind, 11'000);
+    click(behind, 11'100);
+    EXPECT_EQ(clicks, 2);
 }
 
 TEST_F(SmallWidgets, CopiesTheFirstSelectedRow)
