@@ -15,8 +15,8 @@ int SortRole(int column)
     case Model::State: return Model::DepthRole;
     case Model::WatchOnly: return Model::WatchOnlyRole;
     case Model::Date: return Model::DateRole;
-    case Model::Amount: return Model::AmountRole;
-    default: return Qt::DisplayRole;
+    case Model::Type: return Model::TypeRole;
+    default: return Model::AmountRole;
     }
 }
 
@@ -27,6 +27,21 @@ int SortRole(int column)
 TransactionFilterProxy::TransactionFilterProxy(QObject* parent) : QSortFilterProxyModel(parent)
 {
     setDynamicSortFilter(true);
+}
+
+void TransactionFilterProxy::setSourceModel(QAbstractItemModel* model)
+{
+    // Before the proxy itself hears of a change, and sorts again.
+    const auto forget_labels = [this] { m_label_keys.clear(); };
+    connect(model, &QAbstractItemModel::dataChanged, this,
+            [this](const QModelIndex& first, const QModelIndex& last) {
+                if (m_label_keys.empty()) return;
+                for (int row = first.row(); row <= last.row(); ++row) m_label_keys.at(row).reset();
+            });
+    connect(model, &QAbstractItemModel::rowsInserted, this, forget_labels);
+    connect(model, &QAbstractItemModel::rowsRemoved, this, forget_labels);
+    connect(model, &QAbstractItemModel::modelReset, this, forget_labels);
+    QSortFilterProxyModel::setSourceModel(model);
 }
 
 void TransactionFilterProxy::setDateRange(const std::optional<QDateTime>& from,
@@ -103,14 +118,24 @@ bool TransactionFilterProxy::filterAcceptsRow(int source_row, const QModelIndex&
            (m_can_be_txid && matches(Model::TxidRole));
 }
 
+const QCollatorSortKey& TransactionFilterProxy::labelKey(const QModelIndex& index) const
+{
+    if (m_label_keys.empty()) m_label_keys.resize(sourceModel()->rowCount());
+    std::optional<QCollatorSortKey>& key = m_label_keys.at(index.row());
+    if (!key) key = m_collator.sortKey(index.data().toString());
+    return *key;
+}
+
 bool TransactionFilterProxy::lessThan(const QModelIndex& left, const QModelIndex& right) const
 {
+    if (left.column() == Model::Label) return labelKey(left) < labelKey(right);
     const int role = SortRole(left.column());
     const QVariant first = left.data(role);
     const QVariant second = right.data(role);
-    switch (role) {
-    case Model::DateRole: return first.toDateTime() < second.toDateTime();
-    case Qt::DisplayRole: return first.toString().localeAwareCompare(second.toString()) < 0;
-    default: return first.toLongLong() < second.toLongLong();
-    }
+    if (role != Model::DateRole) return first.toLongLong() < second.toLongLong();
+    const QDateTime first_date = first.toDateTime();
+    const QDateTime second_date = second.toDateTime();
+    if (first_date != second_date) return first_date < second_date;
+    // Of one second: what lies deeper came earlier.
+    return left.data(Model::DepthRole).toInt() > right.data(Model::DepthRole).toInt();
 }
