@@ -72,6 +72,7 @@ void QuorvaneGUI::attachClientModel(ClientModel* client_model,
         m_tray_menu->clear();
         m_rpc_console->setClientModel(nullptr);
         if (walletFrame) walletFrame->setClientModel(nullptr);
+        removeAllWalletViews();
         m_menu_bar->clear();
         return;
     }
