@@ -43,9 +43,6 @@ constexpr auto SHUTDOWN_POLL_INTERVAL = 200ms;
 // Until then the new window may still be moving to its place.
 constexpr auto LINKS_DELAY = 100ms;
 
-constexpr int64_t BYTES_PER_MIB = 1'048'576;
-constexpr int64_t BYTES_PER_GB = 1'000'000'000;
-
 // Qt keeps references to them.
 int g_qt_argc{1};
 char g_program_name[]{"quorvane-qt"};
@@ -164,8 +161,7 @@ bool QuorvaneApplication::loadOptionsModel(bool resetSettings)
 
 void QuorvaneApplication::applyIntroPruneChoice(int64_t pruneMiB)
 {
-    const int64_t bytes = pruneMiB * BYTES_PER_MIB;
-    m_options->setPruneTargetGB(static_cast<int>((bytes + BYTES_PER_GB - 1) / BYTES_PER_GB));
+    m_options->setPruneTargetGB(OptionsModel::pruneSizeInGB(pruneMiB));
 }
 
 void QuorvaneApplication::setupMainWindow(const NetworkStyle* networkStyle)

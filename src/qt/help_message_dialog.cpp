@@ -23,7 +23,7 @@ constexpr int HELP_COLUMNS = 80;
 QString VersionLine()
 {
     return HelpMessageDialog::tr("%1 version %2")
-        .arg("Quorvane Core", QString::fromStdString(FullVersionString()));
+        .arg(PRODUCT_NAME, QString::fromStdString(FullVersionString()));
 }
 
 QString OptionsText()
@@ -46,7 +46,7 @@ HelpMessageDialog::HelpMessageDialog(QWidget* parent, bool about)
 {
     m_form->setupUi(this);
     if (about) {
-        setWindowTitle(tr("About %1").arg("Quorvane Core"));
+        setWindowTitle(tr("About %1").arg(PRODUCT_NAME));
         m_form->helpMessage->hide();
         m_form->scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         m_form->aboutMessage->setTextFormat(Qt::RichText);

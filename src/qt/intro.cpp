@@ -3,6 +3,7 @@
 #include "common/args.h"
 #include "kernel/chain_selection.h"
 #include "qt/forms/ui_intro.h"
+#include "qt/models/options_model.h"
 #include "qt/support/desktop_files.h"
 #include "qt/support/free_space_checker.h"
 #include "util/version.h"
@@ -51,11 +52,8 @@ QString StyleFor(Mood mood, const QPalette& palette)
 
 int32_t InitialPruneTargetGB()
 {
-    const int64_t mib = g_process_args.OptionInt("-prune", 0);
-    if (mib <= 1) return DEFAULT_PRUNE_TARGET_GB;
-    constexpr int64_t MOST_GB = std::numeric_limits<int32_t>::max();
-    if (mib >= MOST_GB) return MOST_GB;
-    return static_cast<int32_t>((mib * BYTES_PER_MIB + BYTES_PER_GB - 1) / BYTES_PER_GB);
+    const int wanted = OptionsModel::pruneSizeInGB(g_process_args.OptionInt("-prune", 0));
+    return wanted > 0 ? wanted : DEFAULT_PRUNE_TARGET_GB;
 }
 
 // False, and the user knows why, when there is no such directory then.

@@ -1,5 +1,7 @@
 #include "qt/shutdown_window.h"
 
+#include "util/version.h"
+
 #include <QCloseEvent>
 #include <QGuiApplication>
 #include <QLabel>
@@ -18,9 +20,8 @@ void ShutdownWindow::closeEvent(QCloseEvent* event) { event->ignore(); }
 ShutdownWindow::ShutdownWindow(QWidget* window)
     : QWidget(nullptr, Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint)
 {
-    const QString program = QStringLiteral("Quorvane Core");
-    setWindowTitle(window ? window->windowTitle() : program);
-    auto* label = new QLabel(tr("%1 is shutting down…").arg(program) + "\n\n" +
+    setWindowTitle(window ? window->windowTitle() : PRODUCT_NAME);
+    auto* label = new QLabel(tr("%1 is shutting down…").arg(PRODUCT_NAME) + "\n\n" +
                              tr("Please leave the computer on until this window disappears."));
     label->setTextFormat(Qt::PlainText);
     auto* layout = new QVBoxLayout(this);

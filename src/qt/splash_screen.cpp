@@ -49,7 +49,7 @@ QPixmap DrawPicture(const NetworkStyle& style, const QPalette& palette, const QF
         painter.drawText(QRect{0, y, SIZE.width(), height}, Qt::AlignCenter, text);
         y += height;
     };
-    write_line("Quorvane Core", Scaled(font, 2.2));
+    write_line(PRODUCT_NAME, Scaled(font, 2.2));
     write_line(SplashScreen::tr("Version %1").arg(QString::fromStdString(FullVersionString())), font);
     const QString holders = QString::fromStdString(CopyrightHoldersText(""));
     write_line(holders.section('\n', 0, 0).trimmed(), font);
@@ -69,7 +69,7 @@ SplashScreen::SplashScreen(const NetworkStyle* network_style)
 {
     const QScreen* screen = QGuiApplication::primaryScreen();
     m_picture = DrawPicture(*network_style, palette(), font(), screen->devicePixelRatio());
-    setWindowTitle(QStringLiteral("Quorvane Core %1").arg(network_style->titleSuffix()).trimmed());
+    setWindowTitle(QStringLiteral("%1 %2").arg(PRODUCT_NAME, network_style->titleSuffix()).trimmed());
     setWindowIcon(network_style->icon());
     setFixedSize(SIZE);
     move(screen->geometry().center() - rect().center());

@@ -82,20 +82,12 @@ int ClampToInt(int64_t number, int least, int most)
     return static_cast<int>(std::clamp<int64_t>(number, least, most));
 }
 
-int PruneSizeInGB(int64_t mib)
-{
-    if (mib <= PRUNED_BY_HAND) return 0;
-    constexpr int MOST = std::numeric_limits<int>::max();
-    return ClampToInt((std::min<int64_t>(mib, MOST) * BYTES_PER_MIB + BYTES_PER_GB - 1) / BYTES_PER_GB, 0,
-                      MOST);
-}
-
 // Throws when the value has another type.
 QVariant ReadNodeSetting(const Setting& setting, const UniValue& stored)
 {
     if (stored.IsNull()) return setting.default_value;
     switch (setting.option) {
-    case OptionsModel::PruneSizeGB: return PruneSizeInGB(SettingAsInt(stored, 0));
+    case OptionsModel::PruneSizeGB: return OptionsModel::pruneSizeInGB(SettingAsInt(stored, 0));
     case OptionsModel::DatabaseCache:
         return ClampToInt(SettingAsInt(stored, 0), LEAST_DATABASE_CACHE, std::numeric_limits<int>::max());
     case OptionsModel::ScriptThreads:
@@ -249,6 +241,14 @@ bool OptionsModel::needsRestart() const
 bool OptionsModel::needsRestart(Option option, const QVariant& value) const
 {
     return m_values_in_force.value(option, value) != value;
+}
+
+int OptionsModel::pruneSizeInGB(int64_t mib)
+{
+    if (mib <= PRUNED_BY_HAND) return 0;
+    constexpr int MOST = std::numeric_limits<int>::max();
+    return ClampToInt((std::min<int64_t>(mib, MOST) * BYTES_PER_MIB + BYTES_PER_GB - 1) / BYTES_PER_GB, 0,
+                      MOST);
 }
 
 void OptionsModel::setPruneTargetGB(int gigabytes)
