@@ -78,14 +78,16 @@ bool DescendantScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPool
     return a.GetArrival() > b.GetArrival();
 }
 
-bool DepthAndScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+DepthAndScore::DepthAndScore(const CTxMemPoolEntry& entry)
+    : depth{entry.GetCountWithAncestors()}, score{ScoreOf(entry.GetFee(), entry.GetTxSize())},
+      txid{entry.GetTxid()}
 {
-    if (a.GetCountWithAncestors() != b.GetCountWithAncestors()) {
-        return a.GetCountWithAncestors() < b.GetCountWithAncestors();
-    }
-    const FeerateScore of_a{ScoreOf(a.GetFee(), a.GetTxSize())};
-    const FeerateScore of_b{ScoreOf(b.GetFee(), b.GetTxSize())};
-    if (of_a.IsHigherThan(of_b)) return true;
-    if (of_b.IsHigherThan(of_a)) return false;
-    return b.GetTxid() < a.GetTxid();
+}
+
+bool DepthAndScore::operator<(const DepthAndScore& other) const
+{
+    if (depth != other.depth) return depth < other.depth;
+    if (score.IsHigherThan(other.score)) return true;
+    if (other.score.IsHigherThan(score)) return false;
+    return other.txid < txid;
 }

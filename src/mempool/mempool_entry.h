@@ -172,7 +172,19 @@ struct AncestorScoreOrder {
         return a.GetTxid() < b.GetTxid();
     }
 };
-// Parents before their children, then the higher base fee rate first.
+// An entry's place in the order for announcements: parents before their children, then the higher base fee
+// rate first. A block that takes ancestors away moves what stays behind.
+struct DepthAndScore {
+    explicit DepthAndScore(const CTxMemPoolEntry& entry);
+    bool operator<(const DepthAndScore& other) const;
+
+    int64_t depth;
+    FeerateScore score;
+    uint256 txid;
+};
 struct DepthAndScoreOrder {
-    bool operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const;
+    bool operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+    {
+        return DepthAndScore{a} < DepthAndScore{b};
+    }
 };

@@ -210,7 +210,7 @@ void PeerManagerImpl::SendInventory(CNode& node, Peer& peer, std::chrono::micros
     const UniqueLock mempool_lock{m_mempool.cs_mempool};
     const UniqueLock inventory_lock{tx_relay->m_inventory_lock};
     const UniqueLock filter_lock{tx_relay->m_filter_lock};
-    if (!tx_relay->m_relay_requested) tx_relay->m_inventory_queue.clear();
+    if (!tx_relay->m_relay_requested) tx_relay->m_inventory_queue.Clear();
     if (std::exchange(tx_relay->m_mempool_requested, false)) {
         AnnounceMempool(*tx_relay, peer.m_wtxid_announce, sender);
     }
@@ -240,9 +240,9 @@ void PeerManagerImpl::AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, Inv
 {
     const TransactionFilter filter{CFeeRatePerKvB{tx_relay.m_peer_fee_filter},
                                    tx_relay.m_connection_filter.get()};
+    tx_relay.m_inventory_queue.Clear();
     for (const CTxMemPoolEntry* const entry : m_mempool.GetSortedEntries()) {
         const uint256& id = by_wtxid ? entry->GetWtxid() : entry->GetTxid();
-        tx_relay.m_inventory_queue.erase(id);
         if (!filter.Wants(*entry)) continue;
         tx_relay.m_known_inventory.Insert(id);
         sender.Add(by_wtxid ? MSG_WTX : MSG_TX, id);
@@ -251,31 +251,19 @@ void PeerManagerImpl::AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, Inv
 
 void PeerManagerImpl::AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender)
 {
-    std::set<uint256>& queue = tx_relay.m_inventory_queue;
-    const size_t limit =
-        std::min(BASE_TRICKLE_SIZE + EXTRA_PER_THOUSAND_WAITING * (queue.size() / 1'000), MAX_TRICKLE_SIZE);
-    std::vector<const CTxMemPoolEntry*> heap; // the first to be announced on top
-    heap.reserve(queue.size());
-    std::erase_if(queue, [&](const uint256& id) {
-        const CTxMemPoolEntry* const entry =
-            m_mempool.GetEntry(by_wtxid ? GenTxid::Wtxid(id) : GenTxid::Txid(id));
-        if (entry) heap.push_back(entry);
-        return !entry;
-    });
-    const auto comes_later = [](const CTxMemPoolEntry* a, const CTxMemPoolEntry* b) {
-        return DepthAndScoreOrder{}(*b, *a);
-    };
-    std::ranges::make_heap(heap, comes_later);
+    AnnouncementQueue& queue = tx_relay.m_inventory_queue;
+    const CBlockIndex* const tip = m_chainman.ActiveTip();
+    if (std::exchange(tx_relay.m_inventory_queue_tip, tip) != tip) queue.Reorder(m_mempool);
 
     const TransactionFilter filter{CFeeRatePerKvB{tx_relay.m_peer_fee_filter},
                                    tx_relay.m_connection_filter.get()};
-    for (size_t sent = 0; !heap.empty() && sent < limit;) {
-        std::ranges::pop_heap(heap, comes_later);
-        const CTxMemPoolEntry& entry = *heap.back();
-        heap.pop_back();
-        const uint256& id = by_wtxid ? entry.GetWtxid() : entry.GetTxid();
-        queue.erase(id);
-        if (tx_relay.m_known_inventory.Contains(id) || !filter.Wants(entry)) continue;
+    const size_t limit =
+        std::min(BASE_TRICKLE_SIZE + EXTRA_PER_THOUSAND_WAITING * (queue.Size() / 1'000), MAX_TRICKLE_SIZE);
+    for (size_t sent = 0; sent < limit;) {
+        const CTxMemPoolEntry* const entry = queue.TakeNext(m_mempool);
+        if (!entry) return;
+        const uint256& id = by_wtxid ? entry->GetWtxid() : entry->GetTxid();
+        if (tx_relay.m_known_inventory.Contains(id) || !filter.Wants(*entry)) continue;
         sender.Add(by_wtxid ? MSG_WTX : MSG_TX, id);
         tx_relay.m_known_inventory.Insert(id);
         ++sent;

@@ -7,6 +7,7 @@
 #include "net/connections/connection_types.h"
 #include "net/message_types.h"
 #include "net/peer_address.h"
+#include "net/relay/announcement_queue.h"
 #include "primitives/amount.h"
 #include "util/clock.h"
 #include "util/locks.h"
@@ -20,7 +21,6 @@
 #include <list>
 #include <memory>
 #include <optional>
-#include <set>
 #include <vector>
 
 // How many blocks one peer is asked for at a time.
@@ -35,9 +35,10 @@ struct TxRelayState {
     bool m_relay_requested{false};        // the peer wants announcements
     std::unique_ptr<BloomFilter> m_connection_filter;
 
-    mutable RecursiveMutex m_inventory_lock; // guards the next five; taken before the other
+    mutable RecursiveMutex m_inventory_lock; // guards the next six; taken before the other
     RollingBloomFilter m_known_inventory{50'000, 0.000'001};
-    std::set<uint256> m_inventory_queue; // by the id that the peer goes by
+    AnnouncementQueue m_inventory_queue;
+    const CBlockIndex* m_inventory_queue_tip{nullptr}; // of the chain when the queue was last put in order
     bool m_mempool_requested{false};
     std::chrono::microseconds m_next_inventory_time{0};
     // Transactions that came to the mempool later are not served yet: the peer cannot have heard of them.

@@ -102,6 +102,13 @@ void PeerManagerImpl::HandleNotFound(Peer& peer, DataStream& payload)
 
 void PeerManagerImpl::AnnounceTransaction(const uint256& txid, const uint256& wtxid)
 {
+    AnnouncementQueue::Place place;
+    {
+        const UniqueLock lock{m_mempool.cs_mempool};
+        const CTxMemPoolEntry* const entry = m_mempool.GetEntry(txid);
+        if (!entry) return;
+        place = std::make_shared<DepthAndScore>(*entry);
+    }
     for (const PeerRef& peer : AllPeers()) {
         TxRelayState* tx_relay = TxRelayOf(*peer);
         if (!tx_relay) continue;
@@ -109,7 +116,7 @@ void PeerManagerImpl::AnnounceTransaction(const uint256& txid, const uint256& wt
         // Nothing is announced before the first round: the peer could ask for anything that is in it.
         if (tx_relay->m_next_inventory_time == 0us) continue;
         const uint256& id = peer->m_wtxid_announce ? wtxid : txid;
-        if (!tx_relay->m_known_inventory.Contains(id)) tx_relay->m_inventory_queue.insert(id);
+        if (!tx_relay->m_known_inventory.Contains(id)) tx_relay->m_inventory_queue.Add(place);
     }
 }
 

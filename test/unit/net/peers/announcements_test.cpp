@@ -102,6 +102,19 @@ TEST_F(TransactionAnnouncementsTest, SevenAtATimeTheBestPayingFirstAndParentsBef
     EXPECT_EQ(peer.HeardItems(NetMsgType::INV).size(), txs.size());
 }
 
+TEST_F(TransactionAnnouncementsTest, KeepParentsBeforeChildrenWhenABlockTakesTheGrandparent)
+{
+    TestPeer& peer = ConnectPeer(trusted, {});
+    const TransactionRef grandparent = Submit(RegtestChain::Spend(*coins[0], 10'000));
+    const TransactionRef parent = Submit(RegtestChain::Spend(*grandparent, 10'000));
+    chain.Mine({grandparent});
+    const TransactionRef child = Submit(RegtestChain::Spend(*parent, 100'000));
+    peer.Pass();
+    std::vector<CInv> heard = peer.HeardItems(NetMsgType::INV);
+    std::erase_if(heard, [](const CInv& item) { return item.type == MSG_BLOCK; });
+    EXPECT_THAT(heard, ElementsAreArray(ItemsOf(std::vector{parent, child})));
+}
+
 TEST_F(TransactionAnnouncementsTest, LeaveOutWhatThePeerKnowsOrFindsTooCheap)
 {
     TestPeer& peer = ConnectPeer(trusted, {});

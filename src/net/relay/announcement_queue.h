@@ -1,0 +1,31 @@
+#pragma once
+
+#include "mempool/mempool_entry.h"
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+class CTxMemPool;
+
+// Transactions of the mempool that wait to be announced to a peer. The best paying go first, but none before
+// its parents.
+//
+// Operations on the mempool need it locked.
+class AnnouncementQueue
+{
+public:
+    // Shared by the queues of all peers.
+    using Place = std::shared_ptr<const DepthAndScore>;
+
+    void Add(Place place);
+    // Gives the next one; null when nothing is left that is still in the mempool.
+    const CTxMemPoolEntry* TakeNext(const CTxMemPool& mempool);
+    // To be called after a block, which moves transactions to other places.
+    void Reorder(const CTxMemPool& mempool);
+    void Clear() { m_heap = {}; }
+    size_t Size() const { return m_heap.size(); }
+
+private:
+    std::vector<Place> m_heap; // the next one at the front
+};
