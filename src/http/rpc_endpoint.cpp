@@ -71,14 +71,23 @@ void WriteJSONErrorReply(HTTPRequest& request, UniValue error, const JSONRPCRequ
 void RequireAllowed(const std::string& user, const std::string& method)
 {
     if (MayCallMethod(user, method)) return;
-    LOG_INFO("RPC User %s not allowed to call method %s\n", user, method);
+    LOG_INFO("RPC User %s not allowed to call method %s\n", user, g_rpc_command_table.loggableName(method));
     throw ForbiddenCall{};
+}
+
+void ParseCall(UniValue body, JSONRPCRequest& call)
+{
+    call.parse(std::move(body));
+    if (!ShouldLogCategory(LogCategory::RPC, LogLevel::Debug)) return;
+    LOG_DEBUG(LogCategory::RPC, "ThreadRPCServer method=%s user=%s%s\n",
+              g_rpc_command_table.loggableName(call.method), call.auth_user,
+              g_log_ip_addresses ? " peeraddr=" + call.peer_addr : "");
 }
 
 // Nothing for a notification.
 std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call)
 {
-    call.parse(std::move(body));
+    ParseCall(std::move(body), call);
     RequireAllowed(call.auth_user, call.method);
     UniValue reply = ExecuteJSONRPC(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
     if (call.IsNotification()) return std::nullopt;
@@ -88,7 +97,7 @@ std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call)
 UniValue RunBatchElement(UniValue element, JSONRPCRequest& call)
 {
     try {
-        call.parse(std::move(element));
+        ParseCall(std::move(element), call);
         return ExecuteJSONRPC(call, /*catch_errors=*/true);
     } catch (UniValue& error) {
         return BuildJSONRPCReply({}, std::move(error), call.id, call.dialect);

@@ -57,6 +57,17 @@ TEST(JsonRpc, OnlyKnownUsersMayCall)
     EXPECT_GE(std::chrono::steady_clock::now() - start, 250ms);
 }
 
+// Whoever forgets the method's name sends the passphrase in its place.
+TEST(JsonRpc, WhatIsNoMethodStaysOutOfTheLog)
+{
+    const NodeProcess node{
+        {"-debug=rpc", "-rpcwhitelist=__cookie__:getblockcount", "-rpcwhitelistdefault=0"}};
+    node.Post(R"({"method":"open sesame"})");
+    node.Post(R"([{"method":"getblockcount"}])");
+    EXPECT_EQ(node.Log().find("sesame"), std::string::npos);
+    EXPECT_NE(node.Log().find("method=getblockcount user=__cookie__"), std::string::npos);
+}
+
 TEST(JsonRpc, WhitelistHoldsForTheWholeBatch)
 {
     // The password is "secret".

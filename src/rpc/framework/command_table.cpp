@@ -259,6 +259,11 @@ std::vector<std::string> RPCCommandTable::listCommands() const
     return names;
 }
 
+std::string RPCCommandTable::loggableName(const std::string& method) const
+{
+    return m_commands.contains(method) ? method : "(unknown)";
+}
+
 std::string RPCCommandTable::help(std::string_view asked, const JSONRPCRequest& request) const
 {
     std::vector<std::pair<std::string, const CRPCCommand*>> sorted;

@@ -50,6 +50,9 @@ public:
     // Throws an error object when the call fails.
     UniValue execute(const JSONRPCRequest& request) const;
     std::vector<std::string> listCommands() const;
+    // What a log may say of a request's method: its name when it is one, as a secret may have been typed
+    // there.
+    std::string loggableName(const std::string& method) const;
     // One method's help, or a line for each method when the name is empty.
     std::string help(std::string_view command, const JSONRPCRequest& request) const;
     // How the arguments of every method are converted.

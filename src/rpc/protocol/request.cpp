@@ -1,8 +1,5 @@
 #include "rpc/protocol/request.h"
 
-#include "logging/logger.h"
-#include "util/text.h"
-
 #include <stdexcept>
 #include <utility>
 
@@ -17,18 +14,6 @@ JSONRPCDialect DialectOf(const UniValue& version)
     if (version.get_str() == "1.0") return JSONRPCDialect::Legacy;
     if (version.get_str() == "2.0") return JSONRPCDialect::V2;
     throw InvalidRequest("JSON-RPC version not supported");
-}
-
-void LogCall(const JSONRPCRequest& request)
-{
-    if (!ShouldLogCategory(LogCategory::RPC, LogLevel::Debug)) return;
-    const std::string method = SanitizeText(request.method);
-    if (g_log_ip_addresses) {
-        LOG_DEBUG(LogCategory::RPC, "ThreadRPCServer method=%s user=%s peeraddr=%s\n", method,
-                  request.auth_user, request.peer_addr);
-    } else {
-        LOG_DEBUG(LogCategory::RPC, "ThreadRPCServer method=%s user=%s\n", method, request.auth_user);
-    }
 }
 
 } // namespace
@@ -46,7 +31,6 @@ void JSONRPCRequest::parse(UniValue request)
     if (given_method.IsNull()) throw InvalidRequest("Missing method");
     if (!given_method.IsString()) throw InvalidRequest("Method must be a string");
     method = given_method.get_str();
-    LogCall(*this);
 
     UniValue* given_params = request.Find("params");
     if (!given_params || given_params->IsNull()) {
