@@ -1,5 +1,6 @@
 #include "system/random.h"
 #include "util/checks.h"
+#include "util/clock.h"
 #include "wallet/keys/key_crypter.h"
 #include "wallet/wallet.h"
 
@@ -83,6 +84,12 @@ bool CWallet::LockKeys()
     }
     NotifyLockStateChanged(this);
     return true;
+}
+
+bool CWallet::IsUnlockTimeOver() const
+{
+    const int64_t end = m_relock_time;
+    return end != 0 && GetMockableTimeSeconds() >= end;
 }
 
 bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)

@@ -38,8 +38,15 @@ public:
     }
     bool hasPassphrase() override { return m_wallet->HasMasterKeys(); }
     bool lock() override { return m_wallet->LockKeys(); }
-    bool unlock(const SecureText& passphrase) override { return m_wallet->UnlockWithPassphrase(passphrase); }
-    bool isLocked() override { return m_wallet->IsKeysLocked(); }
+    bool unlock(const SecureText& passphrase) override
+    {
+        const UniqueLock lock{m_wallet->m_wallet_mutex};
+        if (!m_wallet->UnlockWithPassphrase(passphrase)) return false;
+        // The end of an earlier unlock is not the end of this one.
+        m_wallet->m_relock_time = 0;
+        return true;
+    }
+    bool isLocked() override { return m_wallet->IsKeysLocked() || m_wallet->IsUnlockTimeOver(); }
     bool updatePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase) override
     {
         return m_wallet->ChangePassphrase(old_passphrase, new_passphrase);

@@ -215,7 +215,8 @@ UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTra
     bool complete = false;
     // The first time the wallet only tells what it knows of the inputs.
     wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, false, true);
-    if (const auto error = wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, true, false)) {
+    const bool may_sign = !wallet.IsUnlockTimeOver();
+    if (const auto error = wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, may_sign, false)) {
         throw JSONRPCPsbtErrorObject(*error);
     }
     CMutableTransaction finished;

@@ -146,7 +146,7 @@ void RequireDescriptors(const CWallet& wallet, const char* method)
 
 void RequireUnlockedWallet(const CWallet& wallet)
 {
-    if (!wallet.IsKeysLocked()) return;
+    if (!wallet.IsKeysLocked() && !wallet.IsUnlockTimeOver()) return;
     throw JSONRPCErrorObject(RPC_WALLET_UNLOCK_NEEDED,
                              "Error: Please enter the wallet passphrase with walletpassphrase first.");
 }

@@ -1,4 +1,5 @@
 #include "test/unit/wallet/rpc/wallet_method_test.h"
+#include "util/clock.h"
 
 #include <thread>
 
@@ -50,6 +51,17 @@ TEST_F(EncryptedWallet, IsLockedLaterWhenSomebodyHoldsIt)
     EXPECT_FALSE(wallet->IsKeysLocked());
     RunTimer(RETRY_TIMER);
     EXPECT_TRUE(wallet->IsKeysLocked());
+}
+
+// However long somebody keeps it busy.
+TEST_F(EncryptedWallet, GivesNobodyItsKeysAfterItsTime)
+{
+    Call(walletpassphrase(), R"(["p",60])");
+    const std::string address = Call(getnewaddress()).Write();
+    SetMockTime(wallet->m_relock_time);
+    EXPECT_FALSE(wallet->IsKeysLocked());
+    EXPECT_TRUE(CallError(dumpquorvanep2qrseed(), "[" + address + "]").starts_with("-13 "));
+    SetMockTime(0);
 }
 
 TEST_F(EncryptedWallet, IsLockedAgainWhenNothingElseWouldDoIt)
