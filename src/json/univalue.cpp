@@ -20,6 +20,13 @@ UniValue::UniValue(double number)
     m_content = NumberText{{digits, end}};
 }
 
+UniValue UniValue::ArrayMadeWhenWritten(ElementMaker maker)
+{
+    UniValue array;
+    array.m_content = std::make_shared<const ElementMaker>(std::move(maker));
+    return array;
+}
+
 UniValue UniValue::Object()
 {
     UniValue object;
@@ -71,6 +78,12 @@ double UniValue::get_real() const
 
 const std::vector<UniValue>& UniValue::get_array() const
 {
+    if (const ElementMaker* maker = GetElementMaker()) {
+        std::vector<UniValue> elements;
+        elements.reserve(maker->size);
+        for (size_t i = 0; i < maker->size; ++i) elements.push_back(maker->make(i));
+        m_content = std::move(elements);
+    }
     return Require<std::vector<UniValue>>(Type::Array);
 }
 
@@ -137,4 +150,8 @@ void UniValue::Set(std::string name, UniValue value)
     }
 }
 
-bool UniValue::operator==(const UniValue& other) const { return m_content == other.m_content; }
+bool UniValue::operator==(const UniValue& other) const
+{
+    if (IsArray() && other.IsArray()) return get_array() == other.get_array();
+    return m_content == other.m_content;
+}

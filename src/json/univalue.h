@@ -4,6 +4,8 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -27,6 +29,13 @@ public:
     // A name and a value; complete below this class.
     struct Member;
 
+    // Makes the elements of an array whose text is large.
+    struct ElementMaker {
+        size_t size;
+        size_t text_size; // about
+        std::function<UniValue(size_t index)> make;
+    };
+
     UniValue() = default;
     template <std::same_as<bool> T>
     UniValue(T flag) : m_content{flag}
@@ -45,11 +54,14 @@ public:
     UniValue(std::vector<UniValue> elements) : m_content{std::move(elements)} {}
 
     static UniValue Array() { return UniValue{std::vector<UniValue>{}}; }
+    // Writing makes one element after the other, so that they never lie in memory together. Whoever reads the
+    // array gets all of them made first.
+    static UniValue ArrayMadeWhenWritten(ElementMaker maker);
     static UniValue Object();
     // `text` must be a JSON number; it is kept and written as it stands.
     static UniValue Number(std::string text);
 
-    Type GetType() const { return static_cast<Type>(m_content.index()); }
+    Type GetType() const { return GetElementMaker() ? Type::Array : static_cast<Type>(m_content.index()); }
     // "null", "bool", "number", "string", "array", "object".
     static std::string_view TypeName(Type type);
     bool IsNull() const { return GetType() == Type::Null; }
@@ -68,6 +80,12 @@ public:
     double get_real() const;
     const std::vector<UniValue>& get_array() const;
     std::vector<UniValue>& get_array();
+    // Null unless the elements of this array have still to be made.
+    const ElementMaker* GetElementMaker() const
+    {
+        const MakerPointer* const maker = std::get_if<MakerPointer>(&m_content);
+        return maker ? maker->get() : nullptr;
+    }
     const std::vector<Member>& get_object() const;
     std::vector<Member>& get_object();
 
@@ -101,6 +119,7 @@ public:
     bool operator==(const UniValue& other) const;
 
 private:
+    using MakerPointer = std::shared_ptr<const ElementMaker>;
     struct NumberText {
         std::string text;
         bool operator==(const NumberText&) const = default;
@@ -116,8 +135,9 @@ private:
     const Content& Require(Type expected) const;
     [[noreturn]] static void ThrowOutOfRange();
 
-    // In the order of Type.
-    std::variant<std::monostate, bool, NumberText, std::string, std::vector<UniValue>, std::vector<Member>>
+    // In the order of Type. Reading an array puts its elements in the place of their maker.
+    mutable std::variant<std::monostate, bool, NumberText, std::string, std::vector<UniValue>,
+                         std::vector<Member>, MakerPointer>
         m_content;
 };
 

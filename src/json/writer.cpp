@@ -3,6 +3,7 @@
 #include "util/hex.h"
 
 #include <array>
+#include <ranges>
 
 namespace {
 
@@ -46,6 +47,7 @@ size_t PlainLength(const UniValue& value)
     case UniValue::Type::Number: return value.get_number_text().size();
     case UniValue::Type::String: return length + value.get_str().size();
     case UniValue::Type::Array:
+        if (const UniValue::ElementMaker* maker = value.GetElementMaker()) return length + maker->text_size;
         for (const UniValue& element : value.get_array()) length += PlainLength(element) + 1;
         return length;
     case UniValue::Type::Object:
@@ -67,9 +69,7 @@ public:
         case UniValue::Type::Bool: m_out += value.get_bool() ? "true" : "false"; break;
         case UniValue::Type::Number: m_out += value.get_number_text(); break;
         case UniValue::Type::String: WriteText(m_out, value.get_str()); break;
-        case UniValue::Type::Array:
-            WriteItems('[', value.get_array(), ']', [&](const UniValue& element) { Write(element); });
-            break;
+        case UniValue::Type::Array: WriteArray(value); break;
         case UniValue::Type::Object:
             WriteItems('{', value.get_object(), '}', [&](const UniValue::Member& member) {
                 WriteText(m_out, member.name);
@@ -81,6 +81,16 @@ public:
     }
 
 private:
+    void WriteArray(const UniValue& array)
+    {
+        if (const UniValue::ElementMaker* maker = array.GetElementMaker()) {
+            WriteItems('[', std::views::iota(size_t{0}, maker->size), ']',
+                       [&](size_t index) { Write(maker->make(index)); });
+        } else {
+            WriteItems('[', array.get_array(), ']', [&](const UniValue& element) { Write(element); });
+        }
+    }
+
     template <typename Items, typename WriteItem>
     void WriteItems(char open, const Items& items, char close, const WriteItem& write_item)
     {

@@ -15,6 +15,9 @@
 
 namespace {
 
+// Of a full block, whose bytes are mostly signatures; each is shown three times in hexadecimal.
+constexpr size_t MAX_TEXT_PER_BYTE = 7;
+
 UniValue HashesToJSON(const std::vector<uint256>& hashes)
 {
     UniValue array = UniValue::Array();
@@ -36,22 +39,26 @@ std::optional<CBlockUndo> ReadUndoIfStored(const node::BlockManager& blockman, c
                              "a conflict with a pruning event.");
 }
 
-UniValue TransactionsToJSON(const node::BlockManager& blockman, const CBlock& block, const CBlockIndex& entry,
+UniValue TxidsToJSON(const CBlock& block)
+{
+    std::vector<UniValue> txids;
+    txids.reserve(block.vtx.size());
+    for (const TransactionRef& tx : block.vtx) txids.emplace_back(tx->GetHash().GetHex());
+    return txids;
+}
+
+// Made while it is written: a full block's transactions are six times as large in JSON as in the block.
+UniValue TransactionsToJSON(const CBlock& block, size_t block_size, std::optional<CBlockUndo> undo,
                             TxVerbosity verbosity)
 {
-    std::vector<UniValue> transactions;
-    transactions.reserve(block.vtx.size());
-    if (verbosity == TxVerbosity::SHOW_TXID) {
-        for (const TransactionRef& tx : block.vtx) transactions.emplace_back(tx->GetHash().GetHex());
-        return transactions;
-    }
-    const std::optional<CBlockUndo> undo = ReadUndoIfStored(blockman, entry);
-    for (size_t i = 0; i < block.vtx.size(); ++i) {
+    auto make = [transactions = block.vtx, undo = std::move(undo), verbosity](size_t i) {
         const CTxUndo* const spent = undo && i > 0 ? &undo->transactions.at(i - 1) : nullptr;
-        UniValue& object = transactions.emplace_back(UniValue::Object());
-        TxToUniv(*block.vtx[i], /*block_hash=*/uint256{}, object, /*include_hex=*/true, spent, verbosity);
-    }
-    return transactions;
+        UniValue object = UniValue::Object();
+        TxToUniv(*transactions[i], /*block_hash=*/uint256{}, object, /*include_hex=*/true, spent, verbosity);
+        return object;
+    };
+    return UniValue::ArrayMadeWhenWritten(
+        {.size = block.vtx.size(), .text_size = MAX_TEXT_PER_BYTE * block_size, .make = std::move(make)});
 }
 
 } // namespace
@@ -114,7 +121,9 @@ UniValue BlockContentsToJSON(const node::BlockManager& blockman, const CBlock& b
     object.Add("strippedsize", stripped_size);
     object.Add("size", size);
     object.Add("weight", stripped_size * (WITNESS_SCALE_FACTOR - 1) + size);
-    object.Add("tx", TransactionsToJSON(blockman, block, entry, verbosity));
+    object.Add("tx", verbosity == TxVerbosity::SHOW_TXID
+                         ? TxidsToJSON(block)
+                         : TransactionsToJSON(block, size, ReadUndoIfStored(blockman, entry), verbosity));
     return object;
 }
 

@@ -73,6 +73,24 @@ TEST(UniValueTest, IndentedFormPutsEachItemOnItsLine)
               "}\n    ]\n}");
 }
 
+TEST(UniValueTest, AnArrayMadeWhenWrittenIsLikeAnyOther)
+{
+    const UniValue plain = *UniValue::Parse(R"([[0,"x"],[1,"x"],[2,"x"]])");
+    const auto make = [](size_t i) { return UniValue{std::vector<UniValue>{i, "x"}}; };
+    UniValue made = UniValue::ArrayMadeWhenWritten({.size = 3, .text_size = 10, .make = make});
+    ASSERT_TRUE(made.IsArray());
+    EXPECT_EQ(made.Write(), plain.Write());
+    EXPECT_EQ(made.Write(4), plain.Write(4));
+    EXPECT_TRUE(made.GetElementMaker());
+
+    const UniValue copy = made;
+    EXPECT_EQ(made[1], plain[1]);
+    made.Append(3);
+    EXPECT_EQ(made.size(), 4U);
+    EXPECT_EQ(copy, plain);
+    EXPECT_EQ(copy.Write(), plain.Write());
+}
+
 TEST(UniValueTest, IntegersMustFitWhole)
 {
     EXPECT_EQ(UniValue{std::numeric_limits<uint64_t>::max()}.get_int<uint64_t>(),
