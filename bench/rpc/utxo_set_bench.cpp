@@ -1,15 +1,21 @@
 #include "common/args.h"
+#include "crypto/muhash.h"
 #include "crypto/sha256.h"
 #include "kernel/chain_selection.h"
 #include "node/node_context.h"
 #include "rpc/block_json.h"
 #include "rpc/blockchain_methods.h"
+#include "system/process.h"
 #include "test/support/regtest_chain.h"
 
 #include <benchmark/benchmark.h>
 
+#include <array>
+#include <chrono>
 #include <functional>
 #include <string>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -59,6 +65,39 @@ BENCHMARK_CAPTURE(WalkAllCoins, hash, gettxoutsetinfo, "[]")->Unit(benchmark::kM
 BENCHMARK_CAPTURE(WalkAllCoins, count, gettxoutsetinfo, R"(["none"])")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(WalkAllCoins, scan, scantxoutset, R"x(["start",["raw(51)"]])x")
     ->Unit(benchmark::kMillisecond);
+
+// As many products as there are coins, on all cores, and nothing else.
+void MultiplyForEachCoin()
+{
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < HardwareThreadCount(); ++thread) {
+        threads.emplace_back([] {
+            MultisetHash3072 product;
+            const std::array<unsigned char, 80> coin{};
+            for (int i = 0; i < COINS / HardwareThreadCount(); ++i) product.Insert(coin);
+        });
+    }
+}
+
+// "of_limit" says how close this comes to the products alone, which are measured in turns with it.
+void MuHashOfAllCoins(benchmark::State& state)
+{
+    RichNode node;
+    std::chrono::duration<double> time{0}, limit{0};
+    for (auto _ : state) {
+        const auto start = std::chrono::steady_clock::now();
+        node.Call(gettxoutsetinfo(), R"(["muhash"])");
+        const auto middle = std::chrono::steady_clock::now();
+        MultiplyForEachCoin();
+        const auto end = std::chrono::steady_clock::now();
+        time += middle - start;
+        limit += end - middle;
+        state.SetIterationTime(std::chrono::duration<double>{middle - start}.count());
+    }
+    state.counters["of_limit"] = limit / time;
+    state.SetItemsProcessed(state.iterations() * COINS);
+}
+BENCHMARK(MuHashOfAllCoins)->Unit(benchmark::kMillisecond)->UseManualTime();
 
 // A block of payments with two outputs each, as "getblock" shows it at verbosity 2.
 void BlockWithTransactions(benchmark::State& state)

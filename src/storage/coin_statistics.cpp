@@ -6,10 +6,15 @@
 #include "logging/logger.h"
 #include "serialize/hash.h"
 #include "storage/block_manager.h"
+#include "system/process.h"
 #include "util/checks.h"
 
+#include <deque>
+#include <future>
 #include <memory>
+#include <utility>
 #include <variant>
+#include <vector>
 
 namespace {
 
@@ -21,6 +26,64 @@ void SerializeForHash(ByteSink auto& sink, const COutPoint& outpoint, const Unsp
     sink << outpoint << coin.HeightCode() << coin.out;
 }
 
+// Hashes a multiset of coins on all cores: in any order their product is the same.
+class ParallelMuHash
+{
+public:
+    void Insert(const COutPoint& outpoint, const UnspentCoin& coin)
+    {
+        SerializeForHash(m_batch.bytes, outpoint, coin);
+        m_batch.ends.push_back(m_batch.bytes.size());
+        if (m_batch.ends.size() == BATCH_SIZE) StartBatch();
+    }
+
+    uint256 Finish()
+    {
+        StartBatch();
+        while (!m_running.empty()) TakeOldestProduct();
+        uint256 result;
+        m_product.Finalize(result.data());
+        return result;
+    }
+
+private:
+    // Milliseconds of work, beside which starting a thread costs nothing.
+    static constexpr size_t BATCH_SIZE = 4096;
+
+    struct Batch {
+        DataStream bytes;
+        std::vector<size_t> ends; // of each coin's bytes
+    };
+
+    static MultisetHash3072 Multiply(const Batch& batch)
+    {
+        MultisetHash3072 product;
+        size_t start = 0;
+        for (const size_t end : batch.ends) {
+            product.Insert({batch.bytes.data() + start, end - start});
+            start = end;
+        }
+        return product;
+    }
+
+    void StartBatch()
+    {
+        if (m_running.size() == m_max_running) TakeOldestProduct();
+        m_running.push_back(std::async(std::launch::async, Multiply, std::exchange(m_batch, {})));
+    }
+
+    void TakeOldestProduct()
+    {
+        m_product *= m_running.front().get();
+        m_running.pop_front();
+    }
+
+    const size_t m_max_running = HardwareThreadCount();
+    MultisetHash3072 m_product;
+    Batch m_batch;
+    std::deque<std::future<MultisetHash3072>> m_running;
+};
+
 // Takes in the whole set, coin by coin.
 class SetHasher
 {
@@ -28,25 +91,24 @@ public:
     explicit SetHasher(UtxoSetHashKind kind)
     {
         if (kind == UtxoSetHashKind::SERIALIZED) m_state.emplace<HashingWriter>();
-        if (kind == UtxoSetHashKind::MUHASH) m_state.emplace<MultisetHash3072>();
+        if (kind == UtxoSetHashKind::MUHASH) m_state.emplace<ParallelMuHash>();
     }
 
     void Add(const COutPoint& outpoint, const UnspentCoin& coin)
     {
         if (auto* writer = std::get_if<HashingWriter>(&m_state)) SerializeForHash(*writer, outpoint, coin);
-        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state)) MuHashInsertCoin(*muhash, outpoint, coin);
+        if (auto* muhash = std::get_if<ParallelMuHash>(&m_state)) muhash->Insert(outpoint, coin);
     }
 
     uint256 Finish()
     {
         if (auto* writer = std::get_if<HashingWriter>(&m_state)) return writer->DoubleSha256();
-        uint256 result;
-        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state)) muhash->Finalize(result.data());
-        return result;
+        if (auto* muhash = std::get_if<ParallelMuHash>(&m_state)) return muhash->Finish();
+        return {};
     }
 
 private:
-    std::variant<std::monostate, HashingWriter, MultisetHash3072> m_state;
+    std::variant<std::monostate, HashingWriter, ParallelMuHash> m_state;
 };
 
 void AccumulateTxStats(CoinStatsRecord& stats, const TxCoins& coins)

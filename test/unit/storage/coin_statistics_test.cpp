@@ -77,6 +77,13 @@ TEST_F(CoinStatisticsTest, TheMultisetHashKnowsNoOrder)
     AddCoins(7, 1);
 
     MultisetHash3072 muhash;
+    Flush([&](CCoinsViewCache& cache) {
+        for (uint32_t i = 0; i < 10'000; ++i) {
+            const UnspentCoin coin{CTxOut{i, {}}, 4, false};
+            MuHashInsertCoin(muhash, {uint256{}, i}, coin);
+            cache.InsertCoin({uint256{}, i}, UnspentCoin{coin}, false);
+        }
+    });
     const UnspentCoin extra{CTxOut{3, {}}, 9, false};
     MuHashInsertCoin(muhash, {TXID, 2}, *coins.LookupCoin({TXID, 2}));
     MuHashInsertCoin(muhash, {TXID, 1}, extra);
