@@ -261,6 +261,18 @@ std::set<uint256> CTxMemPool::GetUnbroadcastTxs() const
     return m_unbroadcast_txids;
 }
 
+size_t CTxMemPool::CountUnbroadcastTxs() const
+{
+    const UniqueLock lock{cs_mempool};
+    return m_unbroadcast_txids.size();
+}
+
+bool CTxMemPool::IsUnbroadcast(const uint256& txid) const
+{
+    const UniqueLock lock{cs_mempool};
+    return m_unbroadcast_txids.contains(txid);
+}
+
 void CTxMemPool::MarkLoadAttempted(bool attempted)
 {
     const UniqueLock lock{cs_mempool};

@@ -178,6 +178,8 @@ public:
     // `unchecked` tells that the transaction is gone before anybody asked for it.
     void RemoveUnbroadcastTx(const uint256& txid, bool unchecked = false);
     std::set<uint256> GetUnbroadcastTxs() const;
+    size_t CountUnbroadcastTxs() const;
+    bool IsUnbroadcast(const uint256& txid) const;
 
     // Whether the mempool file has had its chance, so that it may be replaced. Both lock.
     void MarkLoadAttempted(bool attempted);

@@ -9,7 +9,6 @@
 #include "rpc/node_access.h"
 
 #include <algorithm>
-#include <set>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -116,12 +115,11 @@ UniValue entryToJSON(const CTxMemPoolEntry& entry, bool replaceable, bool unbroa
 template <typename Entries, typename Replaceable>
 UniValue EntriesToJSON(const CTxMemPool& mempool, const Entries& entries, const Replaceable& is_replaceable)
 {
-    const std::set<uint256> unbroadcast = mempool.GetUnbroadcastTxs();
     UniValue result = UniValue::Object();
     result.get_object().reserve(entries.size());
     for (const CTxMemPoolEntry* entry : entries) {
         const uint256& txid = entry->GetTxid();
-        result.Add(txid.ToString(), entryToJSON(*entry, is_replaceable(*entry), unbroadcast.contains(txid)));
+        result.Add(txid.ToString(), entryToJSON(*entry, is_replaceable(*entry), mempool.IsUnbroadcast(txid)));
     }
     return result;
 }
@@ -240,8 +238,7 @@ RPCHelpMan getmempoolentry()
             const CTxMemPool& mempool = RequireAnyMemPool(call.request.context);
             const UniqueLock lock{mempool.cs_mempool};
             const CTxMemPoolEntry& entry = RequireEntry(mempool, txid);
-            return entryToJSON(entry, IsReplaceable(mempool, entry),
-                               mempool.GetUnbroadcastTxs().contains(txid));
+            return entryToJSON(entry, IsReplaceable(mempool, entry), mempool.IsUnbroadcast(txid));
         },
     };
 }

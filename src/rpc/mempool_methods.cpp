@@ -247,7 +247,7 @@ UniValue MempoolInfoToJSON(const CTxMemPool& mempool)
                                                  .FeePerKvB()));
     result.Add("minrelaytxfee", AmountToUniv(options.min_relay_feerate.FeePerKvB()));
     result.Add("incrementalrelayfee", AmountToUniv(options.incremental_relay_feerate.FeePerKvB()));
-    result.Add("unbroadcastcount", mempool.GetUnbroadcastTxs().size());
+    result.Add("unbroadcastcount", mempool.CountUnbroadcastTxs());
     result.Add("fullrbf", true);
     return result;
 }
