@@ -1,3 +1,4 @@
+#include "codec/json_encoding.h"
 #include "consensus/proof_of_work.h"
 #include "kernel/chain_params.h"
 #include "primitives/auxpow.h"
@@ -87,7 +88,8 @@ TEST_F(WalletPayments, ComeFromMergedMiningToo)
     while (!CheckProofOfWorkHash(work.GetHash(), bits, params->consensus)) ++work.nNonce;
     EXPECT_TRUE(node.CallWallet("friend", "getauxblock", block["hash"], HexOf(*proof)).get_bool());
     Mine(100);
-    EXPECT_EQ(Balance("friend"), "50.00000000");
+    // 50, or the bounty that about one block in five hundred pays.
+    EXPECT_EQ(Balance("friend"), AmountToUniv(block["coinbasevalue"].get_int<CAmount>()).get_number_text());
     node.CallWallet("friend", "sendtoaddress", NewAddress("shop"), 49);
 }
 
