@@ -93,6 +93,7 @@ public:
     std::string refusal; // why the mempool takes nothing; empty when it does
     int first_stored_height{0};
     bool is_stopping{false};
+    std::function<void()> on_progress;
     uint256 unreadable; // a block that the disk has lost
     bool has_filters{false};
     CFeeRatePerKvB min_fee_rate{1000};
@@ -257,7 +258,10 @@ public:
     void showInitMessage(const std::string& message) override { messages.push_back(message); }
     void showInitWarning(const bilingual_str& message) override { messages.push_back(message.untranslated); }
     void showInitError(const bilingual_str& message) override { messages.push_back(message.untranslated); }
-    void reportProgress(const std::string&, int, bool) override {}
+    void reportProgress(const std::string&, int, bool) override
+    {
+        if (on_progress) on_progress();
+    }
 
     // ---- Events ----
 

@@ -2,6 +2,7 @@
 #include "address/address_text.h"
 #include "rpc/framework/help_text.h"
 #include "util/checks.h"
+#include "util/cleanse.h"
 #include "util/clock.h"
 #include "util/hex.h"
 #include "util/paths.h"
@@ -15,6 +16,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <limits>
 #include <map>
 #include <optional>
 #include <set>
@@ -109,18 +111,41 @@ void ReadLine(std::string_view line, Dump& dump)
 
 Dump ReadDump(std::ifstream& file, int64_t now, double size, ImportProgress& progress)
 {
+    // No key or script comes near this. What is no dump may have lines of any length.
+    constexpr size_t MAX_LINE = 1'000'000;
+    constexpr auto ANY_LENGTH = std::numeric_limits<std::streamsize>::max();
     Dump dump{{}, {}, now};
+    std::vector<char> buffer(MAX_LINE + 1);
     double position = 0;
-    for (std::string line; std::getline(file, line); position += line.size() + 1.0) {
+    while (file.getline(buffer.data(), buffer.size()) || (file.gcount() > 0 && !file.bad())) {
+        position += file.gcount();
         progress.Show(std::clamp(static_cast<int>(position / size * 100), 1, 50));
-        ReadLine(line, dump);
+        if (file.fail()) {
+            file.clear();
+            file.ignore(ANY_LENGTH, '\n');
+            position += file.gcount();
+            continue;
+        }
+        const size_t length = file.gcount() - (file.eof() ? 0 : 1);
+        ReadLine({buffer.data(), length}, dump);
     }
+    CleanseMemory(buffer.data(), buffer.size());
     if (file.bad()) Refuse(RPC_WALLET_ERROR, "Failed while reading wallet dump file");
     return dump;
 }
 
+std::ifstream OpenDump(const std::filesystem::path& path)
+{
+    std::error_code error;
+    std::ifstream file;
+    if (std::filesystem::is_regular_file(path, error)) file.open(path, std::ios::binary);
+    if (!file.is_open()) Refuse(RPC_INVALID_PARAMETER, "Cannot open wallet dump file");
+    return file;
+}
+
 void RequireBlocksSince(CWallet& wallet, int64_t time)
 {
+    const UniqueLock lock{wallet.m_wallet_mutex};
     interfaces::Chain& chain = wallet.chain();
     int height = 0;
     if (!chain.hasPrunedBlocks() ||
@@ -186,6 +211,8 @@ bool StoreLines(CWallet& wallet, const std::vector<Line>& lines, const std::func
             possible, [&](const Line& line) { return line.time != possible.front().time; });
         const auto step = rest.first(end - possible.begin());
         rest = rest.subspan(step.size());
+        // Others may use the wallet between two steps.
+        const UniqueLock lock{wallet.m_wallet_mutex};
         if (StoreTogether(wallet, step)) continue;
         for (const Line& line : step) {
             if (StoreTogether(wallet, std::span{&line, 1})) continue;
@@ -214,18 +241,18 @@ UniValue ImportWallet(const RPCCall& call)
     int64_t earliest = 0;
     bool all_stored = false;
     {
-        const UniqueLock lock{wallet->m_wallet_mutex};
-        RequireUnlockedWallet(*wallet);
+        // The keys stay open until all lines are stored.
+        const UniqueLock relock_lock{wallet->m_relock_mutex};
+        const int64_t now = [&] {
+            const UniqueLock lock{wallet->m_wallet_mutex};
+            RequireUnlockedWallet(*wallet);
+            return TimesOfLastBlock(*wallet).block;
+        }();
         const std::filesystem::path path = PathFromUtf8String(call.ArgOrDefault<std::string>("filename"));
-        std::error_code error;
-        const bool is_file = std::filesystem::is_regular_file(path, error);
-        std::ifstream file;
-        if (is_file) file.open(path, std::ios::binary);
-        if (!file.is_open()) Refuse(RPC_INVALID_PARAMETER, "Cannot open wallet dump file");
-
+        std::ifstream file = OpenDump(path);
         ImportProgress progress{*wallet};
         const double size = static_cast<double>(std::max<uintmax_t>(std::filesystem::file_size(path), 1));
-        const Dump dump = ReadDump(file, TimesOfLastBlock(*wallet).block, size, progress);
+        const Dump dump = ReadDump(file, now, size, progress);
         RequireBlocksSince(*wallet, dump.earliest);
         if (!dump.keys.empty() && wallet->IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) {
             Refuse(RPC_WALLET_ERROR, "Importing wallets is disabled when private keys are disabled");

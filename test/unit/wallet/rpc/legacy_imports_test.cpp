@@ -9,6 +9,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -167,6 +169,22 @@ TEST_F(LegacyImports, DumpsOfPeopleAndOtherSystemsAreUnderstood)
     EXPECT_EQ(CallError(importwallet(), "[" + Quoted(folder.Path().string()) + "]"),
               "-8 Cannot open wallet dump file");
     EXPECT_EQ(EscapeDumpLabel("é\x7f"), "%c3%a9\x7f");
+}
+
+TEST_F(LegacyImports, ADumpIsReadWhileOthersUseTheWallet)
+{
+    const std::string path = (folder.Path() / "d.txt").string();
+    ASSERT_TRUE(WriteWholeFile(path, std::string(3'000'000, 'a') + "\n" + K + " 0\n"));
+    int reports = 0;
+    chain.on_progress = [&] {
+        ++reports;
+        std::thread{[&] {
+            EXPECT_TRUE(UniqueLock(wallet->m_wallet_mutex, /*try_only=*/true).owns_lock()) << reports;
+        }}.join();
+    };
+    CallText(importwallet(), "[" + Quoted(path) + "]");
+    EXPECT_GT(reports, 3);
+    EXPECT_EQ(OwnershipOf(ADDRESS), ISMINE_SPENDABLE);
 }
 
 TEST_F(LegacyImports, RequestsTakeOnlyWhatTheirOutputNeeds)
