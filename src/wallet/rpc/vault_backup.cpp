@@ -13,6 +13,7 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <set>
 #include <string_view>
 #include <variant>
 
@@ -21,6 +22,8 @@ namespace wallet {
 namespace {
 
 constexpr std::string_view PACKAGE_TYPE = "quorvane_p2qr_multisig_vault_backup";
+// Many times that of a vault with the most signers.
+constexpr size_t MAX_PACKAGE_SIZE = 10'000'000;
 
 [[noreturn]] void Refuse(const std::string& reason)
 {
@@ -150,12 +153,14 @@ UniValue ImportSigners(CWallet& wallet, WalletBatch& batch, const UniValue& pack
                        const std::vector<uint256>& signer_programs)
 {
     UniValue imported = UniValue::Array();
+    std::set<int> indexes;
     const UniValue& entries =
         package[package["local_signers"].IsNull() ? "local_signer_seeds" : "local_signers"];
     if (!entries.IsArray()) return imported;
     for (const UniValue& entry : entries.get_array()) {
         UniValue report = ImportSigner(wallet, batch, entry, label, signer_programs, imported.size());
-        if (!report.IsNull()) imported.Append(std::move(report));
+        if (!report.IsNull() && indexes.insert(report["signer_index"].get_int<int>()).second)
+            imported.Append(std::move(report));
     }
     return imported;
 }
@@ -309,7 +314,9 @@ UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path,
     RequireUnlockedWallet(wallet);
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored)) Refuse("Vault backup file does not exist");
-    const auto [is_read, text] = ReadWholeFile(path);
+    const bool is_file = std::filesystem::is_regular_file(path, ignored);
+    const auto [is_read, text] =
+        is_file ? ReadWholeFile(path, MAX_PACKAGE_SIZE) : std::pair{false, std::string{}};
     if (!is_read) Fail("Unable to open vault backup file for reading");
     const auto package = UniValue::Parse(text);
     if (!package || !package->IsObject()) Refuse("Invalid vault backup JSON file");

@@ -3,6 +3,7 @@
 
 #include "address/address_text.h"
 #include "common/args.h"
+#include "system/files.h"
 
 #include <filesystem>
 
@@ -76,6 +77,26 @@ TEST_F(P2QRBackups, AVaultMovesInAFileWithTheSeedsOfItsSigners)
     }
     const UniqueLock lock{wallet->m_wallet_mutex};
     EXPECT_EQ(wallet->LookupAddressBookEntry(ParseAddress(vault))->label, "mine");
+}
+
+TEST_F(P2QRBackups, ASeedThatAPackageRepeatsCountsOnce)
+{
+    Call(importquorvanep2qrseed(), "[\"" + SEED + "\"]");
+    const std::string stranger = DestinationToAddress(QuorvaneP2QRDestination{});
+    const TemporaryDirectory directory;
+    const std::string file = directory.Path() / "vault.json";
+    const std::string signer = R"({"signer_index":1,"seed":")" + SEED + "\"}";
+    ASSERT_TRUE(WriteWholeFile(file, R"({"type":"quorvane_p2qr_multisig_vault_backup","required":2,)"
+                                     R"("signer_addresses":[")" +
+                                         ADDRESS + "\",\"" + stranger + R"("],"local_signers":[)" + signer +
+                                         "," + signer + "]}"));
+    const UniValue restored = Call(importquorvanevaultbackup(), "[\"" + file + "\"]");
+    EXPECT_EQ(restored["imported_local_signer_seeds"].get_int<int>(), 1);
+    EXPECT_FALSE(restored["can_spend_without_external_signers"].get_bool());
+
+    // It never ends.
+    EXPECT_EQ(CallError(importquorvanevaultbackup(), R"(["/dev/zero"])"),
+              "-4 Unable to open vault backup file for reading");
 }
 
 // Nothing of a package that does not fit together is kept.
