@@ -22,14 +22,13 @@ void ChooseIterations(const SecureText& passphrase, CMasterKey& record)
 {
     using std::chrono::steady_clock;
     constexpr std::chrono::duration<double> TARGET_TIME{0.1};
-    constexpr double MOST_ITERATIONS = 1e9;
     const auto estimate = [&] {
         KeyCrypter crypter;
         const steady_clock::time_point start = steady_clock::now();
         SetKeyFromPassphrase(crypter, passphrase, record);
         const std::chrono::duration<double> time = steady_clock::now() - start;
         return static_cast<uint32_t>(
-            std::min(record.derive_iterations * (TARGET_TIME / time), MOST_ITERATIONS));
+            std::min<double>(record.derive_iterations * (TARGET_TIME / time), CMasterKey::MAX_ITERATIONS));
     };
     const uint32_t first = estimate();
     record.derive_iterations = std::max(first, 1U);

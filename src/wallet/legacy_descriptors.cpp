@@ -47,7 +47,8 @@ private:
         ExtKey master;
         master.InitFromSeed(PrivateKey(chain.seed_id));
         const auto add_branch = [&](const char* branch, uint32_t key_count) {
-            if (key_count == 0) return;
+            // A damaged count leaves the keys to be described one by one, too.
+            if (key_count == 0 || key_count > MAX_DESCRIPTOR_POSITIONS) return;
             Add(m_data.spendable,
                 "combo(" + ExtPubKeyToString(master.ToExtPubKey()) + "/0h/" + branch + "/*h)",
                 {.private_keys = {master.key},

@@ -34,7 +34,8 @@ std::string UnrecognizedDescriptorText(const CWallet& wallet, int last_client, s
 bool HasSoundRange(const WalletDescriptor& record)
 {
     return record.range_start >= 0 && record.range_start <= record.next_index &&
-           record.next_index <= record.range_end;
+           record.next_index <= record.range_end &&
+           record.range_end - record.range_start <= MAX_DESCRIPTOR_POSITIONS;
 }
 
 // The key goes on after this.

@@ -198,6 +198,11 @@ WalletLoadStatus LoadMasterKeyRecord(CWallet& wallet, DataStream& key, DataStrea
         CMasterKey master_key;
         key >> id;
         value >> master_key;
+        if (master_key.derive_iterations > CMasterKey::MAX_ITERATIONS) {
+            error =
+                tinyformat::formatString("Error reading wallet database: corrupt CMasterKey with id %u", id);
+            return WalletLoadStatus::CORRUPTED;
+        }
         if (wallet.LoadMasterKey(id, master_key)) return WalletLoadStatus::OK;
         error = tinyformat::formatString("Error reading wallet database: duplicate CMasterKey id %u", id);
     } catch (const std::exception& failure) {

@@ -39,7 +39,8 @@ public:
 
     util::Outcome<WalletSettings> Read()
     {
-        m_settings.keypool_size = std::max<int64_t>(m_args.OptionInt("-keypool", m_settings.keypool_size), 1);
+        m_settings.keypool_size = std::clamp<int64_t>(m_args.OptionInt("-keypool", m_settings.keypool_size),
+                                                      1, WalletSettings::MAX_KEYPOOL_SIZE);
         m_settings.notify_command = m_args.OptionString("-walletnotify", "");
         if (!ReadTypes() || !ReadFees()) return m_error;
         m_settings.confirm_target =

@@ -74,8 +74,9 @@ bool DescriptorScriptPubKeyMan::ExtendRange(unsigned int size)
     int64_t new_end = 1;
     if (own.descriptor->IsRange()) {
         const int64_t target = size > 0 ? size : m_keypool_size;
-        new_end =
-            std::clamp<int64_t>(own.next_index + target, own.range_end, std::numeric_limits<int32_t>::max());
+        const int64_t last_end = std::min<int64_t>(int64_t{own.range_start} + MAX_DESCRIPTOR_POSITIONS,
+                                                   std::numeric_limits<int32_t>::max());
+        new_end = std::clamp<int64_t>(own.next_index + target, own.range_end, last_end);
     }
 
     FlatSigningProvider private_keys;

@@ -180,7 +180,8 @@ UniValue RefillKeypool(const RPCCall& call)
     }
     const UniqueLock lock{wallet->m_wallet_mutex};
     const int size = call.OptionalArg<int>("newsize").value_or(0);
-    if (size < 0) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Invalid parameter, expected valid size.");
+    if (size < 0 || size > WalletSettings::MAX_KEYPOOL_SIZE)
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Invalid parameter, expected valid size.");
     RequireUnlockedWallet(*wallet);
     wallet->RefillKeyPools(size);
     if (wallet->KeyPoolSize() < static_cast<unsigned int>(size)) FailToRefreshKeypool();

@@ -12,6 +12,8 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+
 using namespace wallet;
 
 namespace {
@@ -103,7 +105,11 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
     const std::string txid = Hex(MakePayment()->GetHash());
     WalletDescriptor lost_position = OneKeyDescriptor();
     lost_position.next_index = 1 << 30;
+    WalletDescriptor endless_range = OneKeyDescriptor();
+    endless_range.range_end = std::numeric_limits<int32_t>::max();
     const std::string descriptor_id = Hex(lost_position.id);
+    CMasterKey endless_work;
+    endless_work.derive_iterations = std::numeric_limits<uint32_t>::max();
     const std::string bad_crypted_seed = "0101"
                                          "0000000000000000"
                                          "0105" +
@@ -146,6 +152,9 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
         {"a next address beyond the range",
          {{"walletdescriptor", descriptor_id, Hex(lost_position)}},
          CORRUPTED},
+        {"more addresses than anyone derives",
+         {{"walletdescriptor", descriptor_id, Hex(endless_range)}},
+         CORRUPTED},
         {"a damaged key in a descriptor's cache",
          {{"walletdescriptor", descriptor_id, Hex(OneKeyDescriptor())},
           {"walletdescriptorcache", descriptor_id + "00000000", "4a" + std::string(2 * 74, '0')}},
@@ -156,6 +165,7 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
         {"a position cut short", {{"orderposnext", "", "01"}}, PARTIAL_READ},
         {"an active manager that is not there", {{"activeexternalspk", "02", id}}, CORRUPTED},
         {"an active manager for no known type", {{"activeexternalspk", "07", id}}, CORRUPTED},
+        {"a passphrase that takes hours", {{"mkey", "01000000", Hex(endless_work)}}, CORRUPTED},
         {"a master key twice",
          {{"mkey", "01000000", Hex(CMasterKey{})}, {"mkey", "0100000000", Hex(CMasterKey{})}},
          CORRUPTED},

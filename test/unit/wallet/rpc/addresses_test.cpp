@@ -59,6 +59,7 @@ TEST_F(NewAddresses, TellWhyThereIsNone)
     EXPECT_EQ(CallError(getrawchangeaddress(), R"(["p2sh-segwit"])"),
               "-12 Error: No p2sh-segwit addresses available.");
     EXPECT_EQ(CallError(newkeypool(), "[]"), "-4 Only legacy wallets are supported by this command");
+    EXPECT_EQ(CallError(keypoolrefill(), "[2147483647]"), "-8 Invalid parameter, expected valid size.");
 
     wallet->SetWalletFlag(WALLET_FLAG_DISABLE_PRIVATE_KEYS);
     EXPECT_EQ(CallError(getnewaddress(), "[]"),
