@@ -162,7 +162,8 @@ bool CWallet::EncryptWithPassphrase(const SecureText& passphrase)
 // Until the first key is touched, the wallet can stay as it is.
 bool CWallet::EncryptAllKeys(const SecureBytes& master_key, CMasterKey record)
 {
-    if (HasMasterKeys()) return false;
+    // A damaged file may have lost the master key of encrypted keys.
+    if (HasMasterKeys() || HasCryptedKeys()) return false;
     const uint32_t id = m_max_master_key_id + 1;
     WalletBatch batch{Database()};
     if (!batch.TxnBegin()) return false;

@@ -75,6 +75,16 @@ TEST_F(WalletEncryption, StaysPlainWhenTheMasterKeyIsNotStored)
     EXPECT_TRUE(wallet->GetP2QRSeed(program, seed));
 }
 
+// From a damaged file.
+TEST_F(WalletEncryption, KeysWithoutTheirMasterKeyAreNotEncryptedAgain)
+{
+    ASSERT_TRUE(wallet->EncryptWithPassphrase("secret"));
+    ASSERT_TRUE(WalletBatch{wallet->Database()}.EraseMasterKeyRecord(1));
+    Reload();
+    EXPECT_FALSE(wallet->HasMasterKeys());
+    EXPECT_FALSE(wallet->EncryptWithPassphrase("other"));
+}
+
 TEST_F(WalletEncryption, AnOldPassphraseHoldsUntilTheNewOneIsStored)
 {
     ASSERT_TRUE(wallet->EncryptWithPassphrase("old"));
