@@ -102,7 +102,7 @@ bool BaseIndex::Initialize()
     if (const CBlockLocator locator = GetIndexDB().ReadBestLocator(); !locator.IsNull()) {
         {
             const UniqueLock lock{cs_main};
-            best = m_services.chainman.m_blockman.LookupBlockIndex(locator.vHave.front());
+            best = m_services.chainman.m_tree.Find(locator.vHave.front());
         }
         if (!best) {
             return InitError(tinyformat::formatBilingual(
@@ -288,7 +288,7 @@ bool BaseIndex::Commit()
         // After a crash the node knows only the blocks that its database holds, and the index could not go
         // on from another one. A later commit catches up.
         const UniqueLock lock{cs_main};
-        if (!m_services.chainman.m_blockman.IsWritten(*best)) return true;
+        if (!m_services.chainman.m_tree.IsWritten(*best)) return true;
     }
     if (best && Attempt(m_name, [&] { return WriteBestBlock(*best); })) return true;
     LOG_ERROR("%s: Failed to commit latest %s state\n", __func__, m_name);
@@ -354,7 +354,7 @@ void BaseIndex::ChainStateFlushed(ChainstateRole role, const CBlockLocator& loca
     const CBlockIndex* flushed;
     {
         const UniqueLock lock{cs_main};
-        flushed = m_services.chainman.m_blockman.LookupBlockIndex(flushed_hash);
+        flushed = m_services.chainman.m_tree.Find(flushed_hash);
     }
     if (!flushed) {
         return FailWithFatalError("%s: First block (hash=%s) in locator was not found", __func__,

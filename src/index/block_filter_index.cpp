@@ -78,7 +78,7 @@ bool BlockFilterIndex::CustomAppend(const IndexBlockInfo& block)
     if (block.height > 0) {
         node::BlockManager& blockman = m_services.chainman.m_blockman;
         UniqueLock lock{cs_main};
-        const CBlockIndex* const entry = blockman.LookupBlockIndex(block.hash);
+        const CBlockIndex* const entry = blockman.m_tree.Find(block.hash);
         lock.unlock();
         if (!blockman.ReadBlockUndo(undo, *entry)) return false;
     }

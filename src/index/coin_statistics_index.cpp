@@ -24,7 +24,7 @@ constexpr int32_t INDEX_VERSION = 2;
 const CBlockIndex& FindBlock(ChainstateManager& chainman, const uint256& hash)
 {
     const UniqueLock lock{cs_main};
-    const CBlockIndex* const entry = chainman.m_blockman.LookupBlockIndex(hash);
+    const CBlockIndex* const entry = chainman.m_tree.Find(hash);
     FATAL_CHECK(entry);
     return *entry;
 }

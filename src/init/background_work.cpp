@@ -49,7 +49,7 @@ void LoadMempoolFile(node::NodeContext& node)
 const CBlockIndex* FindIndexPosition(const ChainstateManager& chainman, const CBlockIndexChain& chain,
                                      const uint256& best_block)
 {
-    return chain.FindFork(chainman.m_blockman.LookupBlockIndex(best_block));
+    return chain.FindFork(chainman.m_tree.Find(best_block));
 }
 
 struct IndexStart {

@@ -212,7 +212,7 @@ public:
     bool getHeaderTip(int& height, int64_t& block_time) override
     {
         const UniqueLock lock{cs_main};
-        const CBlockIndex* best = chainman().m_best_header;
+        const CBlockIndex* best = chainman().m_tree.BestHeader();
         if (!best) return false;
         height = best->nHeight;
         block_time = best->GetBlockTime();

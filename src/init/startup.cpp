@@ -429,11 +429,11 @@ bool NodeStart::ReportTip(interfaces::BlockAndHeaderTipInfo* tip_info)
         const UniqueLock lock{cs_main};
         const CBlockIndex* const tip = chainman.ActiveTip();
         FATAL_CHECK(tip);
-        LOG_INFO("block tree size = %u\n", chainman.m_blockman.m_block_index.size());
+        LOG_INFO("block tree size = %u\n", chainman.m_tree.Entries().size());
         info = {.block_height = tip->nHeight,
                 .block_time = tip->GetBlockTime(),
                 .verification_progress = chainman.GuessVerificationProgress(tip)};
-        if (const CBlockIndex* const header = chainman.m_best_header) {
+        if (const CBlockIndex* const header = chainman.m_tree.BestHeader()) {
             info.header_height = header->nHeight;
             info.header_time = header->GetBlockTime();
         }

@@ -486,10 +486,7 @@ private:
     MemPoolOptions MempoolOptions() const { return mempool() ? mempool()->m_opts : MemPoolOptions{}; }
 
     // Null for an unknown block. Needs cs_main.
-    const CBlockIndex* Find(const uint256& hash) const
-    {
-        return chainman().m_blockman.LookupBlockIndex(hash);
-    }
+    const CBlockIndex* Find(const uint256& hash) const { return chainman().m_tree.Find(hash); }
     const CBlockIndex* FindLocked(const uint256& hash) const
     {
         const UniqueLock lock{cs_main};

@@ -30,7 +30,7 @@ ChainRun CollectChainRun(ChainstateManager& chainman, const uint256& first, size
     const UniqueLock lock{cs_main};
     const CBlockIndexChain& chain = chainman.ActiveChain();
     ChainRun run{chain.Tip(), {}};
-    const CBlockIndex* block = chainman.m_blockman.LookupBlockIndex(first);
+    const CBlockIndex* block = chainman.m_tree.Find(first);
     if (block && !chain.Contains(*block)) return run;
     for (; block && run.blocks.size() < max_length; block = chain.Next(*block)) run.blocks.push_back(block);
     return run;

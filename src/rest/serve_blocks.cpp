@@ -33,7 +33,7 @@ std::optional<BlockLocation> LocateBlock(ChainstateManager& chainman, HTTPReques
     const char* problem;
     {
         const UniqueLock lock{cs_main};
-        const CBlockIndex* const entry = chainman.m_blockman.LookupBlockIndex(hash);
+        const CBlockIndex* const entry = chainman.m_tree.Find(hash);
         if (entry && entry->nStatus & BLOCK_HAVE_DATA) {
             return BlockLocation{chainman.ActiveTip(), entry, entry->DataFilePos()};
         }

@@ -132,7 +132,7 @@ bool RESTHandleDeploymentInfo(const std::any& context, HTTPRequest& request, con
         if (!chainman) return false;
         const bool is_known = [&] {
             const UniqueLock lock{cs_main};
-            return chainman->m_blockman.LookupBlockIndex(*hash) != nullptr;
+            return chainman->m_tree.Find(*hash) != nullptr;
         }();
         if (!is_known) return RESTError(request, 400, "Block not found");
         method_request.params.Append(hash_text);
@@ -159,7 +159,7 @@ bool RESTHandleBlockFilter(const std::any& context, HTTPRequest& request, const 
     bool was_connected = false;
     const CBlockIndex* const block = [&] {
         const UniqueLock lock{cs_main};
-        const CBlockIndex* const entry = chainman->m_blockman.LookupBlockIndex(*hash);
+        const CBlockIndex* const entry = chainman->m_tree.Find(*hash);
         was_connected = entry && entry->IsValid(BLOCK_VALID_SCRIPTS);
         return entry;
     }();

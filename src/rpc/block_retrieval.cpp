@@ -276,7 +276,7 @@ RPCHelpMan getblockfrompeer()
             const CBlockIndex* block;
             {
                 const UniqueLock lock{cs_main};
-                block = chainman.m_blockman.LookupBlockIndex(hash);
+                block = chainman.m_tree.Find(hash);
                 if (!block) throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block header missing");
                 // Blocks above the tip must arrive in the order of validation, or pruning loses them.
                 if (chainman.m_blockman.IsPruneMode() && chainman.ActiveChain().Height() < block->nHeight) {

@@ -226,7 +226,7 @@ UniValue CheckProposal(const UniValue& request, ChainstateManager& chainman)
         throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR, "Block decode failed");
     }
     const UniqueLock lock{cs_main};
-    if (const CBlockIndex* known = chainman.m_blockman.LookupBlockIndex(block.GetHash())) {
+    if (const CBlockIndex* known = chainman.m_tree.Find(block.GetHash())) {
         if (known->nStatus & BLOCK_FAILED_MASK) return "duplicate-invalid";
         return known->IsValid(BLOCK_VALID_SCRIPTS) ? "duplicate" : "duplicate-inconclusive";
     }

@@ -33,7 +33,7 @@ std::string BitsHex(uint32_t bits) { return tinyformat::formatString("%08x", bit
 
 int32_t BestHeaderHeight(const ChainstateManager& chainman)
 {
-    return chainman.m_best_header ? chainman.m_best_header->nHeight : -1;
+    return chainman.m_tree.BestHeader() ? chainman.m_tree.BestHeader()->nHeight : -1;
 }
 
 void AddPruningState(const node::BlockManager& blockman, const CBlockIndexChain& chain, UniValue& result)
@@ -103,7 +103,7 @@ std::vector<const CBlockIndex*> ListChainTips(const ChainstateManager& chainman)
     const CBlockIndexChain& chain = chainman.ActiveChain();
     std::vector<const CBlockIndex*> tips;
     std::unordered_set<const CBlockIndex*> parents;
-    for (const auto& [hash, block] : chainman.m_blockman.m_block_index) {
+    for (const auto& [hash, block] : chainman.m_tree.Entries()) {
         if (chain.Contains(block)) continue;
         tips.push_back(&block);
         parents.insert(block.pprev);
@@ -151,7 +151,7 @@ UniValue DescribeChainstate(const ChainstateManager& chainman, const Chainstate&
 
 CBlockIndex& RequireBlockIndex(ChainstateManager& chainman, const uint256& hash)
 {
-    if (CBlockIndex* const block = chainman.m_blockman.LookupBlockIndex(hash)) return *block;
+    if (CBlockIndex* const block = chainman.m_tree.Find(hash)) return *block;
     throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Block not found");
 }
 

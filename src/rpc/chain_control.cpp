@@ -119,8 +119,7 @@ void ReconsiderBlockByHash(ChainstateManager& chainman, const uint256& hash)
 {
     {
         const UniqueLock lock{cs_main};
-        chainman.GetActiveChainstate().ClearBlockFailureFlags(&RequireBlockIndex(chainman, hash));
-        chainman.RecomputeBestHeader();
+        chainman.m_tree.ClearFailure(RequireBlockIndex(chainman, hash));
     }
     ActivateBestChain(chainman);
 }

@@ -27,7 +27,7 @@ using Result = RPCResult::Type;
 
 namespace {
 
-using BlockSet = std::set<const CBlockIndex*, node::BlockIndexHeightOrder>;
+using BlockSet = std::set<const CBlockIndex*, BlockIndexHeightOrder>;
 
 // All must be in the active chain. Takes cs_main.
 BlockSet ReadBlocks(const UniValue& hashes, ChainstateManager& chainman)

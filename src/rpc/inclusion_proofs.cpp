@@ -105,7 +105,7 @@ std::vector<UniValue> VerifyProof(MerkleBlock& proof, const std::any& context)
 
     ChainstateManager& chainman = RequireAnyChainman(context);
     const UniqueLock lock{cs_main};
-    const CBlockIndex* const block = chainman.m_blockman.LookupBlockIndex(proof.header.GetHash());
+    const CBlockIndex* const block = chainman.m_tree.Find(proof.header.GetHash());
     if (!block || !chainman.ActiveChain().Contains(*block) || block->nTx == 0) {
         throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Block not found in chain");
     }

@@ -117,7 +117,7 @@ bool IsNodeStopping(const node::NodeContext& node)
 const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& hash)
 {
     const UniqueLock lock{cs_main};
-    return chainman.m_blockman.LookupBlockIndex(hash);
+    return chainman.m_tree.Find(hash);
 }
 
 void FlushCoins(Chainstate& chainstate)

@@ -368,7 +368,7 @@ void TxToJSON(const CTransaction& tx, const uint256& block_hash, UniValue& objec
 
     object.Add("blockhash", block_hash.GetHex());
     const UniqueLock lock{cs_main};
-    const CBlockIndex* const block = chainstate.m_blockman.LookupBlockIndex(block_hash);
+    const CBlockIndex* const block = chainstate.m_chainman.m_tree.Find(block_hash);
     if (!block) return;
     if (!chainstate.m_chain.Contains(*block)) {
         object.Add("confirmations", 0);

@@ -173,7 +173,7 @@ private:
         const CBlockIndex* block;
         {
             const UniqueLock lock{cs_main};
-            block = NONFATAL_CHECK(blockman.LookupBlockIndex(block_hash));
+            block = NONFATAL_CHECK(blockman.m_tree.Find(block_hash));
         }
         return BlockTouchesScripts(blockman, *block, m_needles);
     }

@@ -77,21 +77,21 @@ std::string DescribeFailure(const std::exception_ptr& failure)
 class OffDiskGuard
 {
 public:
-    OffDiskGuard(ChainstateManager& chainman, const uint256& block) : m_blockman{chainman.m_blockman}
+    OffDiskGuard(ChainstateManager& chainman, const uint256& block) : m_tree{chainman.m_tree}
     {
         const UniqueLock lock{cs_main};
-        m_blockman.KeepOffDisk(m_blockman.LookupBlockIndex(block));
+        m_tree.KeepOffDisk(m_tree.Find(block));
     }
     ~OffDiskGuard()
     {
         const UniqueLock lock{cs_main};
-        m_blockman.KeepOffDisk(nullptr);
+        m_tree.KeepOffDisk(nullptr);
     }
     OffDiskGuard(const OffDiskGuard&) = delete;
     OffDiskGuard& operator=(const OffDiskGuard&) = delete;
 
 private:
-    node::BlockManager& m_blockman;
+    BlockTree& m_tree;
 };
 
 // Runs the action on the chain as it was before the barred block.

@@ -221,7 +221,7 @@ RPCHelpMan gettxoutsetinfo()
             {
                 const UniqueLock lock{cs_main};
                 coins = &chainstate.CoinsDB();
-                target = NONFATAL_CHECK(chainman.m_blockman.LookupBlockIndex(coins->GetBestBlock()));
+                target = NONFATAL_CHECK(chainman.m_tree.Find(coins->GetBestBlock()));
             }
             const UniValue& hash_or_height = call["hash_or_height"];
             if (!hash_or_height.IsNull()) {

@@ -181,7 +181,7 @@ bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& 
     FinishUndoFile(entry);
     entry.nUndoFilePos = position.nPos + RECORD_HEADER_BYTES;
     entry.nStatus |= BLOCK_HAVE_UNDO;
-    MarkDirty(&entry);
+    m_tree.MarkDirty(entry);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "chain/block_file_info.h"
 #include "chain/block_index.h"
+#include "chain/block_tree.h"
 #include "chain/file_position.h"
 #include "chain/undo.h"
 #include "consensus/validation_state.h"
@@ -12,7 +13,6 @@
 #include "storage/block_index_database.h"
 #include "storage/flat_files.h"
 #include "storage/header_cache.h"
-#include "util/arith_uint256.h"
 #include "util/locks.h"
 #include "util/uint256.h"
 
@@ -21,14 +21,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <limits>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 class CBlockIndexChain;
@@ -69,23 +67,6 @@ struct BlockfileCursor {
     std::string ToString() const;
 };
 
-// Orders candidate tips, the best last: less work first, then later received, then the higher address.
-struct BlockIndexWorkOrder {
-    bool operator()(const CBlockIndex* a, const CBlockIndex* b) const;
-};
-
-struct BlockIndexHeightOrder {
-    bool operator()(const CBlockIndex* a, const CBlockIndex* b) const { return a->nHeight < b->nHeight; }
-};
-
-// Block hashes are random enough to be their own hash.
-struct BlockHashHasher {
-    size_t operator()(const uint256& hash) const noexcept;
-};
-
-// Entries never move, so that pointers to them stay good as long as the manager.
-using BlockMap = std::unordered_map<uint256, CBlockIndex, BlockHashHasher>;
-
 // What a search for files to prune needs to know of the chainstate on whose behalf it runs.
 struct PruneRequest {
     ChainstateRole role;
@@ -98,7 +79,7 @@ struct PruneRequest {
     uint64_t prune_after_height; // nothing is pruned before the chain is higher
 };
 
-// Keeps the tree of all known headers, the block and undo files and their bookkeeping.
+// Keeps the block tree, the block and undo files and their bookkeeping on the disk.
 //
 // cs_main guards the tree and the pruning state, cs_LastBlockFile the bookkeeping of the files; the latter is
 // the last lock of all. Blocks and undo data may be read from any thread.
@@ -110,20 +91,7 @@ public:
 
     // The block tree; all with cs_main held.
 
-    CBlockIndex* LookupBlockIndex(const uint256& hash);
-    const CBlockIndex* LookupBlockIndex(const uint256& hash) const;
-    // Returns the known entry unchanged; a new one may become the best header.
-    CBlockIndex* AddToBlockIndex(const CBlockHeader& header, CBlockIndex*& best_header);
-    std::vector<CBlockIndex*> ListAllBlockIndices();
     const CBlockIndex* FindLastKnownCheckpoint(const CheckpointData& checkpoints) const;
-    // The entry will be written to the block-tree database with the next flush.
-    void MarkDirty(CBlockIndex* entry) { m_dirty_blockindex.insert(entry); }
-    // What happens to the entry and its descendants from now on stays off the disk, so that a node that is
-    // killed meanwhile forgets it; null ends that.
-    void KeepOffDisk(const CBlockIndex* entry) { m_kept_off_disk = entry; }
-    // Whether the disk holds the entry as it stands.
-    bool IsWritten(const CBlockIndex& entry) const { return !m_dirty_blockindex.contains(&entry); }
-
     // Fills the tree from the disk. The hash names the base block of the snapshot in use.
     bool LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash);
     // Brings the tree and the file statistics to the disk, and before them the blocks and undo data that they
@@ -196,9 +164,7 @@ public:
     std::atomic<bool> m_blockfiles_indexed{true};
 
     // Guarded by cs_main from here on.
-    BlockMap m_block_index;
-    // From a parent to children whose data came before that of all their ancestors.
-    std::multimap<CBlockIndex*, CBlockIndex*> m_blocks_unlinked;
+    BlockTree m_tree;
     // Height of the base block of the snapshot in use.
     std::optional<int> m_snapshot_height;
     bool m_have_pruned{false};
@@ -215,9 +181,6 @@ private:
     const FlatFileSequence m_undo_files;
     mutable HeaderCache m_header_cache;
 
-    std::set<CBlockIndex*, std::less<>> m_dirty_blockindex; // guarded by cs_main
-    const CBlockIndex* m_kept_off_disk{nullptr};
-
     // Guarded by cs_LastBlockFile.
     std::vector<CBlockFileInfo> m_blockfile_info;
     std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors{BlockfileCursor{}, std::nullopt};
@@ -227,11 +190,8 @@ private:
 
     const std::unique_ptr<CBlockIndexDB> m_block_tree_db;
 
-    CBlockIndex* GetOrCreateBlockIndex(const uint256& hash);
     bool LoadBlockIndex(const std::optional<uint256>& snapshot_hash);
-    bool ApplySnapshotHeight(const std::optional<uint256>& snapshot_hash);
-    void AccumulateChain(CBlockIndex& entry) const;
-    void CountChainTransactions(CBlockIndex& entry, const std::optional<uint256>& snapshot_hash);
+    const AssumeutxoEntry* FindSnapshot(const uint256& hash) const;
     void LoadFileStatistics();
     bool AllBlockFilesPresent() const;
     void RestoreCursors();

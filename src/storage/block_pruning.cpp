@@ -98,7 +98,7 @@ bool BlockManager::PruneFiles(const std::set<int>& files)
 void BlockManager::KeepProofs(int file)
 {
     std::vector<const CBlockIndex*> merged;
-    for (const auto& [hash, entry] : m_block_index) {
+    for (const auto& [hash, entry] : m_tree.Entries()) {
         if (entry.nFile == file && (entry.nStatus & BLOCK_HAVE_DATA) && entry.GetPureHeader().IsAuxpow()) {
             merged.push_back(&entry);
         }
@@ -134,19 +134,8 @@ void BlockManager::KeepProofs(int file)
 void BlockManager::MarkBlockFilePruned(int file)
 {
     const UniqueLock lock{cs_LastBlockFile};
-    for (auto& [hash, entry] : m_block_index) {
-        if (entry.nFile != file || !(entry.nStatus & BLOCK_HAVE_MASK)) continue;
-        entry.nStatus &= ~BLOCK_HAVE_MASK;
-        entry.nFile = 0;
-        entry.nBlockFilePos = 0;
-        entry.nUndoFilePos = 0;
-        MarkDirty(&entry);
-
-        // Without its data the block no longer waits for its ancestors'.
-        const auto [begin, end] = m_blocks_unlinked.equal_range(entry.pprev);
-        for (auto waiting = begin; waiting != end;) {
-            waiting = waiting->second == &entry ? m_blocks_unlinked.erase(waiting) : std::next(waiting);
-        }
+    for (auto& [hash, entry] : m_tree.Entries()) {
+        if (entry.nFile == file && (entry.nStatus & BLOCK_HAVE_MASK)) m_tree.RemoveData(entry);
     }
     m_blockfile_info.at(file) = {};
     m_dirty_fileinfo.insert(file);

@@ -130,7 +130,7 @@ void AccumulateTxStats(CoinStatsRecord& stats, const TxCoins& coins)
 CoinStatsRecord MakeRecord(const uint256& block_hash, const node::BlockManager& blockman)
 {
     const UniqueLock lock{cs_main};
-    const CBlockIndex* pindex = blockman.LookupBlockIndex(block_hash);
+    const CBlockIndex* pindex = blockman.m_tree.Find(block_hash);
     FATAL_CHECK(pindex);
     return {pindex->nHeight, pindex->GetBlockHash()};
 }

@@ -162,8 +162,7 @@ bool MemPoolAcceptor::FetchInputs(Workspace& ws)
         return is_known() ? ws.m_tx_state.Invalid(TX_CONFLICTING, "txn-already-known")
                           : ws.m_tx_state.Invalid(TX_INPUTS_MISSING, "bad-txns-inputs-missingorspent");
     }
-    FATAL_CHECK(m_active_chainstate.m_blockman.LookupBlockIndex(best_block) ==
-                m_active_chainstate.m_chain.Tip());
+    FATAL_CHECK(m_active_chainstate.m_chainman.m_tree.Find(best_block) == m_active_chainstate.m_chain.Tip());
     return true;
 }
 

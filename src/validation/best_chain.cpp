@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <ranges>
 
 namespace {
@@ -38,53 +37,6 @@ void LogNewTip(const ChainstateManager& chainman, const CCoinsViewCache& coins, 
 }
 
 } // namespace
-
-// The best candidate whose whole branch can be connected, as far as is known.
-CBlockIndex* Chainstate::FindMostWorkChain()
-{
-    while (!setBlockIndexCandidates.empty()) {
-        CBlockIndex* candidate = *setBlockIndexCandidates.rbegin();
-        CBlockIndex* entry = candidate;
-        for (; entry && !m_chain.Contains(*entry); entry = entry->pprev) {
-            FATAL_CHECK(entry->HaveNumChainTxs() || entry->nHeight == 0);
-            if ((entry->nStatus & BLOCK_FAILED_MASK) || !(entry->nStatus & BLOCK_HAVE_DATA)) break;
-        }
-        if (!entry || m_chain.Contains(*entry)) return candidate;
-        DropBranch(candidate, /*obstacle=*/entry);
-    }
-    return nullptr;
-}
-
-void Chainstate::DropBranch(CBlockIndex* candidate, CBlockIndex* obstacle)
-{
-    const bool failed = obstacle->nStatus & BLOCK_FAILED_MASK;
-    CBlockIndex*& most_work_invalid = m_chainman.m_most_work_invalid;
-    if (failed && (!most_work_invalid || candidate->nChainWork > most_work_invalid->nChainWork)) {
-        most_work_invalid = candidate;
-    }
-    for (CBlockIndex* entry = candidate; entry != obstacle; entry = entry->pprev) {
-        if (failed) {
-            entry->nStatus |= BLOCK_FAILED_ANCESTOR;
-            m_blockman.MarkDirty(entry);
-        } else {
-            // It becomes a candidate again when the missing data arrives.
-            m_blockman.m_blocks_unlinked.emplace(entry->pprev, entry);
-        }
-        setBlockIndexCandidates.erase(entry);
-    }
-    setBlockIndexCandidates.erase(obstacle);
-}
-
-// The tip itself stays, to return to it if a switch fails.
-void Chainstate::DropCandidatesBelowTip()
-{
-    FATAL_CHECK(cs_main.IsHeld());
-    const node::BlockIndexWorkOrder before;
-    auto first_kept = setBlockIndexCandidates.begin();
-    while (first_kept != setBlockIndexCandidates.end() && before(*first_kept, m_chain.Tip())) ++first_kept;
-    setBlockIndexCandidates.erase(setBlockIndexCandidates.begin(), first_kept);
-    FATAL_CHECK(!setBlockIndexCandidates.empty());
-}
 
 void Chainstate::AwaitListeners() const
 {
@@ -133,7 +85,7 @@ Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state, Blo
 
     bool moved = false;
     do {
-        if (!target) target = FindMostWorkChain();
+        if (!target) target = m_candidates.FindBest();
         if (!target || target == m_chain.Tip()) break;
 
         // The step may complete the validation of a snapshot; its blocks still count for the role before.
@@ -149,7 +101,7 @@ Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state, Blo
             for (const ConnectedBlock& one : connected) signals->BlockConnected(role, one.block, one.entry);
         }
     } while (!m_disabled &&
-             (!m_chain.Tip() || (start_tip && node::BlockIndexWorkOrder{}(m_chain.Tip(), start_tip))));
+             (!m_chain.Tip() || (start_tip && BlockIndexWorkOrder{}(m_chain.Tip(), start_tip))));
     if (!moved) return Activation::NOTHING_TO_DO;
 
     const CBlockIndex* new_tip = m_chain.Tip();
@@ -220,12 +172,12 @@ bool Chainstate::ConnectTowards(BlockValidationState& state, CBlockIndex* target
         for (CBlockIndex* entry : std::views::reverse(listed)) {
             if (!ConnectTip(state, entry, *target, blocks, connected, queue)) {
                 if (!state.IsInvalid()) return false;
-                if (state.GetResult() != BlockValidationResult::BLOCK_MUTATED) InvalidChainFound(highest);
+                if (state.GetResult() != BlockValidationResult::BLOCK_MUTATED) ReportInvalidChain(*highest);
                 state = {};
                 invalid_found = true;
                 return true;
             }
-            DropCandidatesBelowTip();
+            m_candidates.DropWorseThanTip();
             if (!old_tip || m_chain.Tip()->nChainWork > old_tip->nChainWork) return true;
         }
     }
@@ -253,7 +205,7 @@ bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, con
         const bool is_connected = ConnectBlock(*block, state, entry, view);
         if (ValidationSignals* signals = m_chainman.GetSignals()) signals->BlockChecked(*block, state);
         if (!is_connected) {
-            if (state.IsInvalid()) RecordInvalidBlock(entry, state);
+            if (state.IsInvalid()) RecordInvalidBlock(*entry, state);
             LOG_ERROR("%s: ConnectBlock %s failed, %s\n", __func__, entry->GetBlockHash().ToString(),
                       state.ToString());
             return false;

@@ -7,7 +7,6 @@
 #include "util/checks.h"
 #include "util/format.h"
 #include "util/translation.h"
-#include "util/version.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -31,14 +30,6 @@ bool StartsWithHeight(const CScript& script, int height)
 {
     const CScript push = CScript{}.AppendNumber(height);
     return script.size() >= push.size() && std::equal(push.begin(), push.end(), script.begin());
-}
-
-void WarnOfTxCount(const CBlockIndex& entry, uint64_t expected)
-{
-    LOG_WARNING("Internal bug detected: block %d has unexpected m_chain_tx_count %i that should be %i (%s "
-                "%s). Please report this issue here: %s\n",
-                entry.nHeight, entry.m_chain_tx_count, expected, PRODUCT_NAME, FullVersionString(),
-                QUORVANE_ISSUE_ADDRESS);
 }
 
 } // namespace
@@ -126,10 +117,7 @@ bool ChainstateManager::AcceptBlock(const std::shared_ptr<const CBlock>& block, 
 
     if (!CheckBlock(*block, state, GetConsensus()) ||
         !ContextualCheckBlock(*block, state, *this, entry->pprev)) {
-        if (SpeaksAgainstBlock(state)) {
-            entry->nStatus |= BLOCK_FAILED_VALID;
-            m_blockman.MarkDirty(entry);
-        }
+        if (SpeaksAgainstBlock(state)) m_tree.MarkFailed(*entry);
         LOG_ERROR("%s: %s\n", __func__, state.ToString());
         return false;
     }
@@ -171,66 +159,12 @@ bool ChainstateManager::StoreBlock(const CBlock& block, BlockValidationState& st
     return true;
 }
 
-uint64_t ChainstateManager::ExpectedChainTxCount(const CBlockIndex& entry)
-{
-    return entry.nTx + (entry.pprev ? entry.pprev->m_chain_tx_count : 0);
-}
-
 void ChainstateManager::ReceivedBlockTransactions(const CBlock& block, CBlockIndex* entry,
                                                   const FlatFilePos& position)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    entry->nTx = block.vtx.size();
-    if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != ExpectedChainTxCount(*entry) &&
-        entry != GetSnapshotBaseBlock()) {
-        WarnOfTxCount(*entry, ExpectedChainTxCount(*entry));
-        entry->m_chain_tx_count = 0;
-    }
-    entry->nFile = position.nFile;
-    entry->nBlockFilePos = position.nPos;
-    entry->nUndoFilePos = 0;
-    entry->nStatus |= BLOCK_HAVE_DATA;
     if (entry->nHeight >= GetConsensus().segwitHeight) entry->nStatus |= BLOCK_WITNESS_RULES;
-    entry->RaiseValidityLevel(BLOCK_VALID_TRANSACTIONS);
-    m_blockman.MarkDirty(entry);
-
-    if (!entry->pprev || entry->pprev->HaveNumChainTxs()) {
-        LinkBlockTransactions({entry});
-    } else {
-        m_blockman.m_blocks_unlinked.emplace(entry->pprev, entry);
-    }
-}
-
-// Makes the blocks candidates for the tip, and with them all those that only waited for their transactions.
-void ChainstateManager::LinkBlockTransactions(std::vector<CBlockIndex*> blocks)
-{
-    const CBlockIndex* const snapshot_base = GetSnapshotBaseBlock();
-    // In the order of their arrival: of two blocks with equal work the first one counts.
-    for (size_t next = 0; next < blocks.size(); ++next) {
-        CBlockIndex* const entry = blocks[next];
-        const uint64_t expected = ExpectedChainTxCount(*entry);
-        // The base is the tip of its chainstate, or was: there it keeps its place.
-        if (entry != snapshot_base) {
-            if (entry->HaveNumChainTxs() && entry->m_chain_tx_count != expected) {
-                WarnOfTxCount(*entry, expected);
-            }
-            entry->nSequenceId = m_next_sequence_id++;
-        }
-        entry->m_chain_tx_count = expected;
-        for (Chainstate* chainstate : GetAll()) chainstate->TryAddBlockIndexCandidate(entry);
-        const std::vector<CBlockIndex*> children = TakeWaitingChildren(*entry);
-        blocks.insert(blocks.end(), children.begin(), children.end());
-    }
-}
-
-std::vector<CBlockIndex*> ChainstateManager::TakeWaitingChildren(CBlockIndex& parent)
-{
-    auto& waiting = m_blockman.m_blocks_unlinked;
-    const auto [begin, end] = waiting.equal_range(&parent);
-    std::vector<CBlockIndex*> children;
-    for (auto child = begin; child != end; ++child) children.push_back(child->second);
-    waiting.erase(begin, end);
-    return children;
+    m_tree.AddData(*entry, block.vtx.size(), position);
 }
 
 void ChainstateManager::AddWitnessNonce(CBlock& block, const CBlockIndex* parent) const
@@ -248,15 +182,14 @@ bool Chainstate::LoadGenesisBlock()
 {
     FATAL_CHECK(cs_main.IsHeld());
     const CBlock& genesis = m_chainman.GetParams().genesis;
-    if (m_blockman.LookupBlockIndex(genesis.GetHash())) return true;
+    if (m_tree.Find(genesis.GetHash())) return true;
     try {
         const FlatFilePos position = m_blockman.WriteBlock(genesis, /*height=*/0);
         if (position.IsNull()) {
             LOG_ERROR("%s: writing genesis block to disk failed\n", __func__);
             return false;
         }
-        CBlockIndex* entry = m_blockman.AddToBlockIndex(genesis, m_chainman.m_best_header);
-        m_chainman.ReceivedBlockTransactions(genesis, entry, position);
+        m_chainman.ReceivedBlockTransactions(genesis, &m_tree.AddHeader(genesis), position);
     } catch (const std::runtime_error& error) {
         LOG_ERROR("%s: failed to write genesis block: %s\n", __func__, error.what());
         return false;

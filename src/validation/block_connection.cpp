@@ -34,8 +34,8 @@ bool Reject(BlockValidationState& state, const std::string& reason, const std::s
 bool ScriptsAreAssumedValid(const CBlockIndex& entry, const ChainstateManager& chainman)
 {
     if (chainman.AssumedValidBlock().IsNull()) return false;
-    const CBlockIndex* assumed_valid = chainman.m_blockman.LookupBlockIndex(chainman.AssumedValidBlock());
-    const CBlockIndex* best_header = chainman.m_best_header;
+    const CBlockIndex* assumed_valid = chainman.m_tree.Find(chainman.AssumedValidBlock());
+    const CBlockIndex* best_header = chainman.m_tree.BestHeader();
     return assumed_valid && assumed_valid->GetAncestor(entry.nHeight) == &entry && best_header &&
            best_header->GetAncestor(entry.nHeight) == &entry &&
            best_header->nChainWork >= chainman.MinimumChainWork() &&
@@ -401,7 +401,7 @@ bool Chainstate::ConnectBlock(const CBlock& block, BlockValidationState& state, 
     timings.Record("    - Write undo data", clock.Lap(), timings.undo_writing);
 
     entry->RaiseValidityLevel(BLOCK_VALID_SCRIPTS);
-    m_blockman.MarkDirty(entry);
+    m_tree.MarkDirty(*entry);
     view.SetBestBlock(block_hash);
     timings.Record("    - Index writing", clock.Lap(), timings.index_writing);
     return true;

@@ -206,7 +206,7 @@ private:
     bool IsConnectable(const FoundBlock& found)
     {
         if (found.hash == m_chainman.GetConsensus().hashGenesisBlock ||
-            m_chainman.m_blockman.LookupBlockIndex(found.parent_hash)) {
+            m_chainman.m_tree.Find(found.parent_hash)) {
             return true;
         }
         LOG_DEBUG(LogCategory::REINDEX, "%s: Out of order block %s, parent %s not known\n",
@@ -217,13 +217,13 @@ private:
 
     bool IsStored(const uint256& hash) const
     {
-        const CBlockIndex* const entry = m_chainman.m_blockman.LookupBlockIndex(hash);
+        const CBlockIndex* const entry = m_chainman.m_tree.Find(hash);
         return entry && (entry->nStatus & BLOCK_HAVE_DATA);
     }
 
     void LogStoredBlock(const uint256& hash) const
     {
-        const int height = m_chainman.m_blockman.LookupBlockIndex(hash)->nHeight;
+        const int height = m_chainman.m_tree.Find(hash)->nHeight;
         if (height == 0 || height % 1'000 != 0) return;
         LOG_DEBUG(LogCategory::REINDEX, "Block Import: already had block %s at height %d\n", hash.GetHex(),
                   height);

@@ -11,8 +11,8 @@
 class CBlockIndex;
 class ChainstateManager;
 
-// Reads a stored block on another thread, and checks all of it that does not depend on its place in the chain.
-// Null when it cannot be read.
+// Reads a stored block on another thread, and checks all of it that does not depend on its place in the
+// chain. Null when it cannot be read.
 std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
                                                              const FlatFilePos& position);
 

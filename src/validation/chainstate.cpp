@@ -26,8 +26,8 @@ void CoinsViews::CreateCache() { m_cacheview = std::make_unique<CCoinsViewCache>
 
 Chainstate::Chainstate(CTxMemPool* mempool, node::BlockManager& blockman, ChainstateManager& chainman,
                        std::optional<uint256> from_snapshot_blockhash)
-    : m_blockman{blockman}, m_chainman{chainman},
-      m_from_snapshot_blockhash{from_snapshot_blockhash}, m_mempool{mempool}
+    : m_blockman{blockman}, m_tree{blockman.m_tree}, m_chainman{chainman},
+      m_from_snapshot_blockhash{from_snapshot_blockhash}, m_candidates{m_tree, m_chain}, m_mempool{mempool}
 {
 }
 
@@ -95,7 +95,7 @@ const CBlockIndex* Chainstate::SnapshotBase()
     FATAL_CHECK(cs_main.IsHeld());
     if (!m_from_snapshot_blockhash) return nullptr;
     if (!m_snapshot_base_cache) {
-        m_snapshot_base_cache = m_blockman.LookupBlockIndex(*m_from_snapshot_blockhash);
+        m_snapshot_base_cache = m_tree.Find(*m_from_snapshot_blockhash);
         FATAL_CHECK(m_snapshot_base_cache);
     }
     return m_snapshot_base_cache;
@@ -113,7 +113,7 @@ const CBlockIndex* Chainstate::FindLocatorFork(const CBlockLocator& locator) con
 {
     FATAL_CHECK(cs_main.IsHeld());
     for (const uint256& hash : locator.vHave) {
-        const CBlockIndex* entry = m_blockman.LookupBlockIndex(hash);
+        const CBlockIndex* entry = m_tree.Find(hash);
         if (!entry) continue;
         if (m_chain.Contains(*entry)) return entry;
         const CBlockIndex* tip = m_chain.Tip();
@@ -133,22 +133,6 @@ bool Chainstate::TipLacksWitnessValidation() const
     return false;
 }
 
-void Chainstate::TryAddBlockIndexCandidate(CBlockIndex* entry)
-{
-    FATAL_CHECK(cs_main.IsHeld());
-    if (m_chain.Tip() && node::BlockIndexWorkOrder{}(entry, m_chain.Tip())) return;
-    if (this != &m_chainman.GetActiveChainstate()) {
-        // In the background only the way to the snapshot counts.
-        if (m_disabled) return;
-        const CBlockIndex* snapshot_base = m_chainman.GetSnapshotBaseBlock();
-        FATAL_CHECK(snapshot_base);
-        if (snapshot_base->GetAncestor(entry->nHeight) != entry) return;
-        // The base has a count from the beginning, whatever is missing below it.
-        if (entry->pprev && !entry->pprev->HaveNumChainTxs()) return;
-    }
-    setBlockIndexCandidates.insert(entry);
-}
-
 bool IsTipCurrentForFeeEstimation(Chainstate& chainstate)
 {
     FATAL_CHECK(cs_main.IsHeld());
@@ -156,5 +140,5 @@ bool IsTipCurrentForFeeEstimation(Chainstate& chainstate)
     if (chainman.IsInitialBlockDownload()) return false;
     const CBlockIndex* tip = chainstate.m_chain.Tip();
     if (tip->GetBlockTime() < GetMockableTimeSeconds() - MAX_TIP_AGE_FOR_FEES) return false;
-    return tip->nHeight >= chainman.m_best_header->nHeight - 1;
+    return tip->nHeight >= chainman.m_tree.BestHeader()->nHeight - 1;
 }

@@ -2,6 +2,7 @@
 
 #include "chain/active_chain.h"
 #include "chain/block_index.h"
+#include "chain/block_tree.h"
 #include "chain/coins.h"
 #include "consensus/validation_state.h"
 #include "kernel/chainstate_role.h"
@@ -9,14 +10,12 @@
 #include "primitives/block.h"
 #include "storage/block_manager.h"
 #include "storage/coins_database.h"
-#include "util/arith_uint256.h"
 #include "util/locks.h"
 #include "util/uint256.h"
 
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -105,12 +104,6 @@ public:
     // Whether a block since segregated witness was stored without its witness rules being checked.
     bool TipLacksWitnessValidation() const;
 
-    // Candidate tips. [chainstate.cpp, best_chain.cpp]
-
-    void TryAddBlockIndexCandidate(CBlockIndex* entry);
-    void ForgetCandidates() { setBlockIndexCandidates.clear(); }
-    void DropCandidatesBelowTip();
-
     // The best chain. [best_chain.cpp]
 
     // Makes the best candidate the tip, with the block just received at hand if it is that one. Takes the
@@ -136,7 +129,6 @@ public:
 
     // Rewinds the chain below the block and bars it. Takes the activation lock.
     bool InvalidateBlock(BlockValidationState& state, CBlockIndex* entry);
-    void ClearBlockFailureFlags(CBlockIndex* entry);
     // Lets the block win against others of equal work. Takes the activation lock.
     bool MarkPreciousBlock(BlockValidationState& state, CBlockIndex* entry);
 
@@ -159,12 +151,11 @@ public:
     bool LoadGenesisBlock();
 
     node::BlockManager& m_blockman;
+    BlockTree& m_tree;
     ChainstateManager& m_chainman;
     CBlockIndexChain m_chain;
     const std::optional<uint256> m_from_snapshot_blockhash;
-    // Every block that may become the tip: its data and those of all its ancestors are known, and it has at
-    // least the tip's work. An entry must be taken out while its work or sequence id changes.
-    std::set<CBlockIndex*, node::BlockIndexWorkOrder> setBlockIndexCandidates;
+    TipCandidates m_candidates;
     size_t m_coinsdb_cache_bytes{0};
     size_t m_coinstip_cache_bytes{0};
 
@@ -189,22 +180,16 @@ private:
     bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex& target,
                     BlockSource& blocks, std::vector<ConnectedBlock>& connected,
                     DisconnectedBlockTransactions& queue);
-    CBlockIndex* FindMostWorkChain();
-    void DropBranch(CBlockIndex* candidate, CBlockIndex* obstacle);
     void UpdateTip(const CBlockIndex* new_tip);
     std::string WarnOfUnknownRules(const CBlockIndex& tip);
     // Lets the listeners catch up when they are far behind. Without any lock that they take.
     void AwaitListeners() const;
 
     // invalid_blocks.cpp
-    void RecordInvalidBlock(CBlockIndex* entry, const BlockValidationState& state);
-    void InvalidChainFound(CBlockIndex* entry);
-    void MarkDescendantsFailed(CBlockIndex* entry);
+    void RecordInvalidBlock(CBlockIndex& entry, const BlockValidationState& state);
+    void ReportInvalidChain(const CBlockIndex& entry);
     void CheckForkWarningConditions();
-    void MarkFailed(CBlockIndex* entry);
-    std::multimap<arith_uint256, CBlockIndex*> ListSideTips(const CBlockIndex& new_tip);
-    void BarDisconnectedBlock(CBlockIndex& entry, CBlockIndex& lowest_failed);
-    bool FinishInvalidation(CBlockIndex* entry);
+    CBlockIndex* RewindBelow(CBlockIndex& entry, BlockValidationState& state);
     void AnnounceInvalidation(const CBlockIndex& new_tip);
 
     // flushing.cpp

@@ -55,8 +55,8 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
         return Stop(LoadStatus::FAILED, Tr("Error loading block database"));
     }
     const node::BlockManager& blockman = chainman.m_blockman;
-    if (!blockman.m_block_index.empty() &&
-        !blockman.LookupBlockIndex(chainman.GetConsensus().hashGenesisBlock)) {
+    if (!chainman.m_tree.Entries().empty() &&
+        !chainman.m_tree.Find(chainman.GetConsensus().hashGenesisBlock)) {
         return Stop(LoadStatus::INCOMPATIBLE_DB,
                     Tr("Incorrect or no genesis block found. Wrong datadir for network?"));
     }
@@ -140,7 +140,6 @@ LoadResult ReplaceBackgroundChainstate(ChainstateManager& chainman, const Chains
     FATAL_CHECK(!chainman.IsSnapshotActive());
     FATAL_CHECK(!chainman.IsSnapshotValidated());
     chainman.InitializeChainstate(settings.mempool);
-    chainman.GetActiveChainstate().ForgetCandidates();
     return CompleteChainstateInitialization(chainman, settings);
 }
 

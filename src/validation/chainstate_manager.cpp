@@ -3,6 +3,7 @@
 #include "kernel/cs_main.h"
 #include "kernel/notifications.h"
 #include "logging/logger.h"
+#include "system/fast_random.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/interrupts.h"
@@ -108,24 +109,13 @@ double ChainstateManager::GuessVerificationProgress(const CBlockIndex* entry) co
                                         std::chrono::duration_cast<std::chrono::seconds>(now).count());
 }
 
-void ChainstateManager::RecomputeBestHeader()
-{
-    FATAL_CHECK(cs_main.IsHeld());
-    m_best_header = ActiveTip();
-    for (auto& [hash, entry] : m_blockman.m_block_index) {
-        if (!(entry.nStatus & BLOCK_FAILED_MASK) && m_best_header->nChainWork < entry.nChainWork) {
-            m_best_header = &entry;
-        }
-    }
-}
-
 bool ChainstateManager::AnnounceHeaderTip()
 {
     const CBlockIndex* header;
     bool in_initial_download;
     {
         const UniqueLock lock{cs_main};
-        header = m_best_header;
+        header = m_tree.BestHeader();
         if (header == m_announced_header) return false;
         in_initial_download = IsInitialBlockDownload();
         m_announced_header = header;
@@ -141,29 +131,26 @@ bool ChainstateManager::LoadBlockIndex()
     if (!m_blockman.m_blockfiles_indexed) return true;
     if (!m_blockman.LoadBlockIndexDB(SnapshotBlockhash())) return false;
     m_blockman.UnlinkAlreadyPrunedFiles();
-
-    std::vector<CBlockIndex*> entries = m_blockman.ListAllBlockIndices();
-    std::ranges::sort(entries, node::BlockIndexHeightOrder{});
-    for (CBlockIndex* entry : entries) {
-        if (m_interrupt) return false;
-        OfferCandidate(*entry);
-        if ((entry->nStatus & BLOCK_FAILED_MASK) &&
-            (!m_most_work_invalid || entry->nChainWork > m_most_work_invalid->nChainWork)) {
-            m_most_work_invalid = entry;
-        }
-        if (entry->IsValid(BLOCK_VALID_TREE) &&
-            (!m_best_header || node::BlockIndexWorkOrder{}(m_best_header, entry))) {
-            m_best_header = entry;
-        }
-    }
     return true;
 }
 
-void ChainstateManager::OfferCandidate(CBlockIndex& entry)
+bool ChainstateManager::ShouldCheckBlockIndex() const
 {
-    const bool is_connectable = entry.IsValid() && (entry.HaveNumChainTxs() || !entry.pprev);
-    if (!is_connectable && &entry != GetSnapshotBaseBlock()) return;
-    for (Chainstate* chainstate : GetAll()) chainstate->TryAddBlockIndexCandidate(&entry);
+    FATAL_CHECK(m_options.check_block_index);
+    const int32_t interval = *m_options.check_block_index;
+    return interval > 0 && (interval == 1 || FastRandomGenerator{}.UniformBelow(interval) == 0);
+}
+
+void ChainstateManager::CheckBlockIndex()
+{
+    if (!ShouldCheckBlockIndex()) return;
+    const UniqueLock lock{cs_main};
+    // A reindex knows no more than the genesis block before it connects the first one.
+    if (ActiveChain().Height() < 0) {
+        FATAL_CHECK(m_tree.Entries().size() <= 1);
+        return;
+    }
+    m_tree.Check(m_blockman.m_have_pruned);
 }
 
 void ChainstateManager::DropChainstates()

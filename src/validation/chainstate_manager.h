@@ -23,7 +23,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <utility>
 #include <vector>
@@ -74,14 +73,12 @@ public:
     bool IsInitialBlockDownload() const;
     // The share of the chain's transactions that the block and its ancestors hold, 0 to 1.
     double GuessVerificationProgress(const CBlockIndex* entry) const;
-    void RecomputeBestHeader();
     // Tells the application of a new best header. Without cs_main.
     bool AnnounceHeaderTip();
     bool LoadBlockIndex();
     void DropChainstates();
 
-    // Stops the process when the block tree contradicts itself; runs on one call in so many, as the options
-    // say. Takes cs_main itself. [index_check.cpp]
+    // Lets the block tree check itself, on one call in so many, as the options say. Takes cs_main itself.
     void CheckBlockIndex();
 
     // Headers. [header_acceptance.cpp]
@@ -167,12 +164,11 @@ public:
     const ShutdownSignal& m_interrupt;
     const ChainstateManagerOptions m_options;
     node::BlockManager m_blockman;
+    BlockTree& m_tree{m_blockman.m_tree};
     ValidationCache m_validation_cache;
     mutable VersionBitsCache m_versionbits_cache; // locks itself
     // Runs when a background validation has come to its end.
     std::function<void()> m_snapshot_completed{};
-    // The header with the most work that is not known to be invalid.
-    CBlockIndex* m_best_header{nullptr};
     // Budgets of all chainstates together.
     size_t m_total_coinstip_cache{0};
     size_t m_total_coinsdb_cache{0};
@@ -197,27 +193,14 @@ private:
     bool IsUnsolicitedBlockWanted(const CBlockIndex& entry) const;
     bool StoreBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
                     const FlatFilePos* position);
-    // The transactions up to the block, by its own count and its parent's.
-    static uint64_t ExpectedChainTxCount(const CBlockIndex& entry);
-    void LinkBlockTransactions(std::vector<CBlockIndex*> blocks);
-    std::vector<CBlockIndex*> TakeWaitingChildren(CBlockIndex& parent);
-    // Lets every chainstate that may connect the block know of it.
-    void OfferCandidate(CBlockIndex& entry);
     SnapshotCheckOutcome CompareCoinsWithSnapshot(int base_height);
     void DiscardInvalidSnapshot(int snapshot_tip_height, int base_height);
     bool ShouldCheckBlockIndex() const;
 
     mutable std::atomic<bool> m_left_ibd{false};
-    CBlockIndex* m_most_work_invalid{nullptr};
     const CBlockIndex* m_announced_header{nullptr};
-    // Blocks that failed full validation in this run.
-    std::set<CBlockIndex*> m_failed_block_set;
     // One for each version bit, for the warning of unknown rules.
     std::array<ThresholdCache, 29> m_unknown_bit_caches{};
-    // At equal work the lower id wins: the block received first, or a preferred one, whose id is negative.
-    int32_t m_next_sequence_id{1};
-    int32_t m_precious_sequence_id{-1};
-    arith_uint256 m_precious_chain_work{};
     std::chrono::steady_clock::time_point m_last_presync_report{};
 
     CCheckQueue<CScriptCheck, ScriptCheckFailure> m_script_check_queue;

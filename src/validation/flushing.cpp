@@ -115,7 +115,7 @@ std::set<int> Chainstate::FindFilesToPrune(int manual_prune_height)
         .min_height = min_height,
         .max_height = max_height,
         .chainstate_count = m_chainman.GetAll().size(),
-        .best_header_height = m_chainman.m_best_header ? m_chainman.m_best_header->nHeight : -1,
+        .best_header_height = m_chainman.m_tree.BestHeader() ? m_chainman.m_tree.BestHeader()->nHeight : -1,
         .in_initial_download = m_chainman.IsInitialBlockDownload(),
         .prune_after_height = m_chainman.GetParams().pruneAfterHeight,
     };

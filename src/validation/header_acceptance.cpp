@@ -73,23 +73,6 @@ double HeaderProgress(int64_t height, int64_t time, int64_t target_spacing)
     return 100.0 * height / (height + blocks_left);
 }
 
-// Whether the parent follows a block that failed full validation. The blocks between them are marked then.
-bool DescendsFromFailedBlock(CBlockIndex& parent, const std::set<CBlockIndex*>& failed_blocks,
-                             node::BlockManager& blockman)
-{
-    if (parent.IsValid(BLOCK_VALID_SCRIPTS)) return false;
-    for (const CBlockIndex* failed : failed_blocks) {
-        if (parent.GetAncestor(failed->nHeight) != failed) continue;
-        FATAL_CHECK(failed->nStatus & BLOCK_FAILED_VALID);
-        for (CBlockIndex* entry = &parent; entry != failed; entry = entry->pprev) {
-            entry->nStatus |= BLOCK_FAILED_ANCESTOR;
-            blockman.MarkDirty(entry);
-        }
-        return true;
-    }
-    return false;
-}
-
 } // namespace
 
 bool ContextualCheckBlockHeader(const CBlockHeader& header, BlockValidationState& state,
@@ -120,7 +103,7 @@ bool ChainstateManager::AcceptBlockHeader(const CBlockHeader& header, BlockValid
     FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = header.GetHash();
     if (hash != GetConsensus().hashGenesisBlock) {
-        if (CBlockIndex* known = m_blockman.LookupBlockIndex(hash)) {
+        if (CBlockIndex* known = m_tree.Find(hash)) {
             if (out_entry) *out_entry = known;
             if (!(known->nStatus & BLOCK_FAILED_MASK)) return true;
             LOG_DEBUG(LogCategory::VALIDATION, "%s: block %s is marked invalid\n", __func__, hash.ToString());
@@ -135,10 +118,10 @@ bool ChainstateManager::AcceptBlockHeader(const CBlockHeader& header, BlockValid
         return state.Invalid(BlockValidationResult::BLOCK_HEADER_LOW_WORK, "too-little-chainwork");
     }
 
-    CBlockIndex* entry = m_blockman.AddToBlockIndex(header, m_best_header);
-    if (out_entry) *out_entry = entry;
+    CBlockIndex& entry = m_tree.AddHeader(header);
+    if (out_entry) *out_entry = &entry;
     const std::string news =
-        tinyformat::formatString("Saw new header hash=%s height=%d", hash.ToString(), entry->nHeight);
+        tinyformat::formatString("Saw new header hash=%s height=%d", hash.ToString(), entry.nHeight);
     if (IsInitialBlockDownload()) {
         LOG_DEBUG(LogCategory::VALIDATION, "%s\n", news);
     } else {
@@ -155,24 +138,23 @@ bool ChainstateManager::CheckNewHeader(const CBlockHeader& header, const uint256
                   hash.ToString(), state.ToString());
         return false;
     }
-    CBlockIndex* parent = m_blockman.LookupBlockIndex(header.hashPrevBlock);
+    CBlockIndex* parent = m_tree.Find(header.hashPrevBlock);
     if (!parent) {
         LOG_DEBUG(LogCategory::VALIDATION, "header %s has prev block not found: %s\n", hash.ToString(),
                   header.hashPrevBlock.ToString());
         return state.Invalid(BlockValidationResult::BLOCK_MISSING_PREV, "prev-blk-not-found");
     }
-    const auto refuse_parent = [&] {
+    if (parent->nStatus & BLOCK_FAILED_MASK) {
         LOG_DEBUG(LogCategory::VALIDATION, "header %s has prev block invalid: %s\n", hash.ToString(),
                   header.hashPrevBlock.ToString());
         return state.Invalid(BlockValidationResult::BLOCK_INVALID_PREV, "bad-prevblk");
-    };
-    if (parent->nStatus & BLOCK_FAILED_MASK) return refuse_parent();
+    }
     if (!ContextualCheckBlockHeader(header, state, *this, parent)) {
         LOG_DEBUG(LogCategory::VALIDATION, "%s: Consensus::ContextualCheckBlockHeader: %s, %s\n",
                   "AcceptBlockHeader", hash.ToString(), state.ToString());
         return false;
     }
-    return !DescendsFromFailedBlock(*parent, m_failed_block_set, m_blockman) || refuse_parent();
+    return true;
 }
 
 bool ChainstateManager::ProcessNewBlockHeaders(std::span<const CBlockHeader> headers, bool min_pow_checked,
@@ -202,7 +184,8 @@ void ChainstateManager::ReportHeadersPresync(const arith_uint256& /*work*/, int6
     {
         const UniqueLock lock{cs_main};
         // With a chain of enough work the synchronisation is over.
-        if (m_best_header && m_best_header->nChainWork >= ToArith256(GetConsensus().nMinimumChainWork)) {
+        const CBlockIndex* best_header = m_tree.BestHeader();
+        if (best_header && best_header->nChainWork >= ToArith256(GetConsensus().nMinimumChainWork)) {
             return;
         }
         const auto now = GetMockableSteadyTime();

@@ -236,7 +236,7 @@ util::Outcome<void> ChainstateManager::InstallSnapshot(std::unique_ptr<Chainstat
                                                        CBlockIndex& base, bool in_memory)
 {
     FATAL_CHECK(!m_snapshot_chainstate);
-    if (!node::BlockIndexWorkOrder{}(ActiveTip(), &base)) {
+    if (!BlockIndexWorkOrder{}(ActiveTip(), &base)) {
         return DiscardSnapshot(std::move(snapshot_chainstate),
                                Error("work does not exceed active chainstate"));
     }
@@ -250,15 +250,11 @@ util::Outcome<void> ChainstateManager::InstallSnapshot(std::unique_ptr<Chainstat
         }
     }
 
-    base.m_chain_tx_count = GetParams().SnapshotAtHeight(base.nHeight)->chainTxCount;
     m_snapshot_chainstate = std::move(snapshot_chainstate);
     m_snapshot_chainstate->m_chain.SetTip(base);
     SwitchToSnapshotChainstate();
     m_blockman.m_snapshot_height = base.nHeight;
-    // Newer blocks may have been stored before; the other chainstate now only goes up to the base.
-    LinkBlockTransactions(TakeWaitingChildren(base));
-    for (Chainstate* chainstate : GetAll()) chainstate->ForgetCandidates();
-    for (CBlockIndex* entry : m_blockman.ListAllBlockIndices()) OfferCandidate(*entry);
+    m_tree.StartFromSnapshot(base, GetParams().SnapshotAtHeight(base.nHeight)->chainTxCount);
     LOG_INFO("[snapshot] successfully activated snapshot %s\n", base.GetBlockHash().GetHex());
     LOG_INFO("[snapshot] (%.2f MB)\n", Megabytes(m_snapshot_chainstate->CoinsTip()));
     MaybeRebalanceCaches();
@@ -272,7 +268,7 @@ util::Outcome<void> ChainstateManager::StoreSnapshotMark(Chainstate& snapshot_ch
     for (CBlockIndex* entry = &base; entry->nHeight >= std::max(GetConsensus().segwitHeight, 1);
          entry = entry->pprev) {
         entry->nStatus |= BLOCK_WITNESS_RULES;
-        m_blockman.MarkDirty(entry);
+        m_tree.MarkDirty(*entry);
     }
     try {
         if (!m_blockman.WriteDirtyBlockIndex()) return Error("could not write the block index");
@@ -294,7 +290,7 @@ util::Outcome<CBlockIndex*> ChainstateManager::FindSnapshotBase(const uint256& b
                      "snapshot heights are available: %s",
                      base_hash.GetHex(), JoinHeights(GetParams().GetAvailableSnapshotHeights()));
     }
-    CBlockIndex* const base = m_blockman.LookupBlockIndex(base_hash);
+    CBlockIndex* const base = m_tree.Find(base_hash);
     if (!base) {
         return Error("The base block header (%s) must appear in the headers chain. Make sure all headers are "
                      "syncing, and call loadtxoutset again",
@@ -303,7 +299,8 @@ util::Outcome<CBlockIndex*> ChainstateManager::FindSnapshotBase(const uint256& b
     if (base->nStatus & BLOCK_FAILED_MASK) {
         return Error("The base block header (%s) is part of an invalid chain", base_hash.GetHex());
     }
-    if (!m_best_header || m_best_header->GetAncestor(base->nHeight) != base) {
+    const CBlockIndex* const best_header = m_tree.BestHeader();
+    if (!best_header || best_header->GetAncestor(base->nHeight) != base) {
         return Error("A forked headers-chain with more work than the chain with the snapshot base block "
                      "header exists. Please proceed to sync without AssumeUtxo.");
     }
@@ -323,10 +320,10 @@ util::Outcome<void> ChainstateManager::PopulateAndValidateSnapshot(Chainstate& s
     {
         const UniqueLock lock{cs_main};
         cache = &snapshot_chainstate.CoinsTip();
-        base = m_blockman.LookupBlockIndex(base_hash);
+        base = m_tree.Find(base_hash);
         if (!base) return Error("Did not find snapshot start blockheader %s", base_hash.GetHex());
         // It is checked again once the coins are there, but then the work is done.
-        if (!node::BlockIndexWorkOrder{}(ActiveTip(), base)) {
+        if (!BlockIndexWorkOrder{}(ActiveTip(), base)) {
             return Error("Work does not exceed active chainstate");
         }
     }
@@ -423,5 +420,6 @@ void ChainstateManager::SwitchToSnapshotChainstate()
     FATAL_CHECK(mempool && mempool->size() == 0);
     FATAL_CHECK(!m_snapshot_chainstate->m_mempool);
     m_snapshot_chainstate->m_mempool = std::exchange(mempool, nullptr);
+    m_active_chainstate->m_candidates.EndAtSnapshot(true);
     m_active_chainstate = m_snapshot_chainstate.get();
 }

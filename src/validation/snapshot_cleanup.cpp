@@ -88,6 +88,7 @@ bool ChainstateManager::DeleteSnapshotChainstate()
         return false;
     }
     m_active_chainstate = m_ibd_chainstate.get();
+    m_active_chainstate->m_candidates.EndAtSnapshot(false);
     m_active_chainstate->m_mempool = m_snapshot_chainstate->m_mempool;
     m_snapshot_chainstate.reset();
     return true;

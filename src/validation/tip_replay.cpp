@@ -29,14 +29,14 @@ bool Chainstate::ReplayBlocks()
     ReportReplay(m_chainman.GetNotifications(), 0);
     LOG_INFO("Replaying blocks\n");
 
-    const CBlockIndex* new_tip = m_blockman.LookupBlockIndex(heads[0]);
+    const CBlockIndex* new_tip = m_tree.Find(heads[0]);
     if (!new_tip) {
         LOG_ERROR("ReplayBlocks(): reorganization to unknown block requested\n");
         return false;
     }
     const CBlockIndex* fork = nullptr;
     if (!heads[1].IsNull()) { // else it was the first write of all
-        const CBlockIndex* old_tip = m_blockman.LookupBlockIndex(heads[1]);
+        const CBlockIndex* old_tip = m_tree.Find(heads[1]);
         if (!old_tip) {
             LOG_ERROR("ReplayBlocks(): reorganization from unknown block requested\n");
             return false;
@@ -114,10 +114,10 @@ bool Chainstate::LoadChainTip()
     const CBlockIndex* old_tip = m_chain.Tip();
     if (old_tip && old_tip->GetBlockHash() == coins_cache.GetBestBlock()) return true;
 
-    CBlockIndex* tip = m_blockman.LookupBlockIndex(coins_cache.GetBestBlock());
+    CBlockIndex* tip = m_tree.Find(coins_cache.GetBestBlock());
     if (!tip) return false;
     m_chain.SetTip(*tip);
-    DropCandidatesBelowTip();
+    m_candidates.DropWorseThanTip();
     LOG_INFO("Loaded best chain: hashBestChain=%s height=%d date=%s progress=%f\n",
              tip->GetBlockHash().ToString(), m_chain.Height(), FormatUtcDateTime(tip->GetBlockTime()),
              m_chainman.GuessVerificationProgress(tip));

@@ -132,5 +132,5 @@ CBlockIndex* RegtestChain::Tip() const
 CBlockIndex* RegtestChain::Find(const CBlock& block) const
 {
     const UniqueLock lock{cs_main};
-    return chainman->m_blockman.LookupBlockIndex(block.GetHash());
+    return chainman->m_tree.Find(block.GetHash());
 }

@@ -110,7 +110,7 @@ PeerManagerImpl::FindBlocksToAnnounce(const CNodeState& state, const std::vector
     std::vector<const CBlockIndex*> blocks;
     const CBlockIndex* previous = nullptr;
     for (const uint256& hash : hashes) {
-        const CBlockIndex* const block = m_chainman.m_blockman.LookupBlockIndex(hash);
+        const CBlockIndex* const block = m_chainman.m_tree.Find(hash);
         FATAL_CHECK(block != nullptr);
         if (!m_chainman.ActiveChain().Contains(*block)) return std::nullopt;
         if (previous && block->pprev != previous) return std::nullopt;
@@ -183,7 +183,7 @@ bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<cons
 
 void PeerManagerImpl::AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash)
 {
-    const CBlockIndex* const block = m_chainman.m_blockman.LookupBlockIndex(hash);
+    const CBlockIndex* const block = m_chainman.m_tree.Find(hash);
     FATAL_CHECK(block != nullptr);
     if (!m_chainman.ActiveChain().Contains(*block)) {
         LOG_DEBUG(LogCategory::NET, "Announcing block %s not on main chain (tip=%s)\n", hash.ToString(),

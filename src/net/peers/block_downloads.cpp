@@ -41,7 +41,7 @@ bool PeerManagerImpl::MayServeBlock(const CBlockIndex& block) const
 {
     FATAL_CHECK(cs_main.IsHeld());
     if (m_chainman.ActiveChain().Contains(block)) return true;
-    const CBlockIndex* best = m_chainman.m_best_header;
+    const CBlockIndex* best = m_chainman.m_tree.BestHeader();
     return block.IsValid(BLOCK_VALID_SCRIPTS) && best &&
            best->GetBlockTime() - block.GetBlockTime() < STALE_BLOCK_SERVING_SECONDS &&
            BlockWorkToTimeEquivalent(*best, block, *best, m_chain_params.consensus.targetSpacing) <
@@ -157,7 +157,7 @@ void PeerManagerImpl::ResolveAnnouncedBlock(NodeId peer_id)
     CNodeState* state = State(peer_id);
     FATAL_CHECK(state != nullptr);
     if (state->m_last_unknown_block.IsNull()) return;
-    const CBlockIndex* block = m_chainman.m_blockman.LookupBlockIndex(state->m_last_unknown_block);
+    const CBlockIndex* block = m_chainman.m_tree.Find(state->m_last_unknown_block);
     if (!block || block->nChainWork == 0) return;
     if (!state->m_best_known_block || block->nChainWork >= state->m_best_known_block->nChainWork) {
         state->m_best_known_block = block;
@@ -170,7 +170,7 @@ void PeerManagerImpl::NoteBlockAnnounced(NodeId peer_id, const uint256& hash)
     FATAL_CHECK(cs_main.IsHeld());
     ResolveAnnouncedBlock(peer_id);
     CNodeState& state = *State(peer_id);
-    const CBlockIndex* block = m_chainman.m_blockman.LookupBlockIndex(hash);
+    const CBlockIndex* block = m_chainman.m_tree.Find(hash);
     if (!block || block->nChainWork == 0) {
         state.m_last_unknown_block = hash;
     } else if (!state.m_best_known_block || block->nChainWork >= state.m_best_known_block->nChainWork) {

@@ -97,7 +97,7 @@ void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& 
 
     const CBlockIndex* start;
     if (request.locator.IsNull()) {
-        start = m_chainman.m_blockman.LookupBlockIndex(request.stop_hash);
+        start = m_chainman.m_tree.Find(request.stop_hash);
         if (!start) return;
         if (!MayServeBlock(*start)) {
             LOG_DEBUG(LogCategory::NET,
@@ -257,7 +257,7 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, DataStream& payload)
     const CBlockIndex* parent;
     {
         const UniqueLock lock{cs_main};
-        parent = m_chainman.m_blockman.LookupBlockIndex(block->hashPrevBlock);
+        parent = m_chainman.m_tree.Find(block->hashPrevBlock);
     }
     if (parent && IsBlockMutated(*block, DeploymentActiveAfter(parent, m_chainman.GetConsensus(),
                                                                Consensus::BuriedDeployment::SEGWIT))) {

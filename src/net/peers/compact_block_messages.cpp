@@ -65,10 +65,10 @@ PeerManagerImpl::AcceptCompactBlockHeader(CNode& node, Peer& peer, const CBlockH
     const uint256 hash = header.GetHash();
     {
         const UniqueLock lock{cs_main};
-        const CBlockIndex* const parent = m_chainman.m_blockman.LookupBlockIndex(header.hashPrevBlock);
+        const CBlockIndex* const parent = m_chainman.m_tree.Find(header.hashPrevBlock);
         if (!parent) {
             if (!m_chainman.IsInitialBlockDownload()) {
-                MaybeSendGetHeaders(node, MakeBlockLocator(m_chainman.m_best_header), peer);
+                MaybeSendGetHeaders(node, MakeBlockLocator(m_chainman.m_tree.BestHeader()), peer);
             }
             return std::nullopt;
         }
@@ -76,7 +76,7 @@ PeerManagerImpl::AcceptCompactBlockHeader(CNode& node, Peer& peer, const CBlockH
             LOG_DEBUG(LogCategory::NET, "Ignoring low-work compact block from peer %d\n", node.m_id);
             return std::nullopt;
         }
-        announced.is_new = !m_chainman.m_blockman.LookupBlockIndex(hash);
+        announced.is_new = !m_chainman.m_tree.Find(hash);
     }
     BlockValidationState state;
     if (!m_chainman.ProcessNewBlockHeaders({&header, 1}, /*min_pow_checked=*/true, state, &announced.index)) {
@@ -206,7 +206,7 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
     FlatFilePos position;
     {
         const UniqueLock lock{cs_main};
-        const CBlockIndex* const index = m_chainman.m_blockman.LookupBlockIndex(request.block_hash);
+        const CBlockIndex* const index = m_chainman.m_tree.Find(request.block_hash);
         if (!index || !(index->nStatus & BLOCK_HAVE_DATA)) {
             LOG_DEBUG(LogCategory::NET, "Peer %d sent us a getblocktxn for a block we don't have\n",
                       node.m_id);

@@ -111,7 +111,7 @@ void PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
 bool PeerManagerImpl::AwaitsActivation(const uint256& block_hash) const
 {
     const UniqueLock lock{cs_main};
-    const CBlockIndex* const index = m_chainman.m_blockman.LookupBlockIndex(block_hash);
+    const CBlockIndex* const index = m_chainman.m_tree.Find(block_hash);
     return index && index->HaveNumChainTxs() && index->IsValid(BLOCK_VALID_TREE) &&
            !index->IsValid(BLOCK_VALID_SCRIPTS);
 }
@@ -120,7 +120,7 @@ std::optional<PeerManagerImpl::ServableBlock>
 PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& item) const
 {
     const UniqueLock lock{cs_main};
-    const CBlockIndex* const index = m_chainman.m_blockman.LookupBlockIndex(item.hash);
+    const CBlockIndex* const index = m_chainman.m_tree.Find(item.hash);
     if (!index) return std::nullopt;
     if (!MayServeBlock(*index)) {
         LOG_DEBUG(LogCategory::NET,
@@ -129,7 +129,7 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
         return std::nullopt;
     }
 
-    const CBlockIndex* const best_header = m_chainman.m_best_header;
+    const CBlockIndex* const best_header = m_chainman.m_tree.BestHeader();
     const bool is_historical =
         item.type == MSG_MERKLEBLOCK ||
         (best_header && best_header->GetBlockTime() - index->GetBlockTime() > HISTORICAL_BLOCK_AGE.count());

@@ -39,7 +39,7 @@ void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& stat
     if (state.m_headers_sync_started || !ServesBlocks(peer)) return;
     if (m_chainman.m_blockman.IsImportingOrIndexing()) return;
     // One peer at a time, until the headers are nearly current.
-    const CBlockIndex& best_header = *m_chainman.m_best_header;
+    const CBlockIndex& best_header = *m_chainman.m_tree.BestHeader();
     const std::chrono::microseconds age = AgeOf(best_header, now);
     if (!(m_headers_sync_peers == 0 && sync_from_peer) && age >= 24h) return;
 
@@ -91,7 +91,7 @@ bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& s
 {
     FATAL_CHECK(cs_main.IsHeld());
     if (!state.m_headers_sync_started || peer.m_headers_sync_deadline == NO_DEADLINE) return false;
-    if (AgeOf(*m_chainman.m_best_header, now) < 24h) {
+    if (AgeOf(*m_chainman.m_tree.BestHeader(), now) < 24h) {
         peer.m_headers_sync_deadline = NO_DEADLINE;
         return false;
     }

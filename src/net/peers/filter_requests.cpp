@@ -51,7 +51,7 @@ bool PeerManagerImpl::PrepareBlockFilterRequest(CNode& node, const Peer& peer, B
     }
     {
         const UniqueLock lock{cs_main};
-        stop_index = m_chainman.m_blockman.LookupBlockIndex(stop_hash);
+        stop_index = m_chainman.m_tree.Find(stop_hash);
         if (!stop_index || !MayServeBlock(*stop_index)) {
             node.Disconnect(formatString("peer requested invalid block hash: %s", stop_hash.ToString()));
             return false;

@@ -54,8 +54,8 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
     const CBlockIndex* last_known = nullptr;
     {
         const UniqueLock lock{cs_main};
-        chain_start = m_chainman.m_blockman.LookupBlockIndex(headers.front().hashPrevBlock);
-        last_known = m_chainman.m_blockman.LookupBlockIndex(headers.back().GetHash());
+        chain_start = m_chainman.m_tree.Find(headers.front().hashPrevBlock);
+        last_known = m_chainman.m_tree.Find(headers.back().GetHash());
         if (last_known && IsOnBestChain(*last_known)) already_validated = true;
     }
     if (!chain_start) {
@@ -205,7 +205,7 @@ void PeerManagerImpl::NotePresyncProgress(const Peer& peer)
 
 bool PeerManagerImpl::IsOnBestChain(const CBlockIndex& block) const
 {
-    const CBlockIndex* best = m_chainman.m_best_header;
+    const CBlockIndex* best = m_chainman.m_tree.BestHeader();
     return (best && best->GetAncestor(block.nHeight) == &block) || m_chainman.ActiveChain().Contains(block);
 }
 
@@ -215,7 +215,7 @@ void PeerManagerImpl::HandleUnconnectingHeaders(CNode& node, Peer& peer,
     const CBlockIndex* best = nullptr;
     {
         const UniqueLock lock{cs_main};
-        best = m_chainman.m_best_header;
+        best = m_chainman.m_tree.BestHeader();
     }
     if (MaybeSendGetHeaders(node, MakeBlockLocator(best), peer)) {
         LOG_DEBUG(LogCategory::NET,

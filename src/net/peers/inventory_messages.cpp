@@ -57,7 +57,7 @@ void PeerManagerImpl::HandleInv(CNode& node, Peer& peer, DataStream& payload,
 bool PeerManagerImpl::NoteBlockItem(const Peer& peer, const CInv& item)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const bool have = m_chainman.m_blockman.LookupBlockIndex(item.hash) != nullptr;
+    const bool have = m_chainman.m_tree.Find(item.hash) != nullptr;
     LOG_DEBUG(LogCategory::NET, "got inv: %s  %s peer=%d\n", item.ToString(), HaveOrNew(have), peer.m_id);
     NoteBlockAnnounced(peer.m_id, item.hash);
     return !have && !m_chainman.m_blockman.IsImportingOrIndexing() && !IsBlockInFlight(item.hash);
@@ -78,7 +78,7 @@ void PeerManagerImpl::AskForHeadersOf(CNode& node, Peer& peer, const uint256& bl
     // Before that, each new block makes us ask one more peer, in case the one we follow holds blocks back.
     if (!in_sync && (peer.m_inv_started_headers_sync || block_hash == m_last_inv_headers_sync_hash)) return;
 
-    const CBlockIndex* const best_header = m_chainman.m_best_header;
+    const CBlockIndex* const best_header = m_chainman.m_tree.BestHeader();
     if (MaybeSendGetHeaders(node, MakeBlockLocator(best_header), peer)) {
         LOG_DEBUG(LogCategory::NET, "getheaders (%d) %s to peer=%d\n", best_header->nHeight,
                   block_hash.ToString(), node.m_id);

@@ -42,7 +42,6 @@ bool PeerManagerImpl::ExchangeBlocksAndTransactions(CNode& node, Peer& peer, std
 {
     const UniqueLock lock{cs_main};
     CNodeState& state = *State(peer.m_id);
-    if (!m_chainman.m_best_header) m_chainman.m_best_header = m_chainman.ActiveTip();
     // Others help out only while there is nobody better, or nothing to wait for.
     const bool sync_from_peer =
         state.m_preferred_download || (ServesBlocks(peer) && !node.IsAddrFetch() &&

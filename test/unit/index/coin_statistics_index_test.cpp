@@ -77,8 +77,7 @@ TEST_F(CoinStatisticsIndexTest, LeavesOutCoinsThatNobodyCanSpend)
     CBlockIndex* entry;
     {
         const UniqueLock lock{cs_main};
-        CBlockIndex* best_header = chain.chainman->m_best_header;
-        entry = chain.chainman->m_blockman.AddToBlockIndex(*block, best_header);
+        entry = &chain.chainman->m_tree.AddHeader(*block);
         BlockValidationState state;
         ASSERT_TRUE(chain.chainman->m_blockman.WriteBlockUndo({}, state, *entry));
     }

@@ -163,7 +163,7 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
         const UniqueLock lock{cs_main};
         chain.ActiveChainstate().ForceFlushStateToDisk();
         EXPECT_FALSE(best->IsValid());
-        EXPECT_FALSE(chain.chainman->m_blockman.IsWritten(*best));
+        EXPECT_FALSE(chain.chainman->m_tree.IsWritten(*best));
         ++steps;
     };
     Call("dumptxoutset", Rollback("killed.dat", "100"));

@@ -173,8 +173,7 @@ TEST_F(BlockFilesTest, PruningKeepsTheProofsOfHeaders)
 
     Open(); // nothing is at hand from before
     ASSERT_TRUE(manager->LoadBlockIndexDB({}));
-    const std::optional<CBlockHeader> header =
-        manager->BuildHeader(*manager->LookupBlockIndex(block.GetHash()));
+    const std::optional<CBlockHeader> header = manager->BuildHeader(*manager->m_tree.Find(block.GetHash()));
     ASSERT_TRUE(header);
     EXPECT_EQ(header->auxpow->parentBlock.GetHash(), block.auxpow->parentBlock.GetHash());
 }

@@ -18,10 +18,8 @@ TEST_F(BlockManagerTest, TheTreeComesBackFromDisk)
     const CBlock second = MakeBlock(first.GetHash(), 2);
     const CBlock third = MakeBlock(second.GetHash(), 3);
     Store(first)->nStatus |= BLOCK_FAILED_VALID;
-    manager->AddToBlockIndex(second, best_header); // without data
+    manager->m_tree.AddHeader(second); // without data
     const CBlockIndex* tip = Store(third);
-    EXPECT_EQ(best_header, tip);
-    EXPECT_EQ(manager->AddToBlockIndex(third, best_header), tip);
     const arith_uint256 work = tip->nChainWork;
     const int64_t issued = tip->m_chain_issued;
     EXPECT_EQ(issued, 3 * 50 * COIN);
@@ -29,7 +27,7 @@ TEST_F(BlockManagerTest, TheTreeComesBackFromDisk)
 
     Open();
     ASSERT_TRUE(manager->LoadBlockIndexDB({}));
-    CBlockIndex* loaded = manager->LookupBlockIndex(third.GetHash());
+    CBlockIndex* loaded = manager->m_tree.Find(third.GetHash());
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->nHeight, 3);
     EXPECT_EQ(loaded->nChainWork, work);
@@ -37,12 +35,13 @@ TEST_F(BlockManagerTest, TheTreeComesBackFromDisk)
     EXPECT_EQ(loaded->nMaxAncestorTime, third.nTime);
     EXPECT_EQ(loaded->GetAncestor(0)->GetBlockHash(), params->genesis.GetHash());
     EXPECT_EQ(loaded->GetAncestor(1)->m_chain_tx_count, 2);
-    // Its parent's transactions are unknown, and its grandparent failed.
-    EXPECT_EQ(loaded->m_chain_tx_count, 0);
-    EXPECT_THAT(manager->m_blocks_unlinked, ElementsAre(std::pair{loaded->pprev, loaded}));
+    // Its grandparent failed, and it waits for its parent's transactions.
     EXPECT_TRUE(loaded->nStatus & BLOCK_FAILED_ANCESTOR);
+    EXPECT_EQ(loaded->m_chain_tx_count, 0);
+    manager->m_tree.AddData(*loaded->pprev, 1, {});
+    EXPECT_EQ(loaded->m_chain_tx_count, 4);
 
-    manager->m_block_index.clear();
+    Open();
     std::filesystem::remove(BlockFile("blk00000.dat"));
     EXPECT_FALSE(manager->LoadBlockIndexDB({}));
 }

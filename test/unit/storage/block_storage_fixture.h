@@ -35,7 +35,6 @@ protected:
     {
         manager.reset(); // gives the database's lock back
         manager = std::make_unique<node::BlockManager>(interrupt, std::move(options));
-        best_header = nullptr;
     }
 
     // A block with one transaction and enough work for regtest.
@@ -58,7 +57,7 @@ protected:
     // Stores the block and records its data as validation does.
     CBlockIndex* Store(const CBlock& block)
     {
-        CBlockIndex* entry = manager->AddToBlockIndex(block, best_header);
+        CBlockIndex* entry = &manager->m_tree.AddHeader(block);
         const FlatFilePos position = manager->WriteBlock(block, entry->nHeight);
         entry->nFile = position.nFile;
         entry->nBlockFilePos = position.nPos;
@@ -81,5 +80,4 @@ protected:
     ShutdownSignal interrupt;
     std::vector<std::string> fatal_errors;
     std::unique_ptr<node::BlockManager> manager;
-    CBlockIndex* best_header{nullptr};
 };

@@ -13,7 +13,7 @@ class CoinStatisticsTest : public BlockStorageTest
 protected:
     CoinStatisticsTest()
     {
-        manager->AddToBlockIndex(params->genesis, best_header);
+        manager->m_tree.AddHeader(params->genesis);
         Flush([](CCoinsViewCache&) {});
     }
 

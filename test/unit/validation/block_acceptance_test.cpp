@@ -62,6 +62,22 @@ TEST_F(BlockAcceptanceTest, ABlockMustFitItsPlace)
     }
 }
 
+TEST_F(BlockAcceptanceTest, ARefusedBlockBarsTheHeadersThatFollowIt)
+{
+    const auto refused = chain.MakeBlock(*chain.Tip());
+    ChangeCoinbase(*refused, [](auto& coinbase) { coinbase.vin[0].nSequence = 0, coinbase.nLockTime = 17; });
+    chain.Solve(*refused);
+    const auto announce = [&](const CBlockHeader& header) {
+        EXPECT_TRUE(chain.chainman->ProcessNewBlockHeaders({&header, 1}, true, state));
+        return chain.Find(CBlock{header});
+    };
+    const CBlockIndex* const next = announce(*chain.MakeBlock(*announce(*refused)));
+    EXPECT_EQ(chain.chainman->m_tree.BestHeader(), next);
+    EXPECT_EQ(Accept(refused), "bad-txns-nonfinal");
+    EXPECT_EQ(chain.chainman->m_tree.BestHeader(), chain.Tip());
+    EXPECT_FALSE(next->IsValid(BLOCK_VALID_TREE));
+}
+
 // A reindex judges the first block like any other.
 TEST(GenesisBlock, HasNoParentWhoseTimeCouldCount)
 {

@@ -37,6 +37,21 @@ TEST(ChainstateManagerTest, TheInitialDownloadEndsOnce)
     EXPECT_TRUE(IsTipCurrentForFeeEstimation(chain.ActiveChainstate()));
 }
 
+TEST(ChainstateManagerTest, TheTreeIsCheckedUnlessThatIsSwitchedOff)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const int interval : {0, 1}) {
+        RegtestChain chain{{.check_block_index = interval}};
+        chain.MineBlocks(1);
+        chain.Tip()->nChainWork = 1;
+        if (interval == 0) {
+            chain.chainman->CheckBlockIndex();
+        } else {
+            EXPECT_DEATH(chain.chainman->CheckBlockIndex(), "block_tree_check.cpp");
+        }
+    }
+}
+
 TEST(ChainstateManagerTest, ALocatorFindsWhereTheChainsPart)
 {
     RegtestChain chain;

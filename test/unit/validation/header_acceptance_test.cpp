@@ -91,7 +91,7 @@ TEST_F(HeaderAcceptanceTest, ABatchEndsAtItsFirstFault)
     EXPECT_EQ(Offer({*good, *bad, *never_seen}, &last), "bad-diffbits");
     EXPECT_EQ(last, chain.Find(*good));
     EXPECT_EQ(chain.Find(*never_seen), nullptr);
-    EXPECT_EQ(chain.chainman->m_best_header, last);
+    EXPECT_EQ(chain.chainman->m_tree.BestHeader(), last);
     EXPECT_EQ(Offer({*good}), "");
 }
 

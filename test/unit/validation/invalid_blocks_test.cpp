@@ -20,8 +20,7 @@ protected:
     {
         {
             const UniqueLock lock{cs_main};
-            chain.ActiveChainstate().ClearBlockFailureFlags(entry);
-            chain.chainman->RecomputeBestHeader();
+            chain.chainman->m_tree.ClearFailure(*entry);
         }
         return Activate();
     }
@@ -81,7 +80,7 @@ TEST_F(InvalidBlocksTest, TheChainRewindsAndComesBack)
     for (const CBlockIndex* entry = old_tip; entry != barred; entry = entry->pprev) {
         EXPECT_EQ(entry->nStatus & BLOCK_FAILED_MASK, BLOCK_FAILED_ANCESTOR) << entry->nHeight;
     }
-    EXPECT_EQ(chain.chainman->m_best_header, chain.Tip());
+    EXPECT_EQ(chain.chainman->m_tree.BestHeader(), chain.Tip());
     EXPECT_FALSE(chain.Process(chain.MakeBlock(*old_tip)));
 
     // The last of the branch clears it all.

@@ -131,8 +131,7 @@ private:
         Note("reconsider", *known.entry);
         {
             const UniqueLock lock{cs_main};
-            m_chain.ActiveChainstate().ClearBlockFailureFlags(known.entry);
-            m_chain.chainman->RecomputeBestHeader();
+            m_chain.chainman->m_tree.ClearFailure(*known.entry);
         }
         m_chain.chainman->CheckBlockIndex();
         Activate();

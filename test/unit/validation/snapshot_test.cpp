@@ -213,7 +213,7 @@ TEST_F(Snapshot, BlocksBelowItCannotBeInvalidated)
     CBlockIndex* below;
     {
         const UniqueLock lock{cs_main};
-        below = chain.chainman->m_blockman.LookupBlockIndex(Blocks()[BASE - 1].GetHash());
+        below = chain.chainman->m_tree.Find(Blocks()[BASE - 1].GetHash());
     }
     BlockValidationState state;
     EXPECT_FALSE(chain.ActiveChainstate().InvalidateBlock(state, below));

@@ -81,7 +81,7 @@ TEST_F(CompactBlockMessagesTest, ABlockFarAheadIsOnlyAHeader)
     Announce(peer, *blocks.back());
     EXPECT_THAT(peer.HeardTypesAmong({"getblocktxn"}), IsEmpty());
     const UniqueLock lock{cs_main};
-    EXPECT_TRUE(chain.chainman->m_blockman.LookupBlockIndex(blocks.back()->GetHash()));
+    EXPECT_TRUE(chain.chainman->m_tree.Find(blocks.back()->GetHash()));
 }
 
 TEST_F(CompactBlockMessagesTest, ABlockOfTooManyTransactionsTravelsInFull)

@@ -182,7 +182,7 @@ TEST_F(ShortHeadersMessagesTest, AChainShowsItsWorkBeforeItIsStored)
     };
     const auto is_stored = [&](size_t i) {
         const UniqueLock lock{cs_main};
-        return chain.chainman->m_blockman.LookupBlockIndex(headers[i].GetHash()) != nullptr;
+        return chain.chainman->m_tree.Find(headers[i].GetHash()) != nullptr;
     };
     {
         const CapturedLog log;

@@ -1,10 +1,7 @@
-#include "kernel/cs_main.h"
-#include "system/fast_random.h"
+#include "chain/block_tree.h"
 #include "util/checks.h"
-#include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 namespace {
 
@@ -38,43 +35,38 @@ uint8_t OwnPathFlags(const CBlockIndex& entry)
     return flags;
 }
 
+} // namespace
+
 // Checks one block after the other, parents first.
 class BlockTreeCheck
 {
 public:
-    BlockTreeCheck(const ChainstateManager& chainman, std::vector<Chainstate*> chainstates)
-        : m_chainman{chainman}, m_blockman{chainman.m_blockman}, m_chainstates{std::move(chainstates)},
-          m_snapshot_base{chainman.GetSnapshotBaseBlock()}
+    BlockTreeCheck(const BlockTree& tree, bool have_pruned)
+        : m_tree{tree}, m_have_pruned{have_pruned}, m_snapshot_base{tree.m_snapshot_base}
     {
-        m_path_flags.reserve(m_blockman.m_block_index.size());
+        m_path_flags.reserve(tree.m_entries.size());
     }
 
-    void CheckBlock(CBlockIndex* entry);
+    void CheckBlock(const CBlockIndex* entry);
 
 private:
     void CheckPlace(const CBlockIndex* entry) const;
-    void CheckStatus(CBlockIndex* entry, uint8_t path) const;
-    void CheckTransactionCounts(CBlockIndex* entry, uint8_t path) const;
-    void CheckCandidacy(CBlockIndex* entry, uint8_t path) const;
-    void CheckWaitingList(CBlockIndex* entry, uint8_t path) const;
+    void CheckStatus(const CBlockIndex* entry, uint8_t path) const;
+    void CheckTransactionCounts(const CBlockIndex* entry, uint8_t path) const;
+    void CheckCandidacy(const CBlockIndex* entry, uint8_t path) const;
+    void CheckWaitingList(const CBlockIndex* entry, uint8_t path) const;
     bool LeadsToSnapshot(const CBlockIndex* entry) const
     {
         return m_snapshot_base && m_snapshot_base->GetAncestor(entry->nHeight) == entry;
     }
-    // Whether the chainstate would follow the block.
-    bool MayConnect(const Chainstate& chainstate, const CBlockIndex* entry) const
-    {
-        return &chainstate == &m_chainman.GetActiveChainstate() || LeadsToSnapshot(entry);
-    }
 
-    const ChainstateManager& m_chainman;
-    const node::BlockManager& m_blockman;
-    const std::vector<Chainstate*> m_chainstates;
+    const BlockTree& m_tree;
+    const bool m_have_pruned;
     const CBlockIndex* const m_snapshot_base;
     std::unordered_map<const CBlockIndex*, uint8_t> m_path_flags;
 };
 
-void BlockTreeCheck::CheckBlock(CBlockIndex* entry)
+void BlockTreeCheck::CheckBlock(const CBlockIndex* entry)
 {
     uint8_t path = OwnPathFlags(*entry);
     if (entry->pprev) {
@@ -95,9 +87,9 @@ void BlockTreeCheck::CheckBlock(CBlockIndex* entry)
 void BlockTreeCheck::CheckPlace(const CBlockIndex* entry) const
 {
     if (!entry->pprev) {
-        FATAL_CHECK(entry->GetBlockHash() == m_chainman.GetConsensus().hashGenesisBlock);
-        for (const Chainstate* chainstate : m_chainstates) {
-            FATAL_CHECK(!chainstate->m_chain.Genesis() || entry == chainstate->m_chain.Genesis());
+        for (const TipCandidates* candidates : m_tree.m_followed) {
+            const CBlockIndex* const genesis = candidates->m_chain.Genesis();
+            FATAL_CHECK(!genesis || entry == genesis);
         }
     }
     FATAL_CHECK(entry->nHeight == (entry->pprev ? entry->pprev->nHeight + 1 : 0));
@@ -105,10 +97,10 @@ void BlockTreeCheck::CheckPlace(const CBlockIndex* entry) const
     FATAL_CHECK(entry->nHeight < 2 || (entry->pskip && entry->pskip->nHeight < entry->nHeight));
 }
 
-void BlockTreeCheck::CheckStatus(CBlockIndex* entry, uint8_t path) const
+void BlockTreeCheck::CheckStatus(const CBlockIndex* entry, uint8_t path) const
 {
     const bool has_data = entry->nStatus & BLOCK_HAVE_DATA;
-    if (m_blockman.m_have_pruned) {
+    if (m_have_pruned) {
         FATAL_CHECK(!has_data || entry->nTx > 0);
     } else {
         FATAL_CHECK(has_data == (entry->nTx > 0));
@@ -122,10 +114,10 @@ void BlockTreeCheck::CheckStatus(CBlockIndex* entry, uint8_t path) const
     FATAL_CHECK(!(path & PATH_NOT_TREE_VALID));
     FATAL_CHECK(validity < VALID_CHAIN || !(path & PATH_NOT_CHAIN_VALID));
     FATAL_CHECK(validity < BLOCK_VALID_SCRIPTS || !(path & PATH_NOT_SCRIPTS_VALID));
-    FATAL_CHECK((path & PATH_INVALID) || !(entry->nStatus & BLOCK_FAILED_MASK));
+    FATAL_CHECK(!(path & PATH_INVALID) == !(entry->nStatus & BLOCK_FAILED_MASK));
 }
 
-void BlockTreeCheck::CheckTransactionCounts(CBlockIndex* entry, uint8_t path) const
+void BlockTreeCheck::CheckTransactionCounts(const CBlockIndex* entry, uint8_t path) const
 {
     const bool is_snapshot_base = entry == m_snapshot_base;
     const bool has_count = entry->HaveNumChainTxs();
@@ -142,28 +134,24 @@ void BlockTreeCheck::CheckTransactionCounts(CBlockIndex* entry, uint8_t path) co
     }
 }
 
-// Every block that beats a chainstate's tip, or equals it, and can be connected is a candidate.
-void BlockTreeCheck::CheckCandidacy(CBlockIndex* entry, uint8_t path) const
+void BlockTreeCheck::CheckCandidacy(const CBlockIndex* entry, uint8_t path) const
 {
-    for (const Chainstate* chainstate : m_chainstates) {
-        const CBlockIndex* tip = chainstate->m_chain.Tip();
+    for (const TipCandidates* candidates : m_tree.m_followed) {
+        const CBlockIndex* tip = candidates->m_chain.Tip();
         if (!tip) continue;
-        const bool is_candidate = chainstate->setBlockIndexCandidates.contains(entry);
-        const bool is_known = !(path & PATH_NEVER_PROCESSED) || entry == m_snapshot_base;
-        if (node::BlockIndexWorkOrder{}(entry, tip) || !is_known) {
+        const bool is_candidate = candidates->m_entries.contains(entry);
+        if (BlockIndexWorkOrder{}(entry, candidates->Worst()) || !candidates->MayBeTip(*entry)) {
             FATAL_CHECK(!is_candidate);
-            continue;
+        } else if (!(path & PATH_MISSING) || entry == tip ||
+                   (entry == m_snapshot_base && !candidates->m_ends_at_snapshot)) {
+            FATAL_CHECK(is_candidate);
         }
-        const bool has_data =
-            !(path & PATH_MISSING) || entry == tip ||
-            chainstate->m_from_snapshot_blockhash == std::optional<uint256>{entry->GetBlockHash()};
-        if (!(path & PATH_INVALID) && has_data && MayConnect(*chainstate, entry)) FATAL_CHECK(is_candidate);
     }
 }
 
-void BlockTreeCheck::CheckWaitingList(CBlockIndex* entry, uint8_t path) const
+void BlockTreeCheck::CheckWaitingList(const CBlockIndex* entry, uint8_t path) const
 {
-    const auto [begin, end] = m_blockman.m_blocks_unlinked.equal_range(entry->pprev);
+    const auto [begin, end] = m_tree.m_waiting.equal_range(entry->pprev);
     const bool is_waiting = std::any_of(begin, end, [&](const auto& pair) { return pair.second == entry; });
 
     const bool has_data = entry->nStatus & BLOCK_HAVE_DATA;
@@ -172,47 +160,24 @@ void BlockTreeCheck::CheckWaitingList(CBlockIndex* entry, uint8_t path) const
         return;
     }
     if (path & PATH_NEVER_PROCESSED) {
-        FATAL_CHECK(is_waiting || (path & PATH_INVALID));
+        FATAL_CHECK(is_waiting);
         return;
     }
     // An ancestor's data was here once.
-    FATAL_CHECK(m_blockman.m_have_pruned);
-    if (path & PATH_INVALID) return;
-    for (const Chainstate* chainstate : m_chainstates) {
-        const CBlockIndex* tip = chainstate->m_chain.Tip();
-        if (tip && !node::BlockIndexWorkOrder{}(entry, tip) && MayConnect(*chainstate, entry) &&
-            !chainstate->setBlockIndexCandidates.contains(entry)) {
+    FATAL_CHECK(m_have_pruned);
+    for (const TipCandidates* candidates : m_tree.m_followed) {
+        const CBlockIndex* tip = candidates->m_chain.Tip();
+        if (tip && !BlockIndexWorkOrder{}(entry, tip) && candidates->MayBeTip(*entry) &&
+            !candidates->m_entries.contains(entry)) {
             FATAL_CHECK(is_waiting);
         }
     }
 }
 
-} // namespace
-
-bool ChainstateManager::ShouldCheckBlockIndex() const
+void BlockTree::Check(bool have_pruned)
 {
-    FATAL_CHECK(m_options.check_block_index);
-    const int32_t interval = *m_options.check_block_index;
-    return interval > 0 && (interval == 1 || FastRandomGenerator{}.UniformBelow(interval) == 0);
-}
-
-void ChainstateManager::CheckBlockIndex()
-{
-    if (!ShouldCheckBlockIndex()) return;
-    const UniqueLock lock{cs_main};
-    // A reindex knows no more than the genesis block before it connects the first one.
-    if (ActiveChain().Height() < 0) {
-        FATAL_CHECK(m_blockman.m_block_index.size() <= 1);
-        return;
-    }
+    FATAL_CHECK(m_lock.IsHeld());
     FATAL_CHECK(m_best_header);
-
-    std::vector<Chainstate*> chainstates;
-    for (Chainstate* chainstate : {m_ibd_chainstate.get(), m_snapshot_chainstate.get()}) {
-        if (chainstate) chainstates.push_back(chainstate);
-    }
-    std::vector<CBlockIndex*> entries = m_blockman.ListAllBlockIndices();
-    std::ranges::sort(entries, node::BlockIndexHeightOrder{});
-    BlockTreeCheck check{*this, std::move(chainstates)};
-    for (CBlockIndex* entry : entries) check.CheckBlock(entry);
+    BlockTreeCheck check{*this, have_pruned};
+    for (const CBlockIndex* entry : ListByHeight()) check.CheckBlock(entry);
 }
