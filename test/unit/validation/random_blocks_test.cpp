@@ -94,7 +94,7 @@ private:
                                            : Flaw::NONE;
         if (flaw != Flaw::NONE) {
             CMutableTransaction coinbase{*block->vtx[0]};
-            if (flaw == Flaw::FOUND_ON_CONNECTION) ++coinbase.vout[0].nValue;
+            if (flaw == Flaw::FOUND_ON_CONNECTION) coinbase.vout[0].nValue += 1'000 * COIN;
             if (flaw == Flaw::FOUND_ON_ARRIVAL) {
                 coinbase.nLockTime = 1'000;
                 coinbase.vin[0].nSequence = 0;
