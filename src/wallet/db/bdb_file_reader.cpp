@@ -299,7 +299,105 @@ std::optional<std::vector<uint32_t>> FindReferences(const PageBytes& page)
     return references;
 }
 
+// A file in which nothing is certain.
+class DamagedFile
+{
+public:
+    explicit DamagedFile(const fs::path& path) : m_file{OpenFileAtPath(path, "rb")}
+    {
+        Require(!m_file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
+        std::array<unsigned char, META_PAGE_SIZE> start;
+        m_file.read(start);
+        m_swapped = ReadLittleEndian32(&start[12]) == BTREE_MAGIC_SWAPPED;
+        const uint32_t page_size = PageBytes{start, m_swapped}.U32(20);
+        const bool possible = page_size >= 512 && page_size <= 65536 && std::has_single_bit(page_size);
+        m_page_size = possible ? page_size : USUAL_PAGE_SIZE;
+    }
+
+    // Empty beyond the end.
+    DataStream::Storage ReadPage(uint32_t number)
+    {
+        DataStream::Storage bytes(m_page_size);
+        m_file.seek(int64_t{number} * m_page_size, SEEK_SET);
+        if (m_file.ReadUpTo(bytes) != bytes.size()) bytes.clear();
+        return bytes;
+    }
+    PageBytes Bytes(const DataStream::Storage& page) const { return {page, m_swapped}; }
+
+    // None when the slot leads to no item of a leaf.
+    std::optional<Item> FindItem(const PageBytes& page, size_t slot) const
+    {
+        const size_t index = PAGE_HEADER_SIZE + 2 * slot;
+        if (index + 2 > page.bytes.size()) return std::nullopt;
+        const size_t offset = page.U16(index);
+        if (offset < index + 2 || offset + ITEM_HEADER_SIZE > page.bytes.size()) return std::nullopt;
+        const uint8_t type_byte = page.bytes[offset + 2];
+        Item item{(type_byte & DELETED_MARK) != 0, static_cast<ItemType>(type_byte & ~DELETED_MARK), {}, 0};
+        const bool is_data = item.type == ItemType::Data;
+        if (!is_data && item.type != ItemType::Overflow) return std::nullopt;
+        const size_t size = is_data ? page.U16(offset) : REFERENCE_SIZE;
+        if (offset + ITEM_HEADER_SIZE + size > page.bytes.size()) return std::nullopt;
+        if (is_data) {
+            item.data = page.bytes.subspan(offset + ITEM_HEADER_SIZE, size);
+        } else {
+            item.page_number = page.U32(offset + ITEM_HEADER_SIZE + 1);
+        }
+        return item;
+    }
+
+    // None when the data are not whole, or larger than those of a key.
+    std::optional<DataStream::Storage> ReadData(const Item& item)
+    {
+        constexpr int MAX_PAGES = 16;
+        DataStream::Storage data{item.data.begin(), item.data.end()};
+        uint32_t number = item.page_number;
+        for (int pages = 0; number != 0; ++pages) {
+            const DataStream::Storage storage = pages < MAX_PAGES ? ReadPage(number) : DataStream::Storage{};
+            if (storage.empty() || static_cast<PageType>(storage[25]) != PageType::Overflow)
+                return std::nullopt;
+            const PageBytes page = Bytes(storage);
+            const size_t size = page.U16(22);
+            if (PAGE_HEADER_SIZE + size > storage.size()) return std::nullopt;
+            const auto begin = storage.begin() + PAGE_HEADER_SIZE;
+            data.insert(data.end(), begin, begin + size);
+            number = page.U32(16);
+        }
+        return data;
+    }
+
+private:
+    static constexpr uint32_t USUAL_PAGE_SIZE{4096};
+
+    AutoFile m_file;
+    bool m_swapped{false};
+    uint32_t m_page_size{0};
+};
+
 } // namespace
+
+bool VisitRecordsOfDamagedFile(
+    const fs::path& data_file, bool unlisted,
+    const std::function<void(const DataStream::Storage& key, const DataStream::Storage& value)>& visit)
+{
+    DamagedFile file{data_file};
+    bool sound = true;
+    for (uint32_t number = 0;; ++number) {
+        const DataStream::Storage storage = file.ReadPage(number);
+        if (storage.empty()) return sound;
+        const PageBytes page = file.Bytes(storage);
+        if (!unlisted && static_cast<PageType>(storage[25]) != PageType::Leaf) continue;
+        const size_t slots = unlisted ? (storage.size() - PAGE_HEADER_SIZE) / 2 : page.U16(20);
+        for (size_t slot = 0; slot + 1 < slots; slot += unlisted ? 1 : 2) {
+            const std::optional<Item> key = file.FindItem(page, slot);
+            const std::optional<Item> value = file.FindItem(page, slot + 1);
+            if (!key || !value) sound = false;
+            if (!key || !value || (!unlisted && (key->deleted || value->deleted))) continue;
+            const auto key_data = file.ReadData(*key);
+            const auto value_data = key_data ? file.ReadData(*value) : std::nullopt;
+            if (value_data) visit(*key_data, *value_data);
+        }
+    }
+}
 
 bool HasSoundTrees(const fs::path& data_file)
 {

@@ -91,6 +91,13 @@ private:
 // circles until the stack ends. No other damage counts here.
 bool HasSoundTrees(const std::filesystem::path& data_file);
 
+// Gives what is left in a damaged file, page by page, however the pages hang together. Leaves out records of
+// more than some pages, which no key has. With `unlisted`, also whatever else lies in the pages: old records,
+// and pairs that never were one. False when there is damage.
+bool VisitRecordsOfDamagedFile(
+    const std::filesystem::path& data_file, bool unlisted,
+    const std::function<void(const DataStream::Storage& key, const DataStream::Storage& value)>& visit);
+
 // Null on failure, with status and error set.
 std::unique_ptr<BerkeleyRODatabase> OpenBerkeleyRODatabase(const std::filesystem::path& wallet_path,
                                                            const WalletDatabaseOptions& options,

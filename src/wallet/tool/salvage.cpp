@@ -1,9 +1,9 @@
 #include "wallet/tool/salvage.h"
 
 #include "util/clock.h"
-#include "util/hex.h"
 #include "util/paths.h"
 #include "wallet/db/bdb_environment.h"
+#include "wallet/db/bdb_file_reader.h"
 #include "wallet/db/database.h"
 #include "wallet/db/dummy_database.h"
 #include "wallet/record_loading.h"
@@ -15,9 +15,7 @@
 #include <ios>
 #include <map>
 #include <memory>
-#include <optional>
 #include <set>
-#include <sstream>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -30,55 +28,11 @@ namespace {
 
 using tinyformat::formatString;
 
-// Private keys pass through it.
-using SalvageOutput = std::basic_ostringstream<char, std::char_traits<char>, cleansing_allocator<char>>;
-using Bytes = std::vector<unsigned char, cleansing_allocator<unsigned char>>;
-
-// What the library tells of a damaged file, line by line.
-struct SalvagedLines {
-    std::vector<Bytes> lines;
-    bool complete{false};
-};
+using Bytes = DataStream::Storage;
 
 void Warn(std::vector<bilingual_str>& warnings, const std::string& text)
 {
     warnings.push_back(UntranslatedString(text));
-}
-
-// The next line of the text, which it leaves; none at the end.
-std::optional<std::string_view> TakeLine(std::string_view& text)
-{
-    if (text.empty()) return std::nullopt;
-    const std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(text.size(), line.size() + 1));
-    return line;
-}
-
-Bytes ParseLine(std::string_view line)
-{
-    std::vector<unsigned char> parsed = ParseHexBytes(line);
-    Bytes bytes{parsed.begin(), parsed.end()};
-    CleanseMemory(parsed.data(), parsed.size());
-    return bytes;
-}
-
-// Keys and values after a head, which is missing when the file's first pages are damaged.
-SalvagedLines ParseSalvageOutput(std::string_view text)
-{
-    constexpr std::string_view HEAD_END = "HEADER=END\n";
-    constexpr std::string_view DATA_END = "DATA=END";
-    if (const size_t head_end = text.find(HEAD_END); head_end != text.npos)
-        text.remove_prefix(head_end + HEAD_END.size());
-
-    SalvagedLines found;
-    while (const auto line = TakeLine(text)) {
-        if (*line == DATA_END) {
-            found.complete = true;
-            break;
-        }
-        found.lines.push_back(ParseLine(*line));
-    }
-    return found;
 }
 
 // Says whether a record is one to keep, by loading it into a wallet that nobody stores.
@@ -149,31 +103,44 @@ private:
     std::map<Bytes, std::string> m_skipped;
 };
 
+struct SalvagedRecords {
+    std::vector<std::pair<Bytes, Bytes>> kept;
+    bool found_any{false};
+    bool file_is_sound{false};
+};
+
+// Not with the library's own salvage, which a damaged file can keep in circles for ever.
+SalvagedRecords ReadDamagedFile(const fs::path& file, std::vector<bilingual_str>& warnings)
+{
+    SalvagedRecords records;
+    RecordFilter filter;
+    const auto visit = [&](const Bytes& key, const Bytes& value) {
+        records.found_any = true;
+        if (filter.Accepts(key, value)) records.kept.emplace_back(key, value);
+    };
+    // What the wallet had last comes first.
+    records.file_is_sound = VisitRecordsOfDamagedFile(file, /*unlisted=*/false, visit) && HasSoundTrees(file);
+    VisitRecordsOfDamagedFile(file, /*unlisted=*/true, visit);
+    filter.AddWarnings(warnings);
+    return records;
+}
+
 Dbt Wrap(const Bytes& bytes)
 {
     return {const_cast<unsigned char*>(bytes.data()), static_cast<uint32_t>(bytes.size())};
 }
 
 // False when a record, or all of them, may not have reached the file.
-bool StoreRecords(BerkeleyEnvironment& environment, Db& db, const SalvagedLines& sound,
-                  const SalvagedLines& scattered, std::vector<bilingual_str>& warnings)
+bool StoreRecords(BerkeleyEnvironment& environment, Db& db, const SalvagedRecords& records)
 {
     DbTxn* txn = environment.BeginTxn(DB_TXN_WRITE_NOSYNC);
     if (!txn) return false;
     bool stored = true;
-    RecordFilter filter;
-    const auto store = [&](const std::vector<Bytes>& lines, size_t step) {
-        for (size_t i = 0; i + 1 < lines.size(); i += step) {
-            if (!filter.Accepts(lines[i], lines[i + 1])) continue;
-            Dbt key = Wrap(lines[i]);
-            Dbt value = Wrap(lines[i + 1]);
-            if (db.put(txn, &key, &value, DB_NOOVERWRITE) != 0) stored = false;
-        }
-    };
-    store(sound.lines, 2);
-    // Strays among them move keys and values out of step.
-    store(scattered.lines, 1);
-    filter.AddWarnings(warnings);
+    for (const auto& [key, value] : records.kept) {
+        Dbt wrapped_key = Wrap(key);
+        Dbt wrapped_value = Wrap(value);
+        if (db.put(txn, &wrapped_key, &wrapped_value, DB_NOOVERWRITE) != 0) stored = false;
+    }
     return txn->commit(0) == 0 && stored;
 }
 
@@ -186,26 +153,10 @@ bool SalvageFile(BerkeleyEnvironment& environment, const std::string& file, bili
         return false;
     }
 
-    int result = 0;
-    const auto read_backup = [&](uint32_t flags) {
-        SalvageOutput output;
-        result = Db{&environment.Handle(), 0}.verify(backup.c_str(), nullptr, &output, flags);
-        return ParseSalvageOutput(output.view());
-    };
-    // First what the pages list, as the wallet has it now; then whatever else lies in them, also of old.
-    const SalvagedLines sound = read_backup(DB_SALVAGE);
-    const SalvagedLines scattered = read_backup(DB_SALVAGE | DB_AGGRESSIVE);
-    if (result == DB_VERIFY_BAD) {
+    const SalvagedRecords records = ReadDamagedFile(PathFromUtf8String(backup), warnings);
+    if (!records.file_is_sound)
         Warn(warnings, "Salvage: Database salvage found errors, all data may not be recoverable.");
-    } else if (result != 0) {
-        error = UntranslatedString(formatString("Salvage: Database salvage failed with result %d.", result));
-        return false;
-    }
-    if (sound.lines.size() % 2 != 0)
-        Warn(warnings, "Salvage: WARNING: Number of keys in data does not match number of values.");
-    if (!scattered.complete)
-        Warn(warnings, "Salvage: WARNING: Unexpected end of file while reading salvage output.");
-    if (scattered.lines.size() < 2) {
+    if (!records.found_any) {
         error = UntranslatedString(formatString("Salvage(aggressive) found no records in %s.", backup));
         return false;
     }
@@ -216,8 +167,8 @@ bool SalvageFile(BerkeleyEnvironment& environment, const std::string& file, bili
         error = UntranslatedString(formatString("Cannot create database file %s", file));
         return false;
     }
-    const bool stored = StoreRecords(environment, db, sound, scattered, warnings);
-    return db.close(0) == 0 && stored && scattered.complete && result == 0;
+    const bool stored = StoreRecords(environment, db, records);
+    return db.close(0) == 0 && stored && records.file_is_sound;
 }
 
 } // namespace

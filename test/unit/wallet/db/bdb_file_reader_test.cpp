@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
+
 using namespace std::string_literals;
 
 namespace wallet {
@@ -116,6 +118,43 @@ TEST_F(BerkeleyReaderTest, DamagedFileIsRefused)
     }
     EXPECT_EQ(Refusal(file.substr(0, file.size() - PAGE_SIZE)), "Last page number could not fit in file");
     EXPECT_EQ(Refusal(file + "x"), "none");
+}
+
+TEST_F(BerkeleyReaderTest, RecordsComeOutOfADamagedFile)
+{
+    for (const auto format : {WalletFileFormat::Berkeley, WalletFileFormat::BerkeleySwapped}) {
+        const std::string records = MakeWallet(format);
+        const auto find = [&](const std::string& file, bool unlisted) {
+            WriteWholeFile(File(), file);
+            std::map<std::string, std::string> found;
+            VisitRecordsOfDamagedFile(File(), unlisted, [&](const auto& key, const auto& value) {
+                found.try_emplace({key.begin(), key.end()}, value.begin(), value.end());
+            });
+            found.erase("main");
+            std::string text;
+            for (const auto& [key, value] : found) text += key + "=" + value + " ";
+            return text;
+        };
+        // Nothing tells any more how the pages hang together.
+        std::string file = ReadWholeFile(File()).second;
+        for (size_t page = PAGE_SIZE; page < file.size(); page += PAGE_SIZE) {
+            if (file[page + 25] == 3 || file[page + 25] == 9) file.replace(page, 100, 100, '\xff');
+        }
+        EXPECT_EQ(find(file, /*unlisted=*/false), records);
+
+        // A page that seems to be empty.
+        const size_t leaf = file.find("key2999") / PAGE_SIZE * PAGE_SIZE;
+        file.replace(leaf + 20, 2, 2, '\0');
+        EXPECT_THAT(find(file, /*unlisted=*/false), testing::Not(testing::HasSubstr("key2999=")));
+        EXPECT_THAT(find(file, /*unlisted=*/true),
+                    testing::HasSubstr("key2999=" + std::string(60, 'a' + 2999 % 26)));
+
+        // A value without an end.
+        const size_t overflow = FindPage(file, 7);
+        file.replace(overflow + 16, 4, file.substr(overflow + 8, 4));
+        EXPECT_LT(find(file, /*unlisted=*/false).size(), records.size() - 10'000);
+        std::filesystem::remove_all(m_directory.Path() / "w");
+    }
 }
 
 } // namespace
