@@ -167,6 +167,6 @@ bool Base58CheckDecode(std::string_view text, std::vector<unsigned char>& payloa
         payload.clear();
         return false;
     }
-    payload.resize(payload.size() - CHECKSUM_SIZE);
+    payload.erase(payload.end() - CHECKSUM_SIZE, payload.end());
     return true;
 }

@@ -73,9 +73,10 @@ public:
         UniqueLock lock{m_mutex};
         m_changed.wait(lock, [this] { return !m_blocks.empty() || m_at_end; });
         if (m_blocks.empty()) return std::nullopt;
-        WalkedBlock block = std::move(m_blocks.front());
+        WalkedBlock& next = m_blocks.front();
+        m_transactions -= next.block->vtx.size();
+        std::optional<WalkedBlock> block{std::move(next)};
         m_blocks.pop_front();
-        m_transactions -= block.block->vtx.size();
         lock.unlock();
         m_changed.notify_all();
         return block;
