@@ -140,6 +140,8 @@ void OverviewPage::SetUpList()
     m_proxy->setShowInactive(false);
     m_form->listTransactions->setItemDelegate(m_delegate);
     m_form->listTransactions->setModel(m_proxy);
+    // Else its frame takes half of the page, whatever it holds.
+    m_form->listTransactions->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     connect(m_form->listTransactions, &QAbstractItemView::clicked, this,
             [this](const QModelIndex& index) { Q_EMIT transactionClicked(m_proxy->mapToSource(index)); });
     for (const auto signal : {&QAbstractItemModel::rowsInserted, &QAbstractItemModel::rowsRemoved}) {

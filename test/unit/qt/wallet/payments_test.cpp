@@ -67,6 +67,20 @@ TEST_F(PaymentsTest, TheOverviewShowsBalancesAndTheNewestFivePayments)
     EXPECT_GE(list->height(), 5 * list->sizeHintForRow(0));
 }
 
+TEST_F(PaymentsTest, ASinglePaymentStandsRightBelowItsHeading)
+{
+    AddPayment(COIN, 0);
+    OpenWallet();
+    OverviewPage page{style.get(), nullptr};
+    page.setModel(model.get());
+    page.resize(850, 600);
+    page.show();
+    const auto* list = page.findChild<QListView*>("listTransactions");
+    ASSERT_TRUE(WaitUntil([&] { return list->isVisible(); }));
+    QCoreApplication::processEvents();
+    EXPECT_LT(list->geometry().top() - page.findChild<QLabel*>("label_4")->geometry().bottom(), 30);
+}
+
 TEST_F(PaymentsTest, MaskedFiguresTellNothing)
 {
     wallet.balances.trusted = 5 * COIN;
