@@ -281,6 +281,7 @@ void QuorvaneGUI::createToolBars()
 
     m_wallet_combo = new QComboBox;
     m_wallet_combo->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    GUIUtil::ShowTextsAsTyped(m_wallet_combo);
     connect(m_wallet_combo, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &QuorvaneGUI::setCurrentWalletBySelectorIndex);
     m_wallet_combo_label = new QLabel(tr("Wallet:") + " ");

@@ -106,6 +106,7 @@ void RPCConsole::setupConsole()
 
     m_form->WalletSelector->hide();
     m_form->WalletSelectorLabel->hide();
+    GUIUtil::ShowTextsAsTyped(m_form->WalletSelector);
     connect(m_form->WalletSelector, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
             &RPCConsole::announceWallet);
     clear();

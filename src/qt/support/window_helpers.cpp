@@ -13,6 +13,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDate>
 #include <QFontDatabase>
 #include <QFontMetrics>
@@ -26,6 +27,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
+#include <QStyledItemDelegate>
 
 #include <utility>
 
@@ -196,6 +198,8 @@ QModelIndexList SelectedRows(const QAbstractItemView* view, int column)
     if (!view || !view->selectionModel()) return {};
     return view->selectionModel()->selectedRows(column);
 }
+
+void ShowTextsAsTyped(QComboBox* chooser) { chooser->setItemDelegate(new QStyledItemDelegate(chooser)); }
 
 void BringWindowToFront(QWidget* window)
 {
