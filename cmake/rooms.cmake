@@ -153,16 +153,20 @@ function(quorvane_functional_tests)
     return()
   endif()
   include(GoogleTest)
-  add_library(synced_files MODULE ${CMAKE_SOURCE_DIR}/test/functional/preload/synced_files.cpp)
-  target_include_directories(synced_files PRIVATE ${CMAKE_SOURCE_DIR})
+  foreach(library synced_files window_hands)
+    add_library(${library} MODULE ${CMAKE_SOURCE_DIR}/test/functional/preload/${library}.cpp)
+    target_include_directories(${library} PRIVATE ${CMAKE_SOURCE_DIR})
+  endforeach()
+  target_link_libraries(window_hands PRIVATE Qt5::Widgets)
   add_executable(functional_tests ${tests})
   target_include_directories(functional_tests PRIVATE ${CMAKE_SOURCE_DIR})
   target_compile_definitions(functional_tests PRIVATE
     PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin" SOURCE_FOLDER="${CMAKE_SOURCE_DIR}"
-    SYNCED_FILES_LIBRARY="$<TARGET_FILE:synced_files>")
+    SYNCED_FILES_LIBRARY="$<TARGET_FILE:synced_files>"
+    WINDOW_HANDS_LIBRARY="$<TARGET_FILE:window_hands>")
   target_link_libraries(functional_tests PRIVATE
     test_support node client GTest::gmock GTest::gtest GTest::gtest_main)
-  add_dependencies(functional_tests synced_files quorvaned quorvane-qt quorvane-cli quorvane-tx
+  add_dependencies(functional_tests synced_files window_hands quorvaned quorvane-qt quorvane-cli quorvane-tx
                    quorvane-util quorvane-wallet)
   gtest_discover_tests(functional_tests TEST_PREFIX functional/ DISCOVERY_MODE PRE_TEST
     PROPERTIES TIMEOUT 600 LABELS functional)

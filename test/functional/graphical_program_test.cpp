@@ -1,15 +1,19 @@
 #include "test/functional/node_process.h"
+#include "test/functional/window_hands.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <fstream>
+#include <thread>
 
 #include <signal.h>
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -56,6 +60,94 @@ TEST_F(GraphicalProgramTest, GoesOnWhereTheDaemonStoppedAndStopsInOrder)
         place = log.find(line, place);
         EXPECT_NE(place, std::string::npos) << line;
     }
+}
+
+TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
+{
+    const std::string backup = node.DataDirectory() / "backup.dat";
+    WindowHands hands{node.DataDirectory() / "hands"};
+    ChildProcess program{"quorvane-qt", Arguments()};
+    hands.Press("Create a New Wallet");
+    hands.Fill("wallet_name_line_edit", "savings");
+    hands.Press("Create");
+    hands.WaitFor("Make a backup now");
+    hands.Press("OK");
+
+    // Mined coins come in on a request.
+    hands.Press("Receive");
+    hands.Fill("reqLabel", "Wages");
+    hands.Press("receiveButton");
+    const std::string address = hands.Read("address_content");
+    hands.Press("OK");
+    node.Mine(1, address.c_str());
+    node.Mine(100);
+    hands.Press("Overview");
+    hands.WaitFor("50.00000000 ZEMT");
+
+    // They pay somebody, whose fee is raised while it waits.
+    node.Call("createwallet", "friend");
+    const std::string friends_address = node.CallWallet("friend", "getnewaddress").get_str();
+    const auto fill_payment = [&](const std::string& amount) {
+        hands.Press("Send");
+        hands.Fill("payTo", friends_address);
+        hands.Fill("addAsLabel", "Rent");
+        hands.Fill("payAmount", amount);
+        hands.Press("sendButton");
+    };
+    fill_payment("12.5");
+    hands.WaitFor("(new address)");
+    hands.Press("Send");
+    hands.OpenMenu("Rent");
+    const std::string first_payment = node.Call("getrawmempool")[0].get_str();
+    hands.Press("Increase transaction fee");
+    hands.WaitFor("New fee:");
+    hands.Press("Increase Fee");
+    while (node.Call("getrawmempool")[0].get_str() == first_payment) std::this_thread::sleep_for(10ms);
+    node.Mine(1);
+    EXPECT_EQ(node.CallWallet("friend", "getbalance").get_number_text(), "12.50000000");
+
+    // With a passphrase, each payment asks for it and leaves the wallet locked.
+    hands.Press("Encrypt Wallet…");
+    hands.Fill("passEdit2", "correct horse");
+    hands.Fill("passEdit3", "correct horse");
+    hands.Press("OK");
+    hands.Press("Encrypt");
+    hands.WaitFor("The wallet is encrypted.");
+    hands.Press("OK");
+    fill_payment("2.5");
+    hands.Fill("passEdit1", "wrong horse");
+    hands.Press("OK");
+    hands.WaitFor("This passphrase is not right.");
+    hands.Press("OK");
+    hands.Fill("passEdit1", "correct horse");
+    hands.Press("OK");
+    hands.WaitFor("Transaction fee");
+    EXPECT_EQ(node.CallWallet("savings", "getwalletinfo")["unlocked_until"].get_int<int>(), 0);
+    hands.Press("Send");
+    hands.WaitFor("-2.5");
+    node.Mine(1);
+    EXPECT_EQ(node.CallWallet("friend", "getbalance").get_number_text(), "15.00000000");
+
+    // Whatever happens to it, its backup has all of this.
+    hands.Press("Backup Wallet…");
+    hands.Fill("fileNameEdit", backup);
+    hands.Press("Save");
+    hands.WaitFor("The wallet was saved to");
+    hands.Press("OK");
+    const std::string balance = node.CallWallet("savings", "getbalance").get_number_text();
+    hands.Press("Close Wallet…");
+    hands.Press("Close Wallet");
+    hands.Press("Restore Wallet…");
+    hands.Fill("fileNameEdit", backup);
+    hands.Press("Open");
+    hands.Fill("Wallet Name", "restored");
+    hands.Press("OK");
+    hands.WaitFor("was restored.");
+    hands.Press("OK");
+    EXPECT_EQ(node.CallWallet("restored", "getbalance").get_number_text(), balance);
+
+    hands.Press("Exit");
+    EXPECT_EQ(program.Wait().status, 0);
 }
 
 TEST_F(GraphicalProgramTest, ASignalAnswersTheQuestionWhetherToRebuild)
