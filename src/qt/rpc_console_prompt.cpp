@@ -33,9 +33,7 @@ constexpr int MOST_LINES = 5'000;
 constexpr int MOST_CHARACTERS = 1'000'000; // of one result
 constexpr int MOST_HISTORY = 200;
 
-// They can be read on light and on dark backgrounds.
-const QColor TIME_COLOR{128, 128, 128};
-const QColor ERROR_COLOR{224, 64, 64};
+const QColor TIME_COLOR{128, 128, 128}; // can be read on light and on dark backgrounds
 
 struct CommandAnswer {
     QString text;
@@ -290,7 +288,7 @@ void RPCConsole::addEntry(Entry kind, const QString& text)
     cursor.insertText(QTime::currentTime().toString("HH:mm:ss "), format);
     format = {};
     if (kind == Entry::COMMAND) format.setFontWeight(QFont::Bold);
-    if (kind == Entry::FAILURE) format.setForeground(ERROR_COLOR);
+    if (kind == Entry::FAILURE) format.setForeground(GUIUtil::ALARM_COLOR);
     cursor.insertText(text, format);
 
     QScrollBar* bar = m_form->messagesWidget->verticalScrollBar();

@@ -9,8 +9,8 @@
 #include "qt/support/platform_style.h"
 #include "qt/support/text_formatters.h"
 #include "qt/support/units.h"
+#include "qt/support/window_helpers.h"
 
-#include <QColor>
 #include <QTimer>
 
 #include <algorithm>
@@ -25,7 +25,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int COLUMN_COUNT = 6;
-const QColor NEGATIVE_COLOR{255, 0, 0};
 
 std::vector<TransactionRow> ReadRows(interfaces::Wallet& wallet, const uint256& txid)
 {
@@ -306,7 +305,7 @@ QVariant TransactionTableModel::data(const QModelIndex& index, int role) const
     case Qt::TextAlignmentRole:
         return QVariant{(index.column() == Amount ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter};
     case Qt::ForegroundRole:
-        return index.column() == Amount && row.amount < 0 ? QVariant{NEGATIVE_COLOR} : QVariant{};
+        return index.column() == Amount && row.amount < 0 ? QVariant{GUIUtil::ALARM_COLOR} : QVariant{};
     case TypeRole: return row.type;
     case DateRole: return row.date;
     case WatchOnlyRole: return row.watch_only;

@@ -161,6 +161,11 @@ qreal FitFontSize(int width, const QString& text, QFont font, qreal minimum_size
     return size;
 }
 
+void ShowInAlarmColor(QLabel* label, bool alarm)
+{
+    label->setStyleSheet(alarm ? "QLabel { color: " + ALARM_COLOR.name() + "; }" : QString());
+}
+
 void AddClickShortcut(QAbstractButton* button, const QKeySequence& shortcut)
 {
     QObject::connect(new QShortcut(shortcut, button), &QShortcut::activated, button,

@@ -352,8 +352,7 @@ void CoinControlDialog::ShowSummary()
         [this, summary, request](const QString&) {
             if (request != m_last_summary) return;
             CoinSummaryLabels{*m_form}.Show(*summary, m_wallet_model->options()->displayUnit());
-            m_form->labelCoinControlChange->setStyleSheet(summary->insufficient ? "QLabel { color: red; }"
-                                                                                : "");
+            GUIUtil::ShowInAlarmColor(m_form->labelCoinControlChange, summary->insufficient);
         });
 }
 

@@ -13,7 +13,7 @@ EditAddressDialog::EditAddressDialog(Mode mode, QWidget* parent)
     m_form->setupUi(this);
     m_status->setTextFormat(Qt::PlainText);
     m_status->setWordWrap(true);
-    m_status->setStyleSheet("QLabel { color: red; }");
+    GUIUtil::ShowInAlarmColor(m_status);
     m_form->verticalLayout->insertWidget(1, m_status);
     GUIUtil::SetupAddressWidget(m_form->addressEdit, this);
     switch (mode) {

@@ -4,6 +4,7 @@
 #include "qt/models/address_table_model.h"
 #include "qt/models/wallet_model.h"
 #include "qt/support/text_formatters.h"
+#include "qt/support/window_helpers.h"
 #include "serialize/streams.h"
 
 #include <QCoreApplication>
@@ -29,7 +30,8 @@ public:
         AddRow(Bold(tr("Total")), Bold(Amount(paid + draft.fee)));
         QString text = "<table width=\"100%\" cellspacing=\"3\">" + m_rows + "</table>";
         if (draft.fee > paid / 10) {
-            text += "<p style=\"color: red\"><b>" + tr("The fee is high for this amount.") + "</b></p>";
+            text += "<p style=\"color: " + GUIUtil::ALARM_COLOR.name() + "\"><b>" +
+                    tr("The fee is high for this amount.") + "</b></p>";
         }
         return text;
     }

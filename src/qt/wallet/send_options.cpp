@@ -235,7 +235,7 @@ void SendCoinsDialog::updateCoinControlState()
 void SendCoinsDialog::ShowChangeNote(const QString& note, bool is_problem)
 {
     m_form->labelCoinControlChangeLabel->setText(note);
-    m_form->labelCoinControlChangeLabel->setStyleSheet(is_problem ? "QLabel { color: red; }" : "");
+    GUIUtil::ShowInAlarmColor(m_form->labelCoinControlChangeLabel, is_problem);
 }
 
 // Change must neither leave the wallet nor be locked away.

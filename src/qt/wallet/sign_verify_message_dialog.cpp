@@ -37,7 +37,7 @@ std::string WithoutBlanks(QString text)
 
 void ShowStatus(QLabel& label, const QString& text, bool good)
 {
-    label.setStyleSheet(good ? QString() : QStringLiteral("QLabel { color: red; }"));
+    GUIUtil::ShowInAlarmColor(&label, !good);
     label.setText(text);
 }
 

@@ -59,6 +59,14 @@ std::string FindSignerAddress(interfaces::Wallet& wallet)
     return {};
 }
 
+// Screen readers say it with its field.
+QLabel* NewCaption(const QString& text, QWidget* field)
+{
+    auto* caption = new QLabel(text);
+    caption->setBuddy(field);
+    return caption;
+}
+
 QLabel* NewText(const QString& text)
 {
     auto* label = new QLabel(text);
@@ -94,7 +102,7 @@ QTextEdit::ExtraSelection MarkWrong(const QTextBlock& line)
     QTextEdit::ExtraSelection mark;
     mark.cursor = QTextCursor{line};
     mark.cursor.select(QTextCursor::LineUnderCursor);
-    mark.format.setForeground(Qt::red);
+    mark.format.setForeground(GUIUtil::ALARM_COLOR);
     return mark;
 }
 
@@ -144,7 +152,7 @@ QWidget* VaultSetupDialog::createSetupPage()
     // An address fits.
     m_own_address->setMinimumWidth(68 * GUIUtil::TextWidth(QFontMetrics{address_font}, "0"));
     layout->addSpacing(6);
-    layout->addWidget(new QLabel(tr("Your signer address")));
+    layout->addWidget(NewCaption(tr("Your signer address"), m_own_address));
     layout->addLayout(
         NewRow({m_own_address, NewCopyButton(*m_platform_style, [this] { return m_own_address->text(); })}));
 
@@ -154,9 +162,9 @@ QWidget* VaultSetupDialog::createSetupPage()
     m_signers->setLineWrapMode(QPlainTextEdit::NoWrap);
     connect(m_signers, &QPlainTextEdit::textChanged, this, &VaultSetupDialog::checkSigners);
     m_problem = new QLabel;
-    m_problem->setStyleSheet("QLabel { color: red; }");
+    GUIUtil::ShowInAlarmColor(m_problem);
     layout->addSpacing(6);
-    layout->addWidget(new QLabel(tr("Addresses of all signers, one a line")));
+    layout->addWidget(NewCaption(tr("Addresses of all signers, one a line"), m_signers));
     layout->addWidget(m_signers, /*stretch=*/1);
     layout->addWidget(m_problem);
 
@@ -166,9 +174,9 @@ QWidget* VaultSetupDialog::createSetupPage()
     m_total = new QLabel;
     m_name = new QLineEdit(tr("Vault"));
     connect(m_name, &QLineEdit::textChanged, this, &VaultSetupDialog::checkSigners);
-    auto* row = NewRow({new QLabel(tr("Approvals needed")), m_needed, m_total});
+    auto* row = NewRow({NewCaption(tr("Approvals needed"), m_needed), m_needed, m_total});
     row->addSpacing(24);
-    row->addWidget(new QLabel(tr("Name")));
+    row->addWidget(NewCaption(tr("Name"), m_name));
     row->addWidget(m_name, /*stretch=*/1);
     layout->addLayout(row);
 
