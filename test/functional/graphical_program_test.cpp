@@ -106,6 +106,17 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     node.Mine(1);
     EXPECT_EQ(node.CallWallet("friend", "getbalance").get_number_text(), "12.50000000");
 
+    // Who wants it unsigned hears why that cannot be.
+    hands.Press("Options…");
+    hands.Press("Wallet");
+    hands.Press("Enable PSBT controls");
+    hands.Press("OK");
+    fill_payment("1");
+    hands.Press("Create Unsigned");
+    hands.WaitFor("inputs are not supported in PSBT");
+    hands.Press("OK");
+    hands.Press("Overview");
+
     // With a passphrase, each payment asks for it and leaves the wallet locked.
     hands.Press("Encrypt Wallet…");
     hands.Fill("passEdit2", "correct horse");
@@ -147,6 +158,60 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     EXPECT_EQ(node.CallWallet("restored", "getbalance").get_number_text(), balance);
 
     hands.Press("Exit");
+    EXPECT_EQ(program.Wait().status, 0);
+}
+
+TEST_F(GraphicalProgramTest, TwoSignersPayFromTheirVault)
+{
+    WindowHands hands{node.DataDirectory() / "hands"};
+    ChildProcess program{"quorvane-qt", Arguments()};
+    hands.Press("Create a New Wallet");
+    hands.Fill("wallet_name_line_edit", "mine");
+    hands.Press("Multi-Sig Vault Wallet");
+    hands.Press("Create");
+    hands.WaitFor("Make a backup now");
+    hands.Press("OK");
+
+    node.Call("createwallet", "partner");
+    const std::vector<UniValue> signers{hands.Read("Your signer address"),
+                                        node.CallWallet("partner", "getnewaddress").get_str()};
+    const std::string vault =
+        node.CallWallet("partner", "createp2qrmultisig", 2, UniValue{signers})["address"].get_str();
+    hands.Fill("Addresses of all signers, one a line", signers[1].get_str());
+    hands.Press("Create Vault");
+    hands.WaitFor("Your vault is ready. Its address: " + vault);
+    hands.Press("Close");
+    node.Mine(1, vault.c_str());
+    node.Mine(100);
+
+    // One signer begins a payment, the other one completes it.
+    hands.Press("Options…");
+    hands.Press("Wallet");
+    hands.Press("Enable coin control features");
+    hands.Press("OK");
+    hands.Press("Send");
+    hands.Press("Inputs…");
+    hands.Press("(un)select all");
+    hands.Press("OK");
+    node.Call("createwallet", "shop");
+    hands.Fill("payTo", node.CallWallet("shop", "getnewaddress").get_str());
+    hands.Fill("payAmount", "7.5");
+    hands.Press("sendButton");
+    hands.WaitFor("Approvals: 1 of 2 needed");
+    hands.Press("Copy to Clipboard");
+    hands.Press("closeButton");
+    hands.Press("partner");
+    hands.Press("Load PSBT from clipboard…");
+    hands.Press("Sign Tx");
+    hands.Press("Sign");
+    hands.WaitFor("Signed. Ready to send.");
+    hands.Press("Broadcast Tx");
+    hands.Press("Send");
+    hands.WaitFor("Sent. Transaction ID:");
+    node.Mine(1);
+    EXPECT_EQ(node.CallWallet("shop", "getbalance").get_number_text(), "7.50000000");
+
+    node.Call("stop");
     EXPECT_EQ(program.Wait().status, 0);
 }
 

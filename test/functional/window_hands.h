@@ -14,8 +14,9 @@ public:
     WindowHands(const WindowHands&) = delete;
     WindowHands& operator=(const WindowHands&) = delete;
 
-    // A button or an entry of a menu.
+    // A button, an entry of a menu or of a list, or the tab of a page.
     void Press(const std::string& widget);
+    // A field of several lines gets one more.
     void Fill(const std::string& widget, const std::string& text);
     // The menu of the table's row in which the text stands.
     void OpenMenu(const std::string& text);

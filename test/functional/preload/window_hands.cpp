@@ -7,10 +7,13 @@
 #include <QAbstractButton>
 #include <QAction>
 #include <QApplication>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPlainTextEdit>
+#include <QTabBar>
 #include <QTableView>
 #include <QTextEdit>
 #include <QTimer>
@@ -63,6 +66,25 @@ bool Do(Receiver* receiver, void (Receiver::*action)())
     return true;
 }
 
+// A page of a dialog, or an entry of a list.
+bool Select(const QString& name)
+{
+    for (QTabBar* tabs : Reachable<QTabBar>()) {
+        for (int tab = 0; tab < tabs->count(); ++tab) {
+            if (tabs->tabText(tab).remove('&') != name) continue;
+            tabs->setCurrentIndex(tab);
+            return true;
+        }
+    }
+    for (QComboBox* list : Reachable<QComboBox>()) {
+        const int entry = list->findText(name);
+        if (entry < 0) continue;
+        list->setCurrentIndex(entry);
+        return true;
+    }
+    return false;
+}
+
 bool Choose(QMenu* menu, QAction* action)
 {
     menu->setActiveAction(action);
@@ -72,6 +94,7 @@ bool Choose(QMenu* menu, QAction* action)
 
 bool Press(const QString& name)
 {
+    if (Select(name)) return true;
     for (QAbstractButton* button : Reachable<QAbstractButton>()) {
         if (IsCalled(button, name)) return Do(button, &QAbstractButton::click);
     }
@@ -100,6 +123,10 @@ QWidget* FindField(const QString& name)
 bool Fill(const QString& name, const QString& text)
 {
     QWidget* const found = FindField(name);
+    if (auto* page = qobject_cast<QPlainTextEdit*>(found)) {
+        page->appendPlainText(text);
+        return true;
+    }
     auto* field = qobject_cast<QLineEdit*>(found);
     if (found && !field) field = found->findChild<QLineEdit*>();
     if (!field) return false;
@@ -141,12 +168,12 @@ QString ShownText(const QWidget* widget)
     return cells.join(' ');
 }
 
-// Of one widget, or of all.
 QString Read(const QString& name)
 {
     QStringList texts;
-    for (const QWidget* widget : Reachable<QWidget>()) {
-        if (name.isEmpty() || widget->objectName() == name) texts << ShownText(widget);
+    if (const QWidget* field = name.isEmpty() ? nullptr : FindField(name)) texts << ShownText(field);
+    if (name.isEmpty()) {
+        for (const QWidget* widget : Reachable<QWidget>()) texts << ShownText(widget);
     }
     texts.removeAll("");
     return texts.join(' ').replace('\n', ' ');
