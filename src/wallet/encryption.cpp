@@ -117,8 +117,14 @@ bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
         SecureBytes master_key;
         if (!crypter.Decrypt(record.encrypted_key, master_key) || !UnlockWithKeyingMaterial(master_key))
             continue;
-        UpgradeLegacyKeyMetadata();
-        UpgradeDescriptorCaches();
+        try {
+            UpgradeLegacyKeyMetadata();
+            UpgradeDescriptorCaches();
+            MakeDueKeys();
+        } catch (const std::runtime_error& error) {
+            WalletLogPrintf("Bringing the keys up to date failed, next unlock will try again: %s\n",
+                            error.what());
+        }
         return true;
     }
     return false;
@@ -142,65 +148,58 @@ bool CWallet::EncryptWithPassphrase(const SecureText& passphrase)
     {
         const UniqueLock relock_lock{m_relock_mutex};
         const UniqueLock lock{m_wallet_mutex};
-        if (!EncryptAllKeys(master_key, std::move(record))) return false;
+        if (!EncryptAllKeys(master_key, record)) return false;
+        renewed = UnlockWithPassphrase(passphrase) &&
+                  !WalletBatch{Database()}.HasDueRecord(record_type::NEW_KEYS_DUE);
         LockKeys();
-        UnlockWithPassphrase(passphrase);
-        renewed = RenewKeyGeneration();
-        LockKeys();
-        // The plain keys are still in parts of the file that are free now.
-        if (!Database().Rewrite()) {
-            WalletLogPrintf(
-                "Warning: the wallet file could not be written anew and may still hold keys that are "
-                "not encrypted\n");
-        }
-        Database().ReloadEnvironment();
+        RemoveDeletedKeys();
     }
     NotifyLockStateChanged(this);
     return renewed;
 }
 
-// Until the first key is touched, the wallet can stay as it is.
-bool CWallet::EncryptAllKeys(const SecureBytes& master_key, CMasterKey record)
+// All of them or none.
+bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& record)
 {
     // A damaged file may have lost the master key of encrypted keys.
     if (HasMasterKeys() || HasCryptedKeys()) return false;
     const uint32_t id = m_max_master_key_id + 1;
-    WalletBatch batch{Database()};
-    if (!batch.TxnBegin()) return false;
-    if (!batch.WriteMasterKeyRecord(id, record)) {
-        batch.TxnAbort();
-        return false;
+    const int version_before = m_wallet_version;
+    const bool wants_new_keys = !IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET | WALLET_FLAG_DISABLE_PRIVATE_KEYS);
+    const bool stored = RunWithinTxn(Database(), "encrypting the keys", [&](WalletBatch& batch) {
+        if (!batch.WriteMasterKeyRecord(id, record)) return false;
+        for (ScriptPubKeyMan* manager : AllKeyManagers())
+            if (!manager->EncryptKeys(master_key, batch)) return false;
+        RaiseMinVersion(m_p2qr_key_manager ? LATEST_WALLET_VERSION : FEATURE_ENCRYPTION, &batch);
+        return batch.WriteDueRecord(record_type::REWRITE_DUE) &&
+               (!wants_new_keys || batch.WriteDueRecord(record_type::NEW_KEYS_DUE));
+    });
+    if (stored) {
+        LoadMasterKey(id, record);
+    } else {
+        m_wallet_version = version_before;
     }
-    LoadMasterKey(id, record);
+    return stored;
+}
 
-    for (ScriptPubKeyMan* manager : AllKeyManagers()) {
-        const bool keys_are_encrypted = manager->EncryptKeys(master_key, batch);
-        // Some are in memory, and none on the disk: only a restart makes them agree.
-        if (!keys_are_encrypted) batch.TxnAbort();
-        FATAL_CHECK(keys_are_encrypted);
-    }
-    const bool has_seeds = m_p2qr_key_manager && m_p2qr_key_manager->HasCryptedKeys();
-    RaiseMinVersion(has_seeds ? LATEST_WALLET_VERSION : FEATURE_ENCRYPTION, &batch);
-    const bool encrypted_keys_are_stored = batch.TxnCommit();
-    FATAL_CHECK(encrypted_keys_are_stored);
-    return true;
+void CWallet::RemoveDeletedKeys()
+{
+    if (RewriteIfDue(Database())) return;
+    WalletLogPrintf("Warning: the wallet file could not be written anew and may still hold keys that are not "
+                    "encrypted; will retry when it is loaded next\n");
 }
 
 // Whoever saw the file before it was encrypted must not know the addresses that come.
-bool CWallet::RenewKeyGeneration()
+void CWallet::MakeDueKeys()
 {
-    if (IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET | WALLET_FLAG_DISABLE_PRIVATE_KEYS)) return true;
-    try {
-        if (!IsLegacy()) {
-            SetupDescriptorScriptPubKeyMans();
-            return true;
-        }
-        LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-        return !legacy || !legacy->HasHDGeneration() || legacy->SetupKeyGeneration(/*force=*/true);
-    } catch (const std::runtime_error& error) {
-        WalletLogPrintf("Making new keys failed: %s\n", error.what());
-        return false;
+    if (!WalletBatch{Database()}.HasDueRecord(record_type::NEW_KEYS_DUE)) return;
+    if (!IsLegacy()) {
+        SetupDescriptorScriptPubKeyMans();
+        return;
     }
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    if (!legacy || !legacy->HasHDGeneration() || legacy->SetupKeyGeneration(/*force=*/true))
+        WalletBatch{Database()}.EraseDueRecord(record_type::NEW_KEYS_DUE);
 }
 
 bool CWallet::ChangePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase)

@@ -334,7 +334,7 @@ void CWallet::SetupDescriptorScriptPubKeyMans()
     }
     const bool stored = RunWithinTxn(Database(), "setup descriptors", [this](WalletBatch& batch) {
         SetupDescriptorScriptPubKeyMans(batch, NewMasterKey());
-        return true;
+        return batch.EraseDueRecord(record_type::NEW_KEYS_DUE);
     });
     if (!stored) throw std::runtime_error{"Error: cannot process db transaction for descriptors setup"};
     ConnectKeyManagerSignals();

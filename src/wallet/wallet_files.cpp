@@ -59,8 +59,10 @@ std::unique_ptr<WalletDatabase> OpenWalletDatabaseByName(const std::string& name
 
 bool CWallet::BackupToFile(const std::string& destination)
 {
+    const UniqueLock lock{m_wallet_mutex};
+    // Or the copy would hold deleted keys, too, as they were before the wallet was encrypted.
+    if (!RewriteIfDue(Database())) return false;
     if (HasChain()) {
-        const UniqueLock lock{m_wallet_mutex};
         // A backup that is restored looks for its missing transactions from here on.
         CBlockLocator locator;
         if (HasLastBlock()) chain().findBlock(m_last_block_processed, FoundBlock().locator(locator));

@@ -241,6 +241,7 @@ WalletLoadStatus ReadWalletFile(CWallet& wallet)
         WalletBatch batch{wallet.Database()};
         status = LoadWalletRecords(wallet, batch);
     }
+    if (LoadError(status, "").untranslated.empty()) wallet.RemoveDeletedKeys();
     if (status != WalletLoadStatus::REWRITE_NEEDED) return status;
     // The pool's keys stand in the clear beside their encrypted form: leave them out.
     static constexpr unsigned char POOL_RECORDS[]{4, 'p', 'o', 'o', 'l'};

@@ -179,7 +179,7 @@ public:
     bool Backup(const std::string& /*destination*/) override { return false; }
     void Flush() override {}
     bool PeriodicFlush() override { return false; }
-    void ReloadEnvironment() override {}
+    bool ReloadEnvironment() override { return true; }
     void AcquireRef() override { ++m_refcount; }
     void ReleaseRef() override { --m_refcount; }
     void CountUpdate() override { ++m_update_count; }

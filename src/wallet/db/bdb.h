@@ -95,7 +95,7 @@ public:
     bool Backup(const std::string& destination) override;
     void Flush() override { m_env->Flush(/*shutdown=*/false); }
     bool PeriodicFlush() override;
-    void ReloadEnvironment() override { m_env->ReloadEnvironment(); }
+    bool ReloadEnvironment() override { return m_env->ReloadEnvironment(); }
 
     void AcquireRef() override;
     void ReleaseRef() override;

@@ -211,14 +211,14 @@ DbTxn* BerkeleyEnvironment::BeginTxn(uint32_t flags)
     return m_dbenv->txn_begin(nullptr, &transaction, flags) == 0 ? transaction : nullptr;
 }
 
-void BerkeleyEnvironment::Flush(bool shutdown)
+bool BerkeleyEnvironment::Flush(bool shutdown)
 {
     const Stopwatch stopwatch;
     const char* const shutdown_text = shutdown ? "true" : "false";
     const UniqueLock lock{g_bdb_mutex};
     LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: [%s] Flush(%s)%s\n", m_env_directory,
               shutdown_text, m_initialized ? "" : " database not started");
-    if (!m_initialized) return;
+    if (!m_initialized) return true;
 
     bool all_complete = true;
     for (const auto& [file_name, database] : m_databases) {
@@ -232,14 +232,14 @@ void BerkeleyEnvironment::Flush(bool shutdown)
     LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: Flush(%s)%s took %15dms\n", shutdown_text,
               "", stopwatch.Milliseconds());
     // While a file still needs the log, the log stays.
-    if (!shutdown || !all_complete) return;
+    if (!shutdown || !all_complete) return all_complete;
     Close();
-    RemoveLog();
+    return RemoveLog();
 }
 
 // In an unnamed wallet's case the log lies in the directory of all wallets, where one called "database" may
 // live.
-void BerkeleyEnvironment::RemoveLog()
+bool BerkeleyEnvironment::RemoveLog()
 {
     const fs::path log_directory = Directory() / LOG_DIRECTORY_NAME;
     std::error_code error;
@@ -250,21 +250,24 @@ void BerkeleyEnvironment::RemoveLog()
             log_files.push_back(entry->path());
         }
     }
-    for (const fs::path& file : log_files) fs::remove(file, error);
+    bool removed = !error;
+    for (const fs::path& file : log_files) removed = fs::remove(file, error) && removed;
     // Fails when there is more in it.
     fs::remove(log_directory, error);
+    return removed;
 }
 
-void BerkeleyEnvironment::ReloadEnvironment()
+bool BerkeleyEnvironment::ReloadEnvironment()
 {
     UniqueLock lock{g_bdb_mutex};
     m_db_idle.wait(lock, [this] {
         return std::ranges::all_of(m_databases,
                                    [](const auto& entry) { return entry.second.get().m_refcount <= 0; });
     });
-    Flush(/*shutdown=*/true);
+    const bool log_is_gone = Flush(/*shutdown=*/true);
     bilingual_str ignored;
     Open(ignored);
+    return log_is_gone;
 }
 
 } // namespace wallet

@@ -37,11 +37,11 @@ public:
     // No database is in use by then. It can be opened again.
     void Close();
     // Makes the files of all unused databases complete without the log. At shutdown, once that is so for
-    // every database, closes the environment and removes its log.
-    void Flush(bool shutdown);
+    // every database, closes the environment and removes its log. False when a file still needs the log.
+    bool Flush(bool shutdown);
     // Waits until no database is in use, and closes and opens everything. The caller does not hold
-    // g_bdb_mutex.
-    void ReloadEnvironment();
+    // g_bdb_mutex. False when the log had to stay.
+    bool ReloadEnvironment();
 
     // By name of the data file.
     void CloseDatabase(const std::filesystem::path& file_name);
@@ -63,7 +63,7 @@ private:
     void Configure(const std::filesystem::path& log_directory, const std::filesystem::path& error_file);
     // Gives the library's result, and leaves a fresh handle.
     int CloseHandle();
-    void RemoveLog();
+    bool RemoveLog();
 
     const std::string m_env_directory;
     const bool m_shared_memory;

@@ -54,7 +54,7 @@ public:
     bool Backup(const std::string& /*destination*/) override { return true; }
     void Flush() override {}
     bool PeriodicFlush() override { return true; }
-    void ReloadEnvironment() override {}
+    bool ReloadEnvironment() override { return true; }
 
     void AcquireRef() override {}
     void ReleaseRef() override {}

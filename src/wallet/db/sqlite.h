@@ -116,7 +116,7 @@ public:
     bool Backup(const std::string& destination) override;
     void Flush() override {}
     bool PeriodicFlush() override { return false; }
-    void ReloadEnvironment() override {}
+    bool ReloadEnvironment() override { return true; }
 
     void AcquireRef() override;
     void ReleaseRef() override;

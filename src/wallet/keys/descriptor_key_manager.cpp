@@ -351,8 +351,11 @@ bool DescriptorScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, Walle
             return false;
         }
     }
-    m_map_crypted_keys = std::move(crypted_keys);
-    m_map_keys.clear();
+    batch.WhenStored([this, crypted_keys = std::move(crypted_keys)] {
+        UniqueLock lock{m_mutex};
+        m_map_crypted_keys = crypted_keys;
+        m_map_keys.clear();
+    });
     return true;
 }
 

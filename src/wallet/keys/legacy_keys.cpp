@@ -133,8 +133,11 @@ bool LegacyScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, WalletBat
             return false;
         }
     }
-    m_encrypted_keys = std::move(encrypted_keys);
-    mapKeys.clear();
+    batch.WhenStored([this, encrypted_keys = std::move(encrypted_keys)] {
+        UniqueLock lock{store_mutex};
+        m_encrypted_keys = encrypted_keys;
+        mapKeys.clear();
+    });
     return true;
 }
 

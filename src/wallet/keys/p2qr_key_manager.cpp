@@ -256,7 +256,7 @@ bool QuorvaneP2QRScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, Wal
     if (HasCryptedKeys()) return false;
     SeedsByProgram crypted_seeds;
     if (!WriteEncrypted(master_key, batch, crypted_seeds)) return false;
-    UseEncrypted(std::move(crypted_seeds));
+    batch.WhenStored([this, crypted_seeds = std::move(crypted_seeds)] { UseEncrypted(crypted_seeds); });
     return true;
 }
 
@@ -294,6 +294,7 @@ bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& maste
                 if (!batch.EraseP2QRKeyRecord(program)) return false;
             }
             if (!WriteEncrypted(master_key, batch, crypted_seeds)) return false;
+            if (!batch.WriteDueRecord(record_type::REWRITE_DUE)) return false;
             m_storage.RaiseMinVersion(LATEST_WALLET_VERSION, &batch);
             return true;
         });
@@ -301,9 +302,11 @@ bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& maste
 
     const size_t migrated = crypted_seeds.size();
     UseEncrypted(std::move(crypted_seeds));
-    // What was erased stays in the file until it is written anew.
-    m_storage.Database().Rewrite();
-    m_storage.Database().ReloadEnvironment();
+    if (!RewriteIfDue(m_storage.Database())) {
+        WalletLogPrintf(
+            "Warning: the wallet file could not be written anew and may still hold seeds that are "
+            "not encrypted\n");
+    }
     WalletLogPrintf(
         "ZEMT P2QR: migrated %u plaintext seed record(s) and purged %u shadowed cleartext row(s) to "
         "encrypted-at-rest on unlock\n",

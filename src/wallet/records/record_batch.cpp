@@ -146,6 +146,13 @@ bool RunWithinTxn(WalletDatabase& database, std::string_view description,
     return true;
 }
 
+bool RewriteIfDue(WalletDatabase& database)
+{
+    if (!WalletBatch{database}.HasDueRecord(record_type::REWRITE_DUE)) return true;
+    return database.Rewrite() && database.ReloadEnvironment() &&
+           WalletBatch{database}.EraseDueRecord(record_type::REWRITE_DUE);
+}
+
 // ---- Single records ----
 
 bool WalletBatch::CountWrite()
@@ -287,6 +294,12 @@ bool WalletBatch::HasEncryptionKeys()
     return cursor && cursor->Next(key, value) == CursorStatus::Found;
 }
 
+bool WalletBatch::WriteDueRecord(std::string_view type) { return Write(type, PRESENT); }
+
+bool WalletBatch::EraseDueRecord(std::string_view type) { return Erase(type); }
+
+bool WalletBatch::HasDueRecord(std::string_view type) { return m_batch->KeyExists(ToStream(type)); }
+
 bool WalletBatch::WriteActiveManagerRecord(uint8_t output_type, const uint256& manager_id, bool internal)
 {
     return Write(Fields{ActiveManagerType(internal), output_type}, manager_id);
@@ -316,8 +329,7 @@ bool WalletBatch::WriteDescriptorCryptedKeyRecord(const uint256& id, const CPubK
 {
     if (!Write(Fields{record_type::DESCRIPTOR_CRYPTED_KEY, id, pubkey}, crypted_key, /*overwrite=*/false))
         return false;
-    Erase(Fields{record_type::DESCRIPTOR_KEY, id, pubkey});
-    return true;
+    return Erase(Fields{record_type::DESCRIPTOR_KEY, id, pubkey});
 }
 
 bool WalletBatch::WriteDescriptorParentCacheRecord(const ExtPubKey& xpub, const uint256& id,
@@ -379,8 +391,7 @@ bool WalletBatch::WriteCryptedP2QRKeyRecord(const uint256& program, const std::v
     if (!Write(Fields{record_type::CRYPTED_P2QR_KEY, program},
                Fields{pubkey, create_time, crypted_seed, DoubleSha256(crypted_seed)}, /*overwrite=*/false))
         return false;
-    EraseP2QRKeyRecord(program);
-    return true;
+    return EraseP2QRKeyRecord(program);
 }
 
 bool WalletBatch::WriteP2QRMultisigRecord(const uint256& program, const P2QRSignerPolicy& policy)
@@ -415,8 +426,7 @@ bool WalletBatch::WriteCryptedKeyRecord(const CPubKey& pubkey, const std::vector
         std::vector<unsigned char> stored;
         if (!Read(key, stored) || !Write(key, Fields{stored, DoubleSha256(stored)})) return false;
     }
-    Erase(Fields{record_type::KEY, pubkey});
-    return true;
+    return Erase(Fields{record_type::KEY, pubkey});
 }
 
 bool WalletBatch::WriteRedeemScriptRecord(const ScriptId& id, const CScript& script)

@@ -1,4 +1,14 @@
+#include "common/args.h"
 #include "stored_wallet.h"
+#include "test/support/temporary_directory.h"
+#include "wallet/wallet_opening.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace wallet {
 
@@ -61,18 +71,32 @@ TEST_F(WalletEncryption, NewAddressesComeFromASeedThatWasNeverPlain)
     EXPECT_TRUE(IsMine(NewAddress()));
 }
 
-TEST_F(WalletEncryption, StaysPlainWhenTheMasterKeyIsNotStored)
+// As on a full disk, whichever write is the first to find it so.
+TEST_F(WalletEncryption, StaysPlainUntilAllIsStored)
 {
+    const TxDestination address = NewAddress(OutputType::LEGACY);
     const uint256 program = wallet->GetNewP2QRDestination("")->program;
+    const auto expect_plain = [&] {
+        SecureBytes seed;
+        EXPECT_FALSE(wallet->HasMasterKeys());
+        EXPECT_TRUE(wallet->GetP2QRSeed(program, seed));
+        EXPECT_TRUE(CanSignFor(address));
+    };
     store->refuse_begin = true;
     EXPECT_FALSE(wallet->EncryptWithPassphrase("secret"));
     store->refuse_begin = false;
-    store->FailWrite(1);
+    store->refuse_commit = true;
     EXPECT_FALSE(wallet->EncryptWithPassphrase("secret"));
-    EXPECT_FALSE(wallet->HasMasterKeys());
-    Reload();
-    SecureBytes seed;
-    EXPECT_TRUE(wallet->GetP2QRSeed(program, seed));
+    store->refuse_commit = false;
+    int failing = 1;
+    for (;; ++failing) {
+        store->FailWrite(failing);
+        EXPECT_FALSE(wallet->EncryptWithPassphrase("secret"));
+        if (wallet->HasMasterKeys()) break;
+        expect_plain();
+    }
+    EXPECT_GT(failing, 10);
+    EXPECT_TRUE(wallet->IsKeysLocked());
 }
 
 // From a damaged file.
@@ -84,6 +108,101 @@ TEST_F(WalletEncryption, KeysWithoutTheirMasterKeyAreNotEncryptedAgain)
     EXPECT_FALSE(wallet->HasMasterKeys());
     EXPECT_FALSE(wallet->EncryptWithPassphrase("other"));
 }
+
+// The program ended, or the disk was full, before the new seed was stored.
+TEST_F(WalletEncryption, NewKeysAreMadeLaterWhenTheyCouldNotBeStored)
+{
+    const auto seeds = [this] {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        return wallet->GetActiveHDPubKeys();
+    };
+    const auto before = seeds();
+    {
+        const boost::signals2::scoped_connection connection =
+            wallet->NotifyLockStateChanged.connect([&](CWallet*) { store->refuse_begin = true; });
+        EXPECT_FALSE(wallet->EncryptWithPassphrase("secret"));
+        store->refuse_begin = false;
+    }
+    EXPECT_EQ(seeds(), before);
+    Reload();
+    ASSERT_TRUE(wallet->UnlockWithPassphrase("secret"));
+    const auto renewed = seeds();
+    EXPECT_NE(renewed, before);
+    ASSERT_TRUE(wallet->UnlockWithPassphrase("secret"));
+    EXPECT_EQ(seeds(), renewed);
+}
+
+class EncryptedFile : public testing::TestWithParam<WalletFileFormat>
+{
+protected:
+    EncryptedFile()
+    {
+        SelectChainParams(ChainType::REGTEST);
+        args.ForceOption("-keypool", "3");
+        context.args = &args;
+    }
+
+    WalletRef Open()
+    {
+        WalletDatabaseOptions options;
+        options.required_format = GetParam();
+        WalletDatabaseStatus status{};
+        auto database = OpenWalletDatabase(directory.Path() / "w", options, status, error);
+        const uint64_t flags = GetParam() == WalletFileFormat::Sqlite ? WALLET_FLAG_DESCRIPTORS : 0;
+        return database ? MakeWallet(context, "w", std::move(database), flags, error, warnings) : nullptr;
+    }
+    bool AnyFileHolds(std::span<const unsigned char> bytes) const
+    {
+        for (const auto& entry : std::filesystem::recursive_directory_iterator{directory.Path()}) {
+            if (!entry.is_regular_file()) continue;
+            std::ifstream file{entry.path(), std::ios::binary};
+            const std::string text{std::istreambuf_iterator<char>{file}, {}};
+            if (std::search(text.begin(), text.end(), bytes.begin(), bytes.end(),
+                            [](char a, unsigned char b) { return static_cast<unsigned char>(a) == b; }) !=
+                text.end())
+                return true;
+        }
+        return false;
+    }
+
+    const SigningContext signing;
+    const TemporaryDirectory directory;
+    ArgsManager args;
+    WalletContext context;
+    bilingual_str error;
+    std::vector<bilingual_str> warnings;
+};
+
+TEST_P(EncryptedFile, ForgetsItsPlainKeysEvenAfterAKill)
+{
+    const SecureBytes seed(32, 0x5a);
+    const pid_t child = fork();
+    if (child == 0) {
+        const WalletRef wallet = Open();
+        uint256 program;
+        WalletBatch batch{wallet->Database()};
+        if (!wallet->ImportP2QRSeed(batch, seed, "", program)) _exit(1);
+        // The keys are stored encrypted by then, and the old ones deleted.
+        wallet->NotifyLockStateChanged.connect([](CWallet*) { raise(SIGKILL); });
+        wallet->EncryptWithPassphrase("secret");
+        _exit(2);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status)) << WEXITSTATUS(status);
+    ASSERT_TRUE(AnyFileHolds(seed));
+
+    WalletRef wallet = Open();
+    ASSERT_TRUE(wallet) << error.untranslated;
+    EXPECT_TRUE(wallet->IsKeysLocked());
+    EXPECT_FALSE(AnyFileHolds(seed));
+    EXPECT_TRUE(wallet->UnlockWithPassphrase("secret"));
+    wallet.reset();
+    EXPECT_FALSE(AnyFileHolds(seed));
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, EncryptedFile,
+                         testing::Values(WalletFileFormat::Sqlite, WalletFileFormat::Berkeley));
 
 TEST_F(WalletEncryption, AnOldPassphraseHoldsUntilTheNewOneIsStored)
 {
