@@ -1,6 +1,7 @@
 #include "chain/active_chain.h"
 #include "common/args.h"
 #include "common/handler.h"
+#include "common/messages.h"
 #include "filters/block_filter.h"
 #include "index/block_filter_registry.h"
 #include "interfaces/chain_interface.h"
@@ -306,8 +307,11 @@ public:
     }
     bool submitTransaction(const TransactionRef& tx, CAmount max_fee, bool relay, std::string& error) override
     {
-        return BroadcastTransaction(m_node, tx, error, max_fee, relay, /*wait_for_listeners=*/false) ==
-               TxSubmitError::OK;
+        const TxSubmitError result =
+            BroadcastTransaction(m_node, tx, error, max_fee, relay, /*wait_for_listeners=*/false);
+        if (result == TxSubmitError::OK) return true;
+        if (error.empty()) error = common::TransactionErrorText(result).untranslated;
+        return false;
     }
     void getTxAncestry(const uint256& txid, uint64_t& ancestors, uint64_t& descendants,
                        uint64_t* ancestor_size, CAmount* ancestor_fees) override

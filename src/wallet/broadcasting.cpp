@@ -11,15 +11,18 @@ namespace wallet {
 
 using namespace std::chrono_literals;
 
-void CWallet::CommitTransaction(TransactionRef tx, std::map<std::string, std::string> value_map,
-                                std::vector<std::pair<std::string, std::string>> order_form)
+util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
+                                               std::map<std::string, std::string> value_map,
+                                               std::vector<std::pair<std::string, std::string>> order_form)
 {
     const UniqueLock lock{m_wallet_mutex};
     std::string text = tx->ToString();
     if (text.ends_with('\n')) text.pop_back();
     WalletLogPrintf("CommitTransaction:\n%s\n", text);
 
-    CWalletTx* wtx = AddToWallet(tx, TxInactive{}, [&](CWalletTx& added, bool) {
+    const CWalletTx* known = GetWalletTx(tx->GetHash());
+    const TxState state = known && known->IsSettledByBlock() ? known->m_state : TxInactive{};
+    CWalletTx* wtx = AddToWallet(tx, state, [&](CWalletTx& added, bool) {
         NONFATAL_CHECK(added.mapValue.empty());
         NONFATAL_CHECK(added.vOrderForm.empty());
         added.mapValue = std::move(value_map);
@@ -37,21 +40,26 @@ void CWallet::CommitTransaction(TransactionRef tx, std::map<std::string, std::st
         ForgetAmounts(spent->second);
         NotifyTransactionUpdated(input.prevout.hash, ChangeType::UPDATED);
     }
-    if (!m_broadcast_transactions) return;
+    if (!m_broadcast_transactions || std::holds_alternative<TxConfirmed>(wtx->m_state)) return {};
     std::string error;
-    if (!SubmitToMempoolAndRelay(*wtx, error, /*relay=*/true)) {
-        WalletLogPrintf("CommitTransaction(): Transaction cannot be broadcast immediately, %s\n", error);
-    }
+    if (SubmitToMempoolAndRelay(*wtx, error, /*relay=*/true)) return {};
+    WalletLogPrintf("CommitTransaction(): Transaction cannot be broadcast immediately, %s\n", error);
+    NoteRivalsInMempool(*tx);
+    return UntranslatedString(error);
 }
 
 bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool relay)
 {
     if (!m_broadcast_transactions || wtx.IsAbandoned() || wtx.IsCoinBase()) return false;
-    if (TxDepthInMainChain(wtx) != 0) return false;
+    if (wtx.IsSettledByBlock()) {
+        error = "Transaction has been mined, or is conflicted with a mined transaction";
+        return false;
+    }
     WalletLogPrintf("Submitting wtx %s to mempool for relay\n", wtx.GetHash().ToString());
     if (!chain().submitTransaction(wtx.tx, m_settings.max_tx_fee, relay, error)) return false;
     wtx.m_state = TxInMempool{};
     ForgetAmounts(wtx);
+    NoteMempoolConflicts(*wtx.tx);
     return true;
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <set>
 
 namespace wallet {
 namespace {
@@ -84,11 +85,8 @@ void CWallet::transactionAddedToMempool(const TransactionRef& tx)
 {
     const UniqueLock lock{m_wallet_mutex};
     if (!Concerns(*tx)) return;
-    RecordEvent([&](WalletBatch& batch) { SyncWalletTransaction(batch, tx, TxInMempool{}); });
-    if (const auto found = mapWallet.find(tx->GetHash()); found != mapWallet.end()) {
-        RefreshMempoolState(found->second);
-    }
-    NoteMempoolConflicts(*tx);
+    SyncUnconfirmed(tx);
+    if (chain().isTxInMempool(tx->GetHash())) NoteMempoolConflicts(*tx);
 }
 
 void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason)
@@ -99,22 +97,50 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
         RefreshMempoolState(found->second);
     }
     // The user's command shall hear of a payment that a block has made impossible.
-    if (reason == MemPoolRemovalReason::CONFLICT) {
-        RecordEvent([&](WalletBatch& batch) { SyncWalletTransaction(batch, tx, TxInactive{}); });
-    }
+    if (reason == MemPoolRemovalReason::CONFLICT) SyncUnconfirmed(tx);
     ForgetMempoolConflicts(*tx);
+}
+
+// The mempool may have changed since the event, and a scan may have seen later blocks.
+void CWallet::SyncUnconfirmed(const TransactionRef& tx)
+{
+    const CWalletTx* known = GetWalletTx(tx->GetHash());
+    if (known && known->IsSettledByBlock()) return;
+    SyncTxState state = TxInactive{.abandoned = known && known->IsAbandoned()};
+    if (chain().isTxInMempool(tx->GetHash())) state = TxInMempool{};
+    RecordEvent([&](WalletBatch& batch) { SyncWalletTransaction(batch, tx, state); });
 }
 
 void CWallet::NoteMempoolConflicts(const CTransaction& tx)
 {
     for (const CTxIn& input : tx.vin) {
         for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
-            if (spender == tx.GetHash()) continue;
-            UpdateTxStateRecursively(nullptr, spender, [&](CWalletTx& wtx) {
-                return wtx.mempool_conflicts.insert(tx.GetHash()).second ? TxStateUpdate::Changed
-                                                                         : TxStateUpdate::Unchanged;
-            });
+            if (spender != tx.GetHash()) AddMempoolConflict(spender, tx.GetHash());
         }
+    }
+}
+
+void CWallet::AddMempoolConflict(const uint256& txid, const uint256& rival)
+{
+    UpdateTxStateRecursively(nullptr, txid, [&](CWalletTx& wtx) {
+        if (!wtx.mempool_conflicts.insert(rival).second) return TxStateUpdate::Unchanged;
+        // The rival has taken its place, of which an event will tell.
+        if (wtx.InMempool()) wtx.m_state = TxInactive{};
+        return TxStateUpdate::Changed;
+    });
+}
+
+// Of a payment that came after them.
+void CWallet::NoteRivalsInMempool(const CTransaction& tx)
+{
+    std::set<COutPoint> spent;
+    for (const CTxIn& input : tx.vin) spent.insert(input.prevout);
+    MempoolReader mempool;
+    chain().replayMempoolTransactions(mempool);
+    for (const TransactionRef& other : mempool.transactions) {
+        const bool is_rival = std::ranges::any_of(
+            other->vin, [&](const CTxIn& input) { return spent.contains(input.prevout); });
+        if (is_rival) NoteMempoolConflicts(*other);
     }
 }
 
@@ -136,7 +162,10 @@ void CWallet::SyncWithMempool()
     MempoolReader mempool;
     chain().replayMempoolTransactions(mempool);
     RecordTogether([&] {
-        for (const TransactionRef& tx : mempool.transactions) transactionAddedToMempool(tx);
+        for (const TransactionRef& tx : mempool.transactions) {
+            // Of what has left meanwhile, the wallet has heard by events.
+            if (chain().isTxInMempool(tx->GetHash())) transactionAddedToMempool(tx);
+        }
     });
 }
 

@@ -52,6 +52,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
         wtx.order_index_position = m_tx_order.emplace(wtx.order_position, &wtx);
         wtx.smart_time = ComputeTimeSmart(wtx, rescanning_old_block);
         RecordSpends(batch, wtx);
+        InheritConflicts(batch, wtx);
         NoteBirthTime(wtx.EffectiveTime());
     } else {
         updated = update && update(wtx, false);
@@ -119,6 +120,27 @@ void CWallet::RecordSpends(WalletBatch& batch, const CWalletTx& wtx)
     for (const CTxIn& input : wtx.tx->vin) {
         UnlockOutput(input.prevout, &batch);
         AlignVersions(input.prevout);
+    }
+}
+
+// What has made its parents or its coins impossible came before it.
+void CWallet::InheritConflicts(WalletBatch& batch, const CWalletTx& wtx)
+{
+    if (wtx.IsCoinBase() || std::holds_alternative<TxConfirmed>(wtx.m_state)) return;
+    for (const CTxIn& input : wtx.tx->vin) {
+        if (const CWalletTx* parent = GetWalletTx(input.prevout.hash)) {
+            for (const uint256& rival : parent->mempool_conflicts) AddMempoolConflict(wtx.GetHash(), rival);
+            if (const auto* conflicted = std::get_if<TxBlockConflicted>(&parent->m_state)) {
+                MarkConflicted(batch, conflicted->conflicting_block_hash,
+                               conflicted->conflicting_block_height, wtx.GetHash());
+            }
+        }
+        for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
+            if (const auto* confirmed = std::get_if<TxConfirmed>(&mapWallet.at(spender).m_state)) {
+                MarkConflicted(batch, confirmed->confirmed_block_hash, confirmed->confirmed_block_height,
+                               wtx.GetHash());
+            }
+        }
     }
 }
 
@@ -202,7 +224,6 @@ bool CWallet::LoadWalletTransaction(const uint256& txid, const UpdateWalletTx& f
         if (inserted) mapWallet.erase(position);
         return false;
     }
-    if (HasChain()) wtx.UpdateState(chain());
     if (inserted) {
         wtx.order_index_position = m_tx_order.emplace(wtx.order_position, &wtx);
         m_tx_spends.Add(*wtx.tx);
@@ -339,10 +360,30 @@ void CWallet::AbandonWithDescendants(WalletBatch& batch, const uint256& txid)
     });
 }
 
+// A block may have come or gone since the states were stored.
+void CWallet::CompareStatesWithChain()
+{
+    // While a node builds its chain anew, it has not come to the block yet.
+    const auto was_replaced = [&](const uint256& block) {
+        int height = 0;
+        bool active = false;
+        return chain().findBlock(block, FoundBlock().height(height).onActiveChain(active)) && !active &&
+               height <= chain().getTipHeight().value_or(-1);
+    };
+    RecordEvent([&](WalletBatch& batch) {
+        for (auto& [txid, wtx] : mapWallet) {
+            const uint256 stored_block = TxStateSerializedBlockHash(wtx.m_state);
+            wtx.UpdateState(chain());
+            if (!wtx.IsCoinBase() || !std::holds_alternative<TxInactive>(wtx.m_state)) continue;
+            if (was_replaced(stored_block)) AbandonWithDescendants(batch, txid);
+        }
+    });
+}
+
 void CWallet::RefreshMempoolState(CWalletTx& wtx)
 {
     // Blocks say more than the mempool, which may be ahead of them.
-    if (std::holds_alternative<TxConfirmed>(wtx.m_state)) return;
+    if (wtx.IsSettledByBlock()) return;
     if (chain().isTxInMempool(wtx.GetHash())) {
         wtx.m_state = TxInMempool{};
     } else if (wtx.InMempool()) {
@@ -374,23 +415,27 @@ void CWallet::ResetCachedAmounts()
 
 // ---- What the user does ----
 
+bool CWallet::IsWaiting(const CWalletTx& wtx) const
+{
+    // The mempool may be ahead of its events.
+    return !wtx.IsSettledByBlock() && !(HasChain() && chain().isTxInMempool(wtx.GetHash()));
+}
+
 bool CWallet::CanAbandonTransaction(const uint256& txid) const
 {
     const UniqueLock lock{m_wallet_mutex};
     const CWalletTx* wtx = GetWalletTx(txid);
-    return wtx && !wtx->IsAbandoned() && TxDepthInMainChain(*wtx) == 0 && !wtx->InMempool();
+    return wtx && !wtx->IsAbandoned() && IsWaiting(*wtx);
 }
 
 bool CWallet::AbandonTransaction(const uint256& txid)
 {
     const UniqueLock lock{m_wallet_mutex};
     const CWalletTx* abandoned = GetWalletTx(txid);
-    if (!abandoned || TxDepthInMainChain(*abandoned) != 0 || abandoned->InMempool()) return false;
+    if (!abandoned || !IsWaiting(*abandoned)) return false;
     return RunWithinTxn(Database(), "abandon transaction", [&](WalletBatch& batch) {
-        return UpdateTxStateRecursively(&batch, txid, [](CWalletTx& wtx) {
-            if (wtx.IsAbandoned() || std::holds_alternative<TxBlockConflicted>(wtx.m_state)) {
-                return TxStateUpdate::Unchanged;
-            }
+        return UpdateTxStateRecursively(&batch, txid, [this](CWalletTx& wtx) {
+            if (wtx.IsAbandoned() || !IsWaiting(wtx)) return TxStateUpdate::Unchanged;
             wtx.m_state = TxInactive{.abandoned = true};
             return TxStateUpdate::ChangedNotify;
         });
@@ -495,6 +540,7 @@ bool CWallet::IsOutputSpent(const COutPoint& outpoint) const
 {
     return m_tx_spends.AnySpenderOf(outpoint, [&](const uint256& txid) {
         const CWalletTx& spender = mapWallet.at(txid);
+        if (std::holds_alternative<TxConfirmed>(spender.m_state)) return true;
         return !spender.IsAbandoned() && !std::holds_alternative<TxBlockConflicted>(spender.m_state) &&
                spender.mempool_conflicts.empty();
     });

@@ -9,6 +9,7 @@
 #include "rpc/protocol/request.h"
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -18,7 +19,8 @@
 #include <vector>
 
 // A node without rules for tests of the wallet: blocks, mempool and settings in memory, every event delivered
-// on the thread that causes it. What a test does not need answers as an idle node would.
+// on the thread that causes it, at once unless a test holds it back. What a test does not need answers as an
+// idle node would.
 class FakeChain final : public interfaces::Chain
 {
 public:
@@ -49,8 +51,8 @@ public:
                 .first->second;
         m_active.push_back(hash);
         for (const TransactionRef& tx : block.data.vtx) pool.erase(tx->GetHash());
-        ForEachListener([&](Notifications& listener) {
-            listener.blockAttached(ChainstateRole::NORMAL, Describe(m_active.back()));
+        ForEachListener([this, hash](Notifications& listener) {
+            listener.blockAttached(ChainstateRole::NORMAL, Describe(hash));
             listener.tipUpdated();
         });
         return block;
@@ -60,17 +62,28 @@ public:
         const uint256 hash = m_active.back();
         m_active.pop_back();
         m_blocks.at(hash).active = false;
-        ForEachListener([&](Notifications& listener) { listener.blockDisconnected(Describe(hash)); });
+        ForEachListener(
+            [this, hash](Notifications& listener) { listener.blockDisconnected(Describe(hash)); });
     }
     void AddToMempool(const TransactionRef& tx)
     {
         pool[tx->GetHash()] = tx;
-        ForEachListener([&](Notifications& listener) { listener.transactionAddedToMempool(tx); });
+        ForEachListener([tx](Notifications& listener) { listener.transactionAddedToMempool(tx); });
     }
     void RemoveFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason)
     {
         pool.erase(tx->GetHash());
-        ForEachListener([&](Notifications& listener) { listener.transactionRemovedFromMempool(tx, reason); });
+        ForEachListener(
+            [tx, reason](Notifications& listener) { listener.transactionRemovedFromMempool(tx, reason); });
+    }
+    // The oldest of the events that were held back.
+    void Deliver(size_t count)
+    {
+        for (; count > 0 && !m_held_events.empty(); --count) {
+            const auto event = std::move(m_held_events.front());
+            m_held_events.pop_front();
+            TellListeners(event);
+        }
     }
     interfaces::BlockInfo Describe(const uint256& hash) const
     {
@@ -91,6 +104,10 @@ public:
     std::map<std::string, UniValue> settings;
     std::vector<std::string> messages;
     std::string refusal; // why the mempool takes nothing; empty when it does
+    // Takes a payment into the mempool, or says why not. Without it every payment enters.
+    std::function<std::string(const TransactionRef& tx)> submit;
+    bool holds_events{false};
+    std::function<void()> after_replay; // once, of the mempool
     int first_stored_height{0};
     bool is_stopping{false};
     std::function<void()> on_progress;
@@ -213,9 +230,9 @@ public:
     }
     bool submitTransaction(const TransactionRef& tx, CAmount, bool, std::string& error) override
     {
-        error = refusal;
+        error = submit ? submit(tx) : refusal;
         if (!error.empty()) return false;
-        AddToMempool(tx);
+        if (!submit) AddToMempool(tx);
         return true;
     }
     void getTxAncestry(const uint256& txid, uint64_t& ancestors, uint64_t& descendants, uint64_t* size,
@@ -274,6 +291,7 @@ public:
     void replayMempoolTransactions(Notifications& notifications) override
     {
         for (const auto& [txid, tx] : pool) notifications.transactionAddedToMempool(tx);
+        if (after_replay) std::exchange(after_replay, nullptr)();
     }
 
     // ---- Mining ----
@@ -352,6 +370,14 @@ public:
 private:
     void ForEachListener(const std::function<void(Notifications&)>& tell)
     {
+        if (holds_events) {
+            m_held_events.push_back(tell);
+        } else {
+            TellListeners(tell);
+        }
+    }
+    void TellListeners(const std::function<void(Notifications&)>& tell)
+    {
         const auto listeners = m_listeners;
         for (const std::shared_ptr<Notifications>& listener : listeners) tell(*listener);
     }
@@ -394,5 +420,6 @@ private:
     std::map<uint256, Block> m_blocks;
     std::vector<uint256> m_active;
     std::vector<std::shared_ptr<Notifications>> m_listeners;
+    std::deque<std::function<void(Notifications&)>> m_held_events;
     uint32_t m_next_nonce{0};
 };

@@ -135,6 +135,11 @@ bool CWalletTx::IsAbandoned() const
     return inactive && inactive->abandoned;
 }
 
+bool CWalletTx::IsSettledByBlock() const
+{
+    return std::holds_alternative<TxConfirmed>(m_state) || std::holds_alternative<TxBlockConflicted>(m_state);
+}
+
 uint32_t CWalletTx::EffectiveTime() const { return smart_time != 0 ? smart_time : time_received; }
 
 bool CWalletTx::IsEquivalentTo(const CWalletTx& other) const

@@ -369,7 +369,13 @@ BumpResult CommitBumpTransaction(CWallet& wallet, const uint256& txid, CMutableT
     const TransactionRef tx = MakeTransactionRef(std::move(replacement));
     std::map<std::string, std::string> value_map = original->mapValue;
     value_map["replaces_txid"] = txid.GetHex();
-    wallet.CommitTransaction(tx, std::move(value_map), original->vOrderForm);
+    const auto sent = wallet.CommitTransaction(tx, std::move(value_map), original->vOrderForm);
+    if (!sent) {
+        // Nothing has changed: the old payment stands, and other coins are free.
+        if (!wallet.RemoveTxs({tx->GetHash()})) wallet.AbandonTransaction(tx->GetHash());
+        return Fail(errors, BumpResult::WalletError,
+                    "The replacement was refused: " + util::OutcomeErrorText(sent).untranslated);
+    }
 
     replacement_txid = tx->GetHash();
     if (!wallet.MarkReplaced(txid, replacement_txid)) {

@@ -33,6 +33,24 @@ TEST_F(TransactionTracking, ABlockThatGoesTakesItsCoinsAndWhatSpentThem)
     EXPECT_EQ(Immature(), 50);
 }
 
+TEST_F(TransactionTracking, ABlockThatWentWhileTheWalletWasClosedIsGoneToo)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef coinbase = Coinbase(NewScript());
+    chain.Connect({coinbase});
+    const TransactionRef spend = Pay({coin, {coinbase->GetHash(), 0}}, {{53, foreign}});
+    wallet->CommitTransaction(spend, {}, {});
+    EXPECT_EQ(Trusted(), 0);
+
+    wallet->DetachFromChain();
+    chain.pool.clear();
+    chain.DisconnectTip();
+    chain.Connect({});
+    ASSERT_TRUE(Reload());
+    EXPECT_TRUE(Find(spend).IsAbandoned());
+    EXPECT_EQ(Trusted(), 3);
+}
+
 TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
 {
     const COutPoint coin = Fund(3);

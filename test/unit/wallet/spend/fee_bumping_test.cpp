@@ -55,6 +55,21 @@ TEST_F(FeeBumpingTest, AReplacementPaysForItsSizeAndForThePlaceItTakes)
                            " which was already bumped by transaction " + new_txid.GetHex());
 }
 
+TEST_F(FeeBumpingTest, ARefusedReplacementChangesNothing)
+{
+    AddCoin();
+    const uint256 txid = Pay({To(payee, COIN / 2)});
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    const size_t transactions = wallet->Transactions().size();
+    chain.refusal = "too many potential replacements";
+    uint256 new_txid;
+    EXPECT_EQ(feebumper::CommitBumpTransaction(*wallet, txid, std::move(replacement), errors, new_txid),
+              BumpResult::WalletError);
+    EXPECT_EQ(Error(), "The replacement was refused: too many potential replacements");
+    EXPECT_EQ(wallet->Transactions().size(), transactions);
+    EXPECT_TRUE(feebumper::TransactionCanBeBumped(*wallet, txid));
+}
+
 TEST_F(FeeBumpingTest, AFeeRateOfTheUserMustPayForTheReplacement)
 {
     AddCoin();
