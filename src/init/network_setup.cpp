@@ -39,6 +39,11 @@ constexpr uint16_t DEFAULT_I2P_SAM_PORT = 7656;
 constexpr bool DEFAULT_PROXY_RANDOMIZE = true;
 constexpr bool DEFAULT_LISTEN_ONION = true;
 
+uint16_t ListenPort(const ArgsManager& args)
+{
+    return static_cast<uint16_t>(args.OptionInt("-port", GetChainParams().defaultPort));
+}
+
 // Whether the operator restricts automatic connections to some networks, and this is one of them.
 bool IsChosenByOnlynet(const ArgsManager& args, Network network)
 {
@@ -155,10 +160,29 @@ bool SetOnionProxy(const ArgsManager& args, Proxy proxy)
     return true;
 }
 
+// That of an address we listen on, where the operator names one for everybody.
+uint16_t PortToAdvertise(const ArgsManager& args)
+{
+    for (const std::string& bind : args.OptionStrings("-bind")) {
+        const std::optional<CService> service = LookupService(bind, 0, /*allow_lookup=*/false);
+        if (service && service->GetPort() != 0) return service->GetPort();
+    }
+    for (const std::string& white_bind : args.OptionStrings("-whitebind")) {
+        WhitebindPermissions entry;
+        bilingual_str error;
+        // Whoever connects to an address with this right is trusted, so it is not one to advertise.
+        if (WhitebindPermissions::Parse(white_bind, entry, error) &&
+            !NetPermissions::HasFlag(entry.m_flags, NetPermissionFlags::NoBan)) {
+            return entry.m_service.GetPort();
+        }
+    }
+    return ListenPort(args);
+}
+
 bool AddExternalAddresses(const ArgsManager& args)
 {
     for (const std::string& text : args.OptionStrings("-externalip")) {
-        const std::optional<CService> address = LookupService(text, GetListenPort(), g_name_lookup_enabled);
+        const std::optional<CService> address = LookupService(text, g_listen_port, g_name_lookup_enabled);
         if (!address || !address->IsValid()) return InitError(UnresolvableAddressError("externalip", text));
         AddLocal(*address, LOCAL_MANUAL);
     }
@@ -190,11 +214,6 @@ CConnman::Options MakeConnectionOptions(const node::NodeContext& node, uint64_t 
     options.m_added_nodes = args.OptionStrings("-addnode");
     options.m_seed_nodes = args.OptionStrings("-seednode");
     return options;
-}
-
-uint16_t ListenPort(const ArgsManager& args)
-{
-    return static_cast<uint16_t>(args.OptionInt("-port", GetChainParams().defaultPort));
 }
 
 uint16_t OnionListenPort(const ArgsManager& args)
@@ -240,8 +259,22 @@ bool ReadListeningAddresses(const ArgsManager& args, CConnman::Options& options)
     return true;
 }
 
-void StartOnionService(const ArgsManager& args, CConnman::Options& options)
+TorController::Options MakeTorOptions(const ArgsManager& args, const CService& service_target)
 {
+    const std::vector<std::string> only = args.OptionStrings("-onlynet");
+    return {.control_port = args.OptionString("-torcontrol", DEFAULT_TOR_CONTROL),
+            .password = args.OptionString("-torpassword", ""),
+            .service_target = service_target,
+            .private_key_file = args.DataDirectory(/*per_network=*/true) / "onion_v3_private_key",
+            .use_tors_proxy = args.OptionString("-onion", "").empty(),
+            .reach_onions = only.empty() || std::ranges::any_of(only, [](const std::string& name) {
+                                return ParseNetwork(name) == NET_ONION;
+                            })};
+}
+
+void StartOnionService(node::NodeContext& node, CConnman::Options& options)
+{
+    const ArgsManager& args = *node.args;
     if (options.m_onion_binds.empty() && options.m_binds.empty()) {
         options.m_onion_binds.push_back(LocalOnionTarget(OnionListenPort(args)));
     }
@@ -253,7 +286,7 @@ void StartOnionService(const ArgsManager& args, CConnman::Options& options)
                                        "automatically created Tor onion service."),
                                     target.ToAddrPortString()));
     }
-    StartTorControl(target);
+    node.tor_control = std::make_unique<TorControlThread>(MakeTorOptions(args, target));
 }
 
 bool ReadWhitelists(const ArgsManager& args, CConnman::Options& options)
@@ -307,6 +340,7 @@ bool ApplyNetworkOptions(const ArgsManager& args)
 {
     if (!CheckBindSyntax(args) || !SetUserAgent(args) || !ChooseNetworks(args)) return false;
     g_name_lookup_enabled = args.OptionBool("-dns", DEFAULT_NAME_LOOKUP);
+    g_listen_port = PortToAdvertise(args);
     Proxy onion_proxy;
     return SetGeneralProxy(args, onion_proxy) && SetOnionProxy(args, onion_proxy) &&
            AddExternalAddresses(args);
@@ -317,7 +351,7 @@ bool StartNetwork(node::NodeContext& node, uint64_t max_outbound_limit)
     const ArgsManager& args = *node.args;
     CConnman::Options options = MakeConnectionOptions(node, max_outbound_limit);
     if (!ReadListeningAddresses(args, options)) return false;
-    StartOnionService(args, options);
+    StartOnionService(node, options);
     if (options.m_bind_on_any) Discover();
     if (!ReadWhitelists(args, options)) return false;
     ReadManualConnections(args, options);

@@ -141,7 +141,7 @@ public:
 
     // ---- Network ----
 
-    void setPortMapping(bool enable) override { EnablePortMapping(enable); }
+    void setPortMapping(bool enable) override { context().port_mapper->Enable(enable); }
     bool getProxyForNetwork(Network network, Proxy& proxy) override { return GetProxy(network, proxy); }
     size_t getConnectionCount(ConnectionDirection direction) override
     {

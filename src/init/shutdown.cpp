@@ -122,12 +122,12 @@ void StopServers(node::NodeContext& node)
     StopRPC();
     StopHTTPServer();
     for (const auto& client : node.chain_clients) client->flush();
-    StopPortMapping();
+    node.port_mapper->Stop();
     if (node.peerman && node.validation_signals) {
         node.validation_signals->UnregisterValidationInterface(node.peerman.get());
     }
     if (node.connection_manager) node.connection_manager->Stop();
-    StopTorControl();
+    node.tor_control.reset();
     if (node.background_init_thread.joinable()) node.background_init_thread.join();
     if (node.scheduler) node.scheduler->halt();
 }
@@ -258,8 +258,8 @@ void InterruptNode(node::NodeContext& node)
     InterruptHTTPRPC();
     InterruptRPCServer();
     InterruptRESTServer();
-    InterruptTorControl();
-    InterruptPortMapping();
+    if (node.tor_control) node.tor_control->Interrupt();
+    node.port_mapper->Interrupt();
     if (node.connection_manager) node.connection_manager->Interrupt();
     for (BaseIndex* index : node.indexes) index->Interrupt();
 }

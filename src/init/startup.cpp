@@ -446,7 +446,7 @@ bool NodeStart::ReportTip(interfaces::BlockAndHeaderTipInfo* tip_info)
 
 bool NodeStart::OpenNetwork()
 {
-    EnablePortMapping(m_args.OptionBool("-natpmp", false));
+    m_node.port_mapper->Enable(m_args.OptionBool("-natpmp", false));
     if (!StartNetwork(m_node, m_max_upload)) return false;
 
     FinishRPCWarmup();

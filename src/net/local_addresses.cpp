@@ -1,16 +1,14 @@
 #include "net/local_addresses.h"
 
-#include "common/args.h"
-#include "kernel/chain_selection.h"
 #include "logging/logger.h"
 #include "net/name_lookup.h"
 #include "net/network_interfaces.h"
-#include "net/permissions.h"
 #include "net/reachable_networks.h"
 #include "util/locks.h"
 
 std::atomic<bool> g_listen_enabled{true};
 std::atomic<bool> g_discover_enabled{true};
+std::atomic<uint16_t> g_listen_port{0};
 
 namespace {
 
@@ -45,7 +43,7 @@ bool AddLocal(const CService& given, int score)
 
 bool AddLocal(const CNetAddr& address, int score)
 {
-    return AddLocal(CService{address, GetListenPort()}, score);
+    return AddLocal(CService{address, g_listen_port}, score);
 }
 
 void RemoveLocal(const CService& service)
@@ -78,24 +76,6 @@ std::map<CNetAddr, LocalServiceInfo> CopyLocalAddresses()
     LocalAddressTable& table = LocalAddresses();
     const UniqueLock lock{table.mutex};
     return table.addresses;
-}
-
-uint16_t GetListenPort()
-{
-    for (const std::string& bind : g_process_args.OptionStrings("-bind")) {
-        const auto service = LookupService(bind, 0, false);
-        if (service && service->GetPort() != 0) return service->GetPort();
-    }
-    for (const std::string& whitebind : g_process_args.OptionStrings("-whitebind")) {
-        WhitebindPermissions entry;
-        bilingual_str error;
-        // Whoever connects to an address with this right is trusted, so it is not one to advertise.
-        if (WhitebindPermissions::Parse(whitebind, entry, error) &&
-            !NetPermissions::HasFlag(entry.m_flags, NetPermissionFlags::NoBan)) {
-            return entry.m_service.GetPort();
-        }
-    }
-    return static_cast<uint16_t>(g_process_args.OptionInt("-port", GetChainParams().defaultPort));
 }
 
 void Discover()

@@ -22,6 +22,7 @@ struct LocalServiceInfo {
 
 extern std::atomic<bool> g_listen_enabled;   // -listen
 extern std::atomic<bool> g_discover_enabled; // -discover: below LOCAL_MANUAL nothing is recorded without it
+extern std::atomic<uint16_t> g_listen_port;  // the port to advertise
 
 // All of these may be called from any thread. The port is no part of what identifies an address.
 
@@ -34,9 +35,6 @@ bool IsOurLocalAddress(const CService& service);
 // A peer sees us at this address, which makes it one point surer. False when it is none of ours.
 bool MarkLocalAddressSeen(const CService& service);
 std::map<CNetAddr, LocalServiceInfo> CopyLocalAddresses();
-
-// The port to advertise.
-uint16_t GetListenPort();
 
 // Adds the addresses of the host's interfaces, if discovery is on.
 void Discover();

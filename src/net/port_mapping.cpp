@@ -7,12 +7,9 @@
 #include "system/fast_random.h"
 #include "system/random.h"
 #include "system/thread.h"
-#include "util/checks.h"
-#include "util/interrupts.h"
 
 #include <algorithm>
 #include <chrono>
-#include <thread>
 #include <variant>
 
 namespace {
@@ -22,9 +19,6 @@ using std::chrono::seconds;
 constexpr std::chrono::minutes RETRY_PAUSE{5};
 constexpr seconds REQUESTED_LIFETIME{2400};
 constexpr seconds SHORTEST_LIFETIME{30};
-
-std::thread g_mapport_thread;
-InterruptFlag g_mapport_interrupt;
 
 // All requests of one round, and what came of them.
 class MappingPass
@@ -111,12 +105,48 @@ std::chrono::milliseconds RenewalDelay(seconds lifetime)
     return earliest + std::chrono::milliseconds{FastRandomGenerator{}.UniformBelow(range.count())};
 }
 
-// Maps, and renews as long as that works.
-void ProcessPCP()
+} // namespace
+
+PortMapper::~PortMapper()
+{
+    Interrupt();
+    Stop();
+}
+
+void PortMapper::Enable(bool enable)
+{
+    if (!enable) return Interrupt();
+    // The thread that was asked to end may still be there.
+    if (m_interrupt.IsSet()) Stop();
+    if (m_thread.joinable()) return;
+    m_thread = std::thread{TraceThread, "mapport", [this] { Run(); }};
+}
+
+void PortMapper::Interrupt()
+{
+    if (m_thread.joinable()) m_interrupt.Trigger();
+}
+
+void PortMapper::Stop()
+{
+    if (!m_thread.joinable()) return;
+    m_thread.join();
+    m_interrupt.Reset();
+}
+
+void PortMapper::Run()
+{
+    do {
+        MapAndRenew();
+    } while (m_interrupt.SleepFor(RETRY_PAUSE));
+}
+
+// Renews as long as that works.
+void PortMapper::MapAndRenew()
 {
     PcpMappingNonce nonce;
     FillRandomBytes(nonce);
-    const uint16_t port = GetListenPort();
+    const uint16_t port = g_listen_port;
     while (true) {
         MappingPass pass{nonce, port};
         pass.Run();
@@ -126,42 +156,6 @@ void ProcessPCP()
                          pass.Lifetime().count());
             return;
         }
-        if (!pass.HasSuccess() || !g_mapport_interrupt.SleepFor(RenewalDelay(pass.Lifetime()))) return;
+        if (!pass.HasSuccess() || !m_interrupt.SleepFor(RenewalDelay(pass.Lifetime()))) return;
     }
-}
-
-void PortMappingThreadMain()
-{
-    do {
-        ProcessPCP();
-    } while (g_mapport_interrupt.SleepFor(RETRY_PAUSE));
-}
-
-void StartPortMappingThread()
-{
-    if (g_mapport_thread.joinable()) return;
-    FATAL_CHECK(!g_mapport_interrupt.IsSet());
-    g_mapport_thread = std::thread{TraceThread, "mapport", PortMappingThreadMain};
-}
-
-} // namespace
-
-void EnablePortMapping(bool enable)
-{
-    if (!enable) return InterruptPortMapping();
-    // The thread that was asked to end may still be there.
-    if (g_mapport_interrupt.IsSet()) StopPortMapping();
-    StartPortMappingThread();
-}
-
-void InterruptPortMapping()
-{
-    if (g_mapport_thread.joinable()) g_mapport_interrupt.Trigger();
-}
-
-void StopPortMapping()
-{
-    if (!g_mapport_thread.joinable()) return;
-    g_mapport_thread.join();
-    g_mapport_interrupt.Reset();
 }

@@ -1,6 +1,5 @@
 #include "net/tor_controller.h"
 
-#include "common/args.h"
 #include "crypto/hmac.h"
 #include "kernel/chain_selection.h"
 #include "logging/logger.h"
@@ -11,15 +10,13 @@
 #include "system/files.h"
 #include "system/random.h"
 #include "system/thread.h"
-#include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
 #include "util/hex.h"
 #include "util/paths.h"
 #include "util/text.h"
 
-#include <algorithm>
-#include <thread>
+#include <utility>
 
 #include <event2/thread.h>
 
@@ -35,9 +32,6 @@ constexpr float RECONNECT_DELAY_FACTOR = 1.5F;
 constexpr std::string_view SERVER_HASH_KEY{"Tor safe cookie authentication server-to-controller hash"};
 constexpr std::string_view CLIENT_HASH_KEY{"Tor safe cookie authentication controller-to-server hash"};
 constexpr std::string_view NEW_KEY{"NEW:ED25519-V3"};
-
-event_base* g_tor_base{nullptr};
-std::thread g_tor_thread;
 
 // What both sides of a cookie challenge prove to each other that they know.
 std::vector<unsigned char> ComputeResponse(std::string_view key, std::string_view cookie,
@@ -80,14 +74,6 @@ std::string FindSocksLocation(const std::vector<std::string>& reply_lines)
     return location;
 }
 
-bool IsOnionWanted()
-{
-    const std::vector<std::string> only{g_process_args.OptionStrings("-onlynet")};
-    return only.empty() || std::any_of(only.begin(), only.end(), [](const std::string& name) {
-               return ParseNetwork(name) == NET_ONION;
-           });
-}
-
 // A reply line for the log, without the key that it may hold.
 std::string LoggableLine(const std::string& line)
 {
@@ -97,44 +83,7 @@ std::string LoggableLine(const std::string& line)
     return SanitizeText(line.substr(0, start + KEY.size()));
 }
 
-void TorControlThread(const CService& target)
-{
-    const TorController controller{g_tor_base,
-                                   g_process_args.OptionString("-torcontrol", DEFAULT_TOR_CONTROL), target};
-    event_base_dispatch(g_tor_base);
-}
-
 } // namespace
-
-void StartTorControl(const CService& target)
-{
-    FATAL_CHECK(!g_tor_base);
-    evthread_use_pthreads();
-    g_tor_base = event_base_new();
-    if (!g_tor_base) {
-        LOG_INFO("tor: Unable to create event_base\n");
-        return;
-    }
-    g_tor_thread = std::thread{TraceThread, "torcontrol", [target] { TorControlThread(target); }};
-}
-
-void InterruptTorControl()
-{
-    if (!g_tor_base) return;
-    LOG_INFO("tor: Thread interrupt\n");
-    // Breaking the loop from inside also works when it has not begun yet.
-    event_base_once(
-        g_tor_base, -1, EV_TIMEOUT, [](evutil_socket_t, short, void*) { event_base_loopbreak(g_tor_base); },
-        nullptr, nullptr);
-}
-
-void StopTorControl()
-{
-    if (!g_tor_base) return;
-    g_tor_thread.join();
-    event_base_free(g_tor_base);
-    g_tor_base = nullptr;
-}
 
 CService LocalOnionTarget(uint16_t port)
 {
@@ -143,8 +92,8 @@ CService LocalOnionTarget(uint16_t port)
     return {loopback, port};
 }
 
-TorController::TorController(event_base* base, const std::string& control_target, const CService& target)
-    : m_control_target{control_target}, m_target{target}, m_connection{base},
+TorController::TorController(event_base* base, Options options)
+    : m_options{std::move(options)}, m_connection{base},
       m_reconnect_timer{event_new(base, -1, 0, reconnect_cb, this)}, m_reconnect_delay{FIRST_RECONNECT_DELAY}
 {
     if (!m_reconnect_timer) LOG_INFO("tor: Failed to create event for reconnection: out of memory?\n");
@@ -157,14 +106,9 @@ TorController::~TorController()
     if (m_service.IsValid()) RemoveLocal(m_service);
 }
 
-std::filesystem::path TorController::GetPrivateKeyFile()
-{
-    return g_process_args.DataDirectory(/*per_network=*/true) / "onion_v3_private_key";
-}
-
 void TorController::ReadPrivateKey()
 {
-    const std::filesystem::path path{GetPrivateKeyFile()};
+    const std::filesystem::path& path = m_options.private_key_file;
     const auto key = ReadIdentityKey(path);
     if (!key) {
         LOG_WARNING("tor: Cannot read the private key in %s; using a new one for this run only\n",
@@ -180,7 +124,7 @@ void TorController::ReadPrivateKey()
 void TorController::SavePrivateKey()
 {
     if (!m_may_save_key || m_private_key == m_saved_key || m_private_key == NEW_KEY) return;
-    const std::filesystem::path path{GetPrivateKeyFile()};
+    const std::filesystem::path& path = m_options.private_key_file;
     if (SaveIdentityKey(path, m_private_key)) {
         LOG_DEBUG(LogCategory::TOR, "Cached service private key to %s\n", PathToUtf8String(path));
         m_saved_key = m_private_key;
@@ -192,9 +136,9 @@ void TorController::SavePrivateKey()
 void TorController::Connect(const char* failure_format)
 {
     const bool is_started = m_connection.Connect(
-        m_control_target, [this](TorControlConnection&) { connected_cb(); },
+        m_options.control_port, [this](TorControlConnection&) { connected_cb(); },
         [this](TorControlConnection&) { disconnected_cb(); });
-    if (!is_started) LOG_INFO(tinyformat::RuntimeFormat{failure_format}, m_control_target);
+    if (!is_started) LOG_INFO(tinyformat::RuntimeFormat{failure_format}, m_options.control_port);
 }
 
 bool TorController::Send(std::string_view command, void (TorController::*handler)(const TorControlReply&))
@@ -217,7 +161,7 @@ void TorController::disconnected_cb()
     if (m_service.IsValid()) RemoveLocal(m_service);
     m_service = {};
     LOG_DEBUG(LogCategory::TOR, "Not connected to Tor control port %s, trying to reconnect\n",
-              m_control_target);
+              m_options.control_port);
     if (m_reconnect_timer) {
         const timeval delay{DurationToTimeval(static_cast<int64_t>(m_reconnect_delay * 1000.0))};
         event_add(m_reconnect_timer.get(), &delay);
@@ -263,7 +207,7 @@ void TorController::protocolinfo_cb(const TorControlReply& reply)
 
 void TorController::Authenticate(const std::set<std::string>& methods, const std::string& cookie_file)
 {
-    std::string password{g_process_args.OptionString("-torpassword", "")};
+    std::string password{m_options.password};
     if (!password.empty()) {
         if (!methods.contains("HASHEDPASSWORD")) {
             LOG_INFO("tor: Password provided with -torpassword, but HASHEDPASSWORD authentication is not "
@@ -348,12 +292,12 @@ void TorController::auth_cb(const TorControlReply& reply)
         return;
     }
     LOG_DEBUG(LogCategory::TOR, "Authentication successful\n");
-    if (g_process_args.OptionString("-onion", "").empty()) {
+    if (m_options.use_tors_proxy) {
         Send("GETINFO net/listeners/socks", &TorController::get_socks_cb);
     }
     if (m_private_key.empty()) m_private_key = NEW_KEY;
     Send(tinyformat::formatString("ADD_ONION %s Port=%i,%s", m_private_key, GetChainParams().defaultPort,
-                                  m_target.ToAddrPortString()),
+                                  m_options.service_target.ToAddrPortString()),
          &TorController::add_onion_cb);
 }
 
@@ -406,5 +350,39 @@ void TorController::get_socks_cb(const TorControlReply& reply)
     if (!proxy_address.IsValid()) proxy_address = LookupNumericService("127.0.0.1", DEFAULT_TOR_SOCKS_PORT);
     LOG_DEBUG(LogCategory::TOR, "Configuring onion proxy for %s\n", proxy_address.ToAddrPortString());
     SetProxy(NET_ONION, Proxy{proxy_address, /*randomize_credentials=*/true});
-    if (IsOnionWanted()) g_reachable_networks.Add(NET_ONION);
+    if (m_options.reach_onions) g_reachable_networks.Add(NET_ONION);
+}
+
+TorControlThread::TorControlThread(TorController::Options options)
+{
+    evthread_use_pthreads();
+    m_base = event_base_new();
+    if (!m_base) {
+        LOG_INFO("tor: Unable to create event_base\n");
+        return;
+    }
+    const auto run = [this, options = std::move(options)] {
+        const TorController controller{m_base, options};
+        event_base_dispatch(m_base);
+    };
+    m_thread = std::thread{TraceThread, "torcontrol", run};
+}
+
+TorControlThread::~TorControlThread()
+{
+    if (!m_base) return;
+    Interrupt();
+    m_thread.join();
+    event_base_free(m_base);
+}
+
+void TorControlThread::Interrupt()
+{
+    if (!m_base || std::exchange(m_is_interrupted, true)) return;
+    LOG_INFO("tor: Thread interrupt\n");
+    // Breaking the loop from inside also works when it has not begun yet.
+    event_base_once(
+        m_base, -1, EV_TIMEOUT,
+        [](evutil_socket_t, short, void* base) { event_base_loopbreak(static_cast<event_base*>(base)); },
+        m_base, nullptr);
 }

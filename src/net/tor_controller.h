@@ -11,18 +11,13 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include <event2/event.h>
 
 constexpr uint16_t DEFAULT_TOR_SOCKS_PORT = 9050;
 constexpr const char* DEFAULT_TOR_CONTROL = "127.0.0.1:9058";
-
-// Starts the thread that talks to Tor. The onion service forwards to `target`.
-void StartTorControl(const CService& target);
-// Asks the thread to end; StopTorControl() waits for that.
-void InterruptTorControl();
-void StopTorControl();
 
 // Where incoming connections of the onion service arrive, on this host.
 CService LocalOnionTarget(uint16_t port);
@@ -32,13 +27,21 @@ CService LocalOnionTarget(uint16_t port);
 class TorController
 {
 public:
-    // `control_target` is Tor's control port as "host:port".
-    TorController(event_base* base, const std::string& control_target, const CService& target);
+    struct Options {
+        std::string control_port{DEFAULT_TOR_CONTROL}; // of Tor, "host:port"
+        std::string password;                          // for it; empty when there is none
+        CService service_target;                       // where the onion service forwards to
+        std::filesystem::path private_key_file;        // of the onion service
+        // The operator has named no proxy for onion addresses, so that Tor's own will do.
+        bool use_tors_proxy{true};
+        // The operator allows connections to onion addresses.
+        bool reach_onions{true};
+    };
+
+    TorController(event_base* base, Options options);
     ~TorController();
     TorController(const TorController&) = delete;
     TorController& operator=(const TorController&) = delete;
-
-    static std::filesystem::path GetPrivateKeyFile();
 
 private:
     using Nonce = std::array<unsigned char, 32>;
@@ -64,8 +67,7 @@ private:
         void operator()(event* timer) const { event_free(timer); }
     };
 
-    const std::string m_control_target;
-    const CService m_target;
+    const Options m_options;
     TorControlConnection m_connection;
     std::unique_ptr<event, FreeEvent> m_reconnect_timer;
     float m_reconnect_delay; // seconds
@@ -78,4 +80,24 @@ private:
 
     std::string m_cookie;
     Nonce m_client_nonce{};
+};
+
+// Runs the dialogue on a thread of its own.
+class TorControlThread
+{
+public:
+    explicit TorControlThread(TorController::Options options);
+    // Waits for the end.
+    ~TorControlThread();
+    TorControlThread(const TorControlThread&) = delete;
+    TorControlThread& operator=(const TorControlThread&) = delete;
+
+    // Asks the thread to end.
+    void Interrupt();
+
+private:
+    // Null when the system gave none; then there is no thread.
+    event_base* m_base{nullptr};
+    bool m_is_interrupted{false};
+    std::thread m_thread;
 };

@@ -11,6 +11,8 @@
 #include "net/connections/connection_manager.h"
 #include "net/network_groups.h"
 #include "net/peers/peer_manager.h"
+#include "net/port_mapping.h"
+#include "net/tor_controller.h"
 #include "node/kernel_notifications.h"
 #include "node/mining_interface.h"
 #include "policy/fee_estimator.h"
@@ -20,7 +22,7 @@
 namespace node {
 
 // Here every part is known whole.
-NodeContext::NodeContext() = default;
+NodeContext::NodeContext() : port_mapper{std::make_unique<PortMapper>()} {}
 NodeContext::~NodeContext() = default;
 
 } // namespace node

@@ -20,8 +20,10 @@ class KernelContext;
 class NetGroupManager;
 class NodeWarnings;
 class PeerManager;
+class PortMapper;
 class ShutdownSignal;
 class SigningContext;
+class TorControlThread;
 class ValidationSignals;
 namespace interfaces {
 class Chain;
@@ -62,6 +64,8 @@ struct NodeContext {
     std::unique_ptr<PeerManager> peerman;
     std::unique_ptr<ChainstateManager> chainman;
     std::unique_ptr<BanMan> ban_manager;
+    std::unique_ptr<TorControlThread> tor_control;
+    const std::unique_ptr<PortMapper> port_mapper; // always there
     ArgsManager* args{nullptr};
     std::vector<BaseIndex*> indexes;
     std::unique_ptr<interfaces::Chain> chain;

@@ -40,7 +40,7 @@ CService GetLocalAddress(const CNode& peer)
             }
         }
     }
-    return best.value_or(CService{CNetAddr{}, GetListenPort()});
+    return best.value_or(CService{CNetAddr{}, g_listen_port});
 }
 
 std::optional<CService> GetLocalAddrForPeer(const CNode& peer)

@@ -47,8 +47,8 @@ bool CConnman::InitBinds(const Options& options)
     if (!options.m_bind_on_any) return true;
 
     // Hosts without IPv6 are no error.
-    Bind(CService{in6addr_any, GetListenPort()}, 0, NetPermissionFlags::None);
-    return Bind(CService{in_addr{INADDR_ANY}, GetListenPort()}, BIND_REPORT_ERROR, NetPermissionFlags::None);
+    Bind(CService{in6addr_any, g_listen_port}, 0, NetPermissionFlags::None);
+    return Bind(CService{in_addr{INADDR_ANY}, g_listen_port}, BIND_REPORT_ERROR, NetPermissionFlags::None);
 }
 
 bool CConnman::Bind(const CService& address, unsigned flags, NetPermissionFlags permissions)

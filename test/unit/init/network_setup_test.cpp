@@ -1,6 +1,8 @@
 #include "init/network_setup.h"
 
+#include "kernel/chain_selection.h"
 #include "net/connections/connection_manager.h"
+#include "net/local_addresses.h"
 #include "net/name_lookup.h"
 #include "net/reachable_networks.h"
 #include "test/unit/init/node_options_fixture.h"
@@ -65,6 +67,27 @@ TEST_F(NetworkOptionsTest, OptionsChooseTheNetworksTogether)
         {"-bind=127.0.0.1:1=onion", "ipv4 ipv6 i2p "},
     };
     for (const auto& [line, answer] : cases) EXPECT_EQ(Apply(line), answer) << line;
+}
+
+TEST_F(NetworkOptionsTest, TheFirstOptionThatNamesAPortForAllIsAdvertised)
+{
+    SelectChainParams(ChainType::REGTEST);
+    const std::string port = "-port=5";
+    const struct {
+        std::string line;
+        uint16_t port;
+    } cases[]{
+        {"", 18448},
+        {port, 5},
+        {port + " -whitebind=noban@1.2.3.4:6", 5},
+        {port + " -whitebind=relay@1.2.3.4:7", 7},
+        {port + " -whitebind=relay@1.2.3.4:7 -bind=1.2.3.4", 7},
+        {port + " -whitebind=relay@1.2.3.4:7 -bind=1.2.3.4:8", 8},
+    };
+    for (const auto& [line, expected] : cases) {
+        Apply(line);
+        EXPECT_EQ(g_listen_port, expected) << line;
+    }
 }
 
 TEST_F(NetworkOptionsTest, UserAgentTakesHarmlessCommentsUpTo256Characters)

@@ -1,7 +1,5 @@
 #include "net/local_addresses.h"
 
-#include "common/args.h"
-#include "kernel/chain_selection.h"
 #include "net/name_lookup.h"
 #include "net/reachable_networks.h"
 
@@ -55,22 +53,6 @@ TEST_F(LocalAddressesTest, CJDNSAddressesAreRecordedWhereTheyAreReachable)
     g_reachable_networks.Remove(NET_CJDNS);
     EXPECT_FALSE(AddLocal(service, LOCAL_MANUAL));
     g_reachable_networks.Add(NET_CJDNS);
-}
-
-TEST_F(LocalAddressesTest, TheListenPortComesFromTheFirstOptionThatTellsOne)
-{
-    SelectChainParams(ChainType::REGTEST);
-    EXPECT_EQ(GetListenPort(), 18448);
-    g_process_args.ForceOption("-port", "5");
-    EXPECT_EQ(GetListenPort(), 5);
-    g_process_args.ForceOption("-whitebind", "noban@1.2.3.4:6");
-    EXPECT_EQ(GetListenPort(), 5);
-    g_process_args.ForceOption("-whitebind", "relay@1.2.3.4:7");
-    EXPECT_EQ(GetListenPort(), 7);
-    g_process_args.ForceOption("-bind", "1.2.3.4");
-    EXPECT_EQ(GetListenPort(), 7);
-    g_process_args.ForceOption("-bind", "1.2.3.4:8");
-    EXPECT_EQ(GetListenPort(), 8);
 }
 
 } // namespace

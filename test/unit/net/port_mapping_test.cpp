@@ -211,11 +211,12 @@ TEST_F(PortMappingTest, TheMappedAddressIsAdvertised)
     SelectChainParams(ChainType::REGTEST);
     CreateSock = [](int, int, int) { return std::make_unique<NatPmpSocket>(Sock::INVALID); };
     const CService external{LookupNumericService("8.8.8.8")};
-    EnablePortMapping(true);
-    EnablePortMapping(true);
+    PortMapper mapper;
+    mapper.Enable(true);
+    mapper.Enable(true);
     for (int i = 0; i < 1000 && !IsOurLocalAddress(external); ++i) std::this_thread::sleep_for(10ms);
-    EnablePortMapping(false);
-    StopPortMapping();
+    mapper.Enable(false);
+    mapper.Stop();
     EXPECT_EQ(CopyLocalAddresses()[external].score, LOCAL_MAPPED);
     EXPECT_THAT(m_log.Text(), HasSubstr("portmap: Added mapping natpmp:192.168.0.6:"));
     RemoveLocal(external);

@@ -1,6 +1,5 @@
 #include "net/tor_controller.h"
 
-#include "common/args.h"
 #include "crypto/hmac.h"
 #include "kernel/chain_selection.h"
 #include "net/local_addresses.h"
@@ -19,6 +18,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -72,13 +72,7 @@ protected:
     TorControllerTest()
     {
         std::filesystem::create_directories(m_folder);
-        g_process_args.ForceOption("-datadir", m_folder);
-        g_process_args.ForceOption("-torcontrol", m_control_port.Service().ToAddrPortString());
-        g_process_args.ForceOption("-torpassword", "");
-        g_process_args.ResetCachedPaths();
         SelectChainParams(ChainType::REGTEST);
-        m_key_file = TorController::GetPrivateKeyFile();
-        std::filesystem::create_directories(m_key_file.parent_path());
     }
     ~TorControllerTest() override
     {
@@ -86,12 +80,15 @@ protected:
         std::filesystem::remove_all(m_folder);
     }
 
-    static void Start() { StartTorControl(LocalOnionTarget(18449)); }
-    static void Stop()
+    void Start()
     {
-        InterruptTorControl();
-        StopTorControl();
+        m_thread = std::make_unique<TorControlThread>(
+            TorController::Options{.control_port = m_control_port.Service().ToAddrPortString(),
+                                   .password = m_password,
+                                   .service_target = LocalOnionTarget(18449),
+                                   .private_key_file = m_key_file});
     }
+    void Stop() { m_thread.reset(); }
 
     std::string Answer(const std::string& command)
     {
@@ -143,7 +140,8 @@ protected:
     static constexpr std::array<unsigned char, 32> SERVER_NONCE{1, 2, 3};
 
     const std::filesystem::path m_folder{testing::TempDir() + "tor_" + std::to_string(getpid())};
-    std::filesystem::path m_key_file;
+    const std::filesystem::path m_key_file{m_folder / "key"};
+    std::string m_password;
     const CapturedLog m_log;
     std::string m_auth{"METHODS=NULL"};
     std::string m_tors_cookie = std::string(32, 'c');
@@ -155,6 +153,7 @@ protected:
         }
         return Answer(command);
     }};
+    std::unique_ptr<TorControlThread> m_thread;
 };
 
 TEST_F(TorControllerTest, TheOnionServiceKeepsItsKey)
@@ -199,7 +198,7 @@ TEST_F(TorControllerTest, AKeyFileThatCannotBeReadIsLeftAlone)
 
 TEST_F(TorControllerTest, APasswordIsSentQuotedAndNeverLogged)
 {
-    g_process_args.ForceOption("-torpassword", "top\"secret");
+    m_password = "top\"secret";
     m_auth = "METHODS=NULL,HASHEDPASSWORD";
     Start();
     ASSERT_TRUE(WaitForAdvertisedService());
