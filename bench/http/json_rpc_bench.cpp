@@ -1,5 +1,3 @@
-#include "common/args.h"
-#include "common/base_params.h"
 #include "http/http_server.h"
 #include "http/rpc_endpoint.h"
 #include "rpc/framework/command_table.h"
@@ -14,8 +12,8 @@
 #include <event2/http.h>
 #include <event2/thread.h>
 
-#include <any>
 #include <array>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -47,27 +45,19 @@ class RpcServer
 public:
     RpcServer()
     {
-        SelectBaseParams(ChainType::REGTEST);
-        g_process_args.ForceOption("-rpcport", std::to_string(RPC_PORT));
-        g_process_args.ForceOption("-rpcuser", "user");
-        g_process_args.ForceOption("-rpcpassword", "password");
         g_rpc_command_table.appendCommand("getblockcount", &m_command);
-        FATAL_CHECK(InitHTTPServer(m_interrupt));
+        FATAL_CHECK(m_server.Listen());
         StartRPC();
         FinishRPCWarmup();
-        FATAL_CHECK(StartHTTPRPC(std::any{}, /*has_wallets=*/false));
-        StartHTTPServer();
-    }
-    ~RpcServer()
-    {
-        InterruptHTTPServer();
-        InterruptRPCServer();
-        StopHTTPRPC();
-        StopHTTPServer();
+        m_endpoint = HTTPRPCEndpoint::Create(m_server, {.user = "user", .password = "password"}, {});
+        FATAL_CHECK(m_endpoint);
+        m_server.Start();
     }
 
 private:
-    ShutdownSignal m_interrupt;
+    const ShutdownSignal m_interrupt;
+    HTTPServer m_server{{.endpoints = {{"127.0.0.1", RPC_PORT}}}, m_interrupt};
+    std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
     const CRPCCommand m_command{"blockchain", getblockcount};
 };
 

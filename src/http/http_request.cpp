@@ -1,10 +1,9 @@
-#include "http/http_server.h"
+#include "http/http_request.h"
 
-#include "http/http_connections.h"
+#include "http/http_server.h"
 #include "logging/logger.h"
 #include "net/name_lookup.h"
 #include "util/checks.h"
-#include "util/interrupts.h"
 
 #include <memory>
 #include <stdexcept>
@@ -75,8 +74,8 @@ std::string_view HTTPMethodName(HTTPMethod method)
 }
 
 // The library may free the connection at any time after this.
-HTTPRequest::HTTPRequest(evhttp_request* request, const ShutdownSignal& interrupt)
-    : m_request{request}, m_interrupt{interrupt}, m_uri{evhttp_request_get_uri(request)},
+HTTPRequest::HTTPRequest(HTTPServer& server, evhttp_request* request)
+    : m_server{server}, m_request{request}, m_uri{evhttp_request_get_uri(request)},
       m_method{MethodOf(request)}, m_peer{PeerOf(request)}
 {
 }
@@ -121,7 +120,7 @@ template <typename Bytes>
 void HTTPRequest::Reply(int status, Bytes body, std::optional<std::chrono::milliseconds> delay)
 {
     FATAL_CHECK(m_request);
-    if (m_interrupt.IsSet()) AddReplyHeader("Connection", "close");
+    if (m_server.IsNodeStopping()) AddReplyHeader("Connection", "close");
     evbuffer* const buffer = evhttp_request_get_output_buffer(m_request);
     FATAL_CHECK(buffer);
     const size_t bytes = m_method == HTTPMethod::Head ? 0 : body.size();
@@ -131,12 +130,7 @@ void HTTPRequest::Reply(int status, Bytes body, std::optional<std::chrono::milli
         AppendBody(buffer, std::move(body));
     }
 
-    const auto send = [request = m_request, status, bytes] {
-        HTTPConnectionsOfServer().AddReply(request, bytes);
-        evhttp_send_reply(request, status, nullptr, nullptr);
-    };
-    (new LoopEvent{HTTPEventBase(), /*delete_after_firing=*/true, send})->Trigger(delay);
-    m_request = nullptr;
+    m_server.SendReply(std::exchange(m_request, nullptr), status, bytes, delay);
 }
 
 template void HTTPRequest::Reply(int, std::string, std::optional<std::chrono::milliseconds>);

@@ -1,117 +1,117 @@
-// The HTTP server that carries JSON-RPC and REST.
-//
-// One thread reads and writes all connections; worker threads run the handlers.
 #pragma once
 
-#include "net/network_address.h"
+#include "http/http_connections.h"
+#include "http/http_request.h"
+#include "http/work_queue.h"
+#include "net/subnet.h"
+#include "util/locks.h"
 
+#include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
-#include <utility>
+#include <thread>
 #include <vector>
 
-class HTTPConnections;
 class ShutdownSignal;
-struct event;
 struct event_base;
+struct evconnlistener;
+struct evhttp;
+struct evhttp_bound_socket;
 struct evhttp_request;
 
 inline constexpr int DEFAULT_HTTP_WORKER_THREADS = 16;
 inline constexpr int DEFAULT_HTTP_WORK_QUEUE_DEPTH = 64;
 inline constexpr int DEFAULT_HTTP_SERVER_TIMEOUT = 30; // seconds
 
-enum class HTTPMethod { Unknown, Get, Post, Head, Put };
-
-std::string_view HTTPMethodName(HTTPMethod method);
-
-// A request that waits for its one reply. Destroyed without one, it answers with status 500.
-//
-// One thread uses it at a time. After WriteReply nothing but the destructor may be called.
-class HTTPRequest
-{
-public:
-    // On the server's own thread. While the signal is set, every reply closes its connection.
-    HTTPRequest(evhttp_request* request, const ShutdownSignal& interrupt);
-    ~HTTPRequest();
-    HTTPRequest(const HTTPRequest&) = delete;
-    HTTPRequest& operator=(const HTTPRequest&) = delete;
-
-    // Path and query as they came.
-    const std::string& RequestUri() const { return m_uri; }
-    HTTPMethod Method() const { return m_method; }
-    // Invalid when the client was gone already.
-    const CService& PeerService() const { return m_peer; }
-    // Whether there is such a header, and its value. Letter case does not matter.
-    std::pair<bool, std::string> FindHeader(const char* name) const;
-    // Empty the second time.
-    std::string TakeBody();
-    // As QueryParameterFromUri.
-    std::optional<std::string> QueryParameter(const std::string& key) const;
-
-    void AddReplyHeader(const char* name, const char* value);
-    // Large bodies are sent from where they are.
-    void WriteReply(int status, std::string body = {}) { Reply(status, std::move(body)); }
-    // Returns at once; the client waits.
-    void WriteReplyLater(int status, std::chrono::milliseconds delay) { Reply(status, std::string{}, delay); }
-    void WriteReply(int status, std::vector<unsigned char> body) { Reply(status, std::move(body)); }
-
-private:
-    template <typename Bytes>
-    void Reply(int status, Bytes body, std::optional<std::chrono::milliseconds> delay = {});
-
-    // Belongs to the library; null once the reply is under way.
-    evhttp_request* m_request;
-    const ShutdownSignal& m_interrupt;
-    std::string m_uri;
-    HTTPMethod m_method;
-    CService m_peer;
-};
-
-// The first value that the query gives to the key. Throws std::runtime_error for a URI that cannot be read.
-std::optional<std::string> QueryParameterFromUri(const std::string& uri, const std::string& key);
-
 // Answers a request; `remainder` is what follows the prefix in its URI. The result means nothing to the
 // server, and an exception answers with status 500.
 using HTTPHandlerFn = std::function<bool(HTTPRequest* request, const std::string& remainder)>;
 
-// The first handler registered for a URI has it. With `exact` the URI must be the prefix itself.
-void RegisterHTTPHandler(const std::string& prefix, bool exact, HTTPHandlerFn handler);
-void UnregisterHTTPHandler(const std::string& prefix, bool exact);
-
-// Listens, but answers nobody until the start. On false the log or the user knows why. Throws
-// std::runtime_error when the system gives no event loop.
-bool InitHTTPServer(const ShutdownSignal& interrupt);
-void StartHTTPServer();
-// Refuses new requests; those that wait are still answered.
-void InterruptHTTPServer();
-// After the interrupt, from any state. Waits for the workers.
-void StopHTTPServer();
-
-// Null while there is no server.
-event_base* HTTPEventBase();
-HTTPConnections& HTTPConnectionsOfServer();
-
-void SetHTTPLibraryDebugLogging(bool enable);
-
-// Runs a function on an event loop. Any thread may trigger it.
-class LoopEvent
+// The HTTP server that carries JSON-RPC and REST.
+//
+// One thread reads and writes all connections; worker threads run the handlers.
+class HTTPServer
 {
 public:
-    LoopEvent(event_base* base, bool delete_after_firing, std::function<void()> handler);
-    // Waits for the end of a function that runs on another thread.
-    ~LoopEvent();
-    LoopEvent(const LoopEvent&) = delete;
-    LoopEvent& operator=(const LoopEvent&) = delete;
+    struct Endpoint {
+        std::string host; // empty for all addresses
+        uint16_t port;
+    };
+    struct Options {
+        std::vector<Endpoint> endpoints{};
+        std::vector<CSubNet> allowed_clients{}; // beside this host
+        int worker_threads{DEFAULT_HTTP_WORKER_THREADS};
+        int work_queue_depth{DEFAULT_HTTP_WORK_QUEUE_DEPTH};
+        int timeout{DEFAULT_HTTP_SERVER_TIMEOUT};
+    };
 
-    void Trigger(std::optional<std::chrono::microseconds> delay = {});
+    // While the signal is set, every reply closes its connection.
+    HTTPServer(Options options, const ShutdownSignal& shutdown);
+    // Interrupts it and waits until what was accepted is answered.
+    ~HTTPServer();
+    HTTPServer(const HTTPServer&) = delete;
+    HTTPServer& operator=(const HTTPServer&) = delete;
+
+    // Binds the endpoints, but answers nobody until the start. On false the log says why. Throws
+    // std::runtime_error when the system gives no event loop.
+    bool Listen();
+    void Start();
+    // Refuses new requests; those that wait are still answered.
+    void Interrupt();
+
+    // The first handler registered for a URI has it. With `exact` the URI must be the prefix itself. Requests
+    // that wait may still reach a handler after its end.
+    void RegisterHandler(const std::string& prefix, bool exact, HTTPHandlerFn handler);
+    void UnregisterHandler(const std::string& prefix, bool exact);
+    // Before the start.
+    void SetAuthorizer(HTTPConnections::Authorizer authorizer);
+
+    // From Listen on.
+    event_base* EventBase() const { return m_event_base.get(); }
+
+    // For HTTPRequest.
+    bool IsNodeStopping() const;
+    void SendReply(evhttp_request* request, int status, size_t bytes,
+                   std::optional<std::chrono::milliseconds> delay);
 
 private:
-    void Fire();
+    struct Handler {
+        std::string prefix;
+        bool exact;
+        HTTPHandlerFn function;
+    };
 
-    const bool m_delete_after_firing;
-    std::function<void()> m_handler;
-    event* const m_event;
+    bool BindEndpoints();
+    bool BindEndpoint(const Endpoint& endpoint);
+    static void RestListener(evconnlistener* listener, void*);
+    bool IsClientAllowed(const CNetAddr& address) const;
+
+    // These run on the event thread.
+    void RunEventLoop();
+    void TakeRequest(evhttp_request* library_request);
+    void QueueRequest(std::unique_ptr<HTTPRequest> request);
+    void WarnOfFullQueue();
+
+    const Options m_options;
+    const ShutdownSignal& m_shutdown;
+    std::vector<CSubNet> m_allowed_clients;
+    std::atomic<bool> m_is_interrupted{false};
+
+    Mutex m_handlers_mutex;
+    std::vector<Handler> m_handlers;
+    WorkQueue<HTTPClosure> m_work_queue;
+    std::chrono::steady_clock::time_point m_next_queue_warning{};
+
+    HTTPConnections m_connections;
+    std::unique_ptr<event_base, void (*)(event_base*)> m_event_base;
+    std::unique_ptr<evhttp, void (*)(evhttp*)> m_library_server;
+    std::vector<evhttp_bound_socket*> m_bound_sockets;
+    std::thread m_event_thread;
+    std::vector<std::thread> m_worker_threads;
 };
+
+void SetHTTPLibraryDebugLogging(bool enable);

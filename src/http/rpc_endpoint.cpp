@@ -1,14 +1,12 @@
 #include "http/rpc_endpoint.h"
 
-#include "http/http_connections.h"
 #include "http/http_server.h"
-#include "http/rpc_users.h"
+#include "http/loop_event.h"
 #include "logging/logger.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/server_state.h"
 #include "rpc/protocol/request.h"
 #include "util/base64.h"
-#include "util/checks.h"
 #include "util/number_parsing.h"
 #include "json/univalue.h"
 
@@ -30,20 +28,6 @@ constexpr std::chrono::milliseconds WRONG_PASSWORD_DELAY{250};
 // A call of a method that the user may not use.
 struct ForbiddenCall {
 };
-
-// Sets the user's name even when the password is wrong.
-bool CheckRPCAuthorization(std::string_view header, std::string& user)
-{
-    constexpr std::string_view SCHEME = "Basic ";
-    if (!header.starts_with(SCHEME)) return false;
-    const auto decoded = Base64Decode(TrimWhitespace(header.substr(SCHEME.size())));
-    if (!decoded) return false;
-    const std::string_view credentials{reinterpret_cast<const char*>(decoded->data()), decoded->size()};
-    if (const size_t colon = credentials.find(':'); colon != credentials.npos) {
-        user = credentials.substr(0, colon);
-    }
-    return CheckRPCCredentials(credentials);
-}
 
 bool Challenge(HTTPRequest& request)
 {
@@ -68,13 +52,6 @@ void WriteJSONErrorReply(HTTPRequest& request, UniValue error, const JSONRPCRequ
     WriteJson(request, status, BuildJSONRPCReply({}, std::move(error), call.id, call.dialect));
 }
 
-void RequireAllowed(const std::string& user, const std::string& method)
-{
-    if (MayCallMethod(user, method)) return;
-    LOG_INFO("RPC User %s not allowed to call method %s\n", user, g_rpc_command_table.loggableName(method));
-    throw ForbiddenCall{};
-}
-
 void ParseCall(UniValue body, JSONRPCRequest& call)
 {
     call.parse(std::move(body));
@@ -82,16 +59,6 @@ void ParseCall(UniValue body, JSONRPCRequest& call)
     LOG_DEBUG(LogCategory::RPC, "ThreadRPCServer method=%s user=%s%s\n",
               g_rpc_command_table.loggableName(call.method), call.auth_user,
               g_log_ip_addresses ? " peeraddr=" + call.peer_addr : "");
-}
-
-// Nothing for a notification.
-std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call)
-{
-    ParseCall(std::move(body), call);
-    RequireAllowed(call.auth_user, call.method);
-    UniValue reply = ExecuteJSONRPC(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
-    if (call.IsNotification()) return std::nullopt;
-    return reply;
 }
 
 UniValue RunBatchElement(UniValue element, JSONRPCRequest& call)
@@ -107,11 +74,61 @@ UniValue RunBatchElement(UniValue element, JSONRPCRequest& call)
     }
 }
 
-// Nothing when all were notifications.
-std::optional<UniValue> RunBatch(UniValue body, const JSONRPCRequest& template_call)
+// Answers requests. Those that wait when the endpoint ends keep it alive.
+class RPCDoor
+{
+public:
+    RPCDoor(RPCUsers users, std::any context) : m_users{std::move(users)}, m_context{std::move(context)} {}
+
+    // Sets the user's name even when the password is wrong.
+    bool IsAuthorized(std::string_view header, std::string& user) const;
+    // True when the request was not refused.
+    bool Answer(HTTPRequest& request) const;
+
+private:
+    // These give nothing where all calls are notifications.
+    std::optional<UniValue> RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const;
+    std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call) const;
+    std::optional<UniValue> RunBatch(UniValue body, const JSONRPCRequest& template_call) const;
+    void RequireAllowed(const std::string& user, const std::string& method) const;
+
+    const RPCUsers m_users;
+    const std::any m_context;
+};
+
+bool RPCDoor::IsAuthorized(std::string_view header, std::string& user) const
+{
+    constexpr std::string_view SCHEME = "Basic ";
+    if (!header.starts_with(SCHEME)) return false;
+    const auto decoded = Base64Decode(TrimWhitespace(header.substr(SCHEME.size())));
+    if (!decoded) return false;
+    const std::string_view credentials{reinterpret_cast<const char*>(decoded->data()), decoded->size()};
+    if (const size_t colon = credentials.find(':'); colon != credentials.npos) {
+        user = credentials.substr(0, colon);
+    }
+    return m_users.CheckCredentials(credentials);
+}
+
+void RPCDoor::RequireAllowed(const std::string& user, const std::string& method) const
+{
+    if (m_users.MayCallMethod(user, method)) return;
+    LOG_INFO("RPC User %s not allowed to call method %s\n", user, g_rpc_command_table.loggableName(method));
+    throw ForbiddenCall{};
+}
+
+std::optional<UniValue> RPCDoor::RunSingleCall(UniValue body, JSONRPCRequest& call) const
+{
+    ParseCall(std::move(body), call);
+    RequireAllowed(call.auth_user, call.method);
+    UniValue reply = ExecuteJSONRPC(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
+    if (call.IsNotification()) return std::nullopt;
+    return reply;
+}
+
+std::optional<UniValue> RPCDoor::RunBatch(UniValue body, const JSONRPCRequest& template_call) const
 {
     // All of them or none.
-    if (HasMethodWhitelist(template_call.auth_user)) {
+    if (m_users.HasMethodWhitelist(template_call.auth_user)) {
         for (const UniValue& element : body.get_array()) {
             if (!element.IsObject()) throw JSONRPCErrorObject(RPC_INVALID_REQUEST, "Invalid Request object");
             RequireAllowed(template_call.auth_user, element["method"].get_str());
@@ -127,16 +144,55 @@ std::optional<UniValue> RunBatch(UniValue body, const JSONRPCRequest& template_c
     return replies;
 }
 
-std::optional<UniValue> RunBody(std::optional<UniValue> body, JSONRPCRequest& call)
+std::optional<UniValue> RPCDoor::RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const
 {
     if (!body) throw JSONRPCErrorObject(RPC_PARSE_ERROR, "Parse error");
-    if (!MayCallMethods(call.auth_user)) {
+    if (!m_users.MayCallMethods(call.auth_user)) {
         LOG_INFO("RPC User %s not allowed to call any methods\n", call.auth_user);
         throw ForbiddenCall{};
     }
     if (body->IsObject()) return RunSingleCall(std::move(*body), call);
     if (body->IsArray()) return RunBatch(std::move(*body), call);
     throw JSONRPCErrorObject(RPC_PARSE_ERROR, "Top-level object parse error");
+}
+
+bool RPCDoor::Answer(HTTPRequest& request) const
+{
+    if (request.Method() != HTTPMethod::Post) {
+        request.WriteReply(405, "JSONRPC server handles only POST requests");
+        return false;
+    }
+    const auto [has_authorization, authorization] = request.FindHeader("authorization");
+    if (!has_authorization) return Challenge(request);
+
+    JSONRPCRequest call;
+    call.context = m_context;
+    call.peer_addr = request.PeerService().ToAddrPortString();
+    if (!IsAuthorized(authorization, call.auth_user)) {
+        LOG_INFO("ThreadRPCServer incorrect password attempt from %s\n", call.peer_addr);
+        request.AddReplyHeader("WWW-Authenticate", CHALLENGE);
+        request.WriteReplyLater(401, WRONG_PASSWORD_DELAY);
+        return false;
+    }
+
+    try {
+        std::optional<UniValue> body = UniValue::Parse(request.TakeBody());
+        call.uri = request.RequestUri();
+        const std::optional<UniValue> reply = RunBody(std::move(body), call);
+        if (reply) {
+            WriteJson(request, 200, *reply);
+        } else {
+            request.WriteReply(204);
+        }
+        return true;
+    } catch (const ForbiddenCall&) {
+        request.WriteReply(403);
+    } catch (UniValue& error) {
+        WriteJSONErrorReply(request, std::move(error), call);
+    } catch (const std::exception& error) {
+        WriteJSONErrorReply(request, JSONRPCErrorObject(RPC_PARSE_ERROR, error.what()), call);
+    }
+    return false;
 }
 
 // Runs functions later on the server's event thread.
@@ -182,78 +238,37 @@ private:
     event_base* const m_base;
 };
 
-std::unique_ptr<HTTPRPCTimerInterface> g_http_rpc_timer_interface;
-
 } // namespace
 
-bool HTTPReq_JSONRPC(const std::any& context, HTTPRequest& request)
-{
-    if (request.Method() != HTTPMethod::Post) {
-        request.WriteReply(405, "JSONRPC server handles only POST requests");
-        return false;
-    }
-    const auto [has_authorization, authorization] = request.FindHeader("authorization");
-    if (!has_authorization) return Challenge(request);
-
-    JSONRPCRequest call;
-    call.context = context;
-    call.peer_addr = request.PeerService().ToAddrPortString();
-    if (!CheckRPCAuthorization(authorization, call.auth_user)) {
-        LOG_INFO("ThreadRPCServer incorrect password attempt from %s\n", call.peer_addr);
-        request.AddReplyHeader("WWW-Authenticate", CHALLENGE);
-        request.WriteReplyLater(401, WRONG_PASSWORD_DELAY);
-        return false;
-    }
-
-    try {
-        std::optional<UniValue> body = UniValue::Parse(request.TakeBody());
-        call.uri = request.RequestUri();
-        const std::optional<UniValue> reply = RunBody(std::move(body), call);
-        if (reply) {
-            WriteJson(request, 200, *reply);
-        } else {
-            request.WriteReply(204);
-        }
-        return true;
-    } catch (const ForbiddenCall&) {
-        request.WriteReply(403);
-    } catch (UniValue& error) {
-        WriteJSONErrorReply(request, std::move(error), call);
-    } catch (const std::exception& error) {
-        WriteJSONErrorReply(request, JSONRPCErrorObject(RPC_PARSE_ERROR, error.what()), call);
-    }
-    return false;
-}
-
-bool StartHTTPRPC(const std::any& context, bool has_wallets)
+std::unique_ptr<HTTPRPCEndpoint> HTTPRPCEndpoint::Create(HTTPServer& server, const RPCUsers::Options& options,
+                                                         const std::any& context)
 {
     LOG_DEBUG(LogCategory::RPC, "Starting HTTP RPC server\n");
-    if (!InitRPCAuthentication()) return false;
-
-    const auto handler = [context](HTTPRequest* request, const std::string&) {
-        return HTTPReq_JSONRPC(context, *request);
-    };
-    HTTPConnectionsOfServer().SetAuthorizer([](std::string_view authorization) {
-        std::string user;
-        return CheckRPCAuthorization(authorization, user);
-    });
-    RegisterHTTPHandler("/", /*exact=*/true, handler);
-    if (has_wallets) RegisterHTTPHandler("/wallet/", /*exact=*/false, handler);
-
-    FATAL_CHECK(HTTPEventBase());
-    g_http_rpc_timer_interface = std::make_unique<HTTPRPCTimerInterface>(HTTPEventBase());
-    SetRPCTimerInterface(g_http_rpc_timer_interface.get());
-    return true;
+    std::optional<RPCUsers> users = RPCUsers::Create(options);
+    if (!users) return nullptr;
+    return std::unique_ptr<HTTPRPCEndpoint>{new HTTPRPCEndpoint{server, std::move(*users), context}};
 }
 
-void InterruptHTTPRPC() { LOG_DEBUG(LogCategory::RPC, "Interrupting HTTP RPC server\n"); }
+HTTPRPCEndpoint::HTTPRPCEndpoint(HTTPServer& server, RPCUsers users, const std::any& context)
+    : m_server{server}, m_timers{std::make_unique<HTTPRPCTimerInterface>(server.EventBase())}
+{
+    const auto door = std::make_shared<const RPCDoor>(std::move(users), context);
+    m_server.SetAuthorizer([door](std::string_view authorization) {
+        std::string user;
+        return door->IsAuthorized(authorization, user);
+    });
+    const auto handler = [door](HTTPRequest* request, const std::string&) { return door->Answer(*request); };
+    m_server.RegisterHandler("/", /*exact=*/true, handler);
+    m_server.RegisterHandler("/wallet/", /*exact=*/false, handler);
+    SetRPCTimerInterface(m_timers.get());
+}
 
-void StopHTTPRPC()
+HTTPRPCEndpoint::~HTTPRPCEndpoint()
 {
     LOG_DEBUG(LogCategory::RPC, "Stopping HTTP RPC server\n");
-    UnregisterHTTPHandler("/", /*exact=*/true);
-    UnregisterHTTPHandler("/wallet/", /*exact=*/false);
-    if (!g_http_rpc_timer_interface) return;
-    ClearRPCTimerInterface(g_http_rpc_timer_interface.get());
-    g_http_rpc_timer_interface.reset();
+    m_server.UnregisterHandler("/", /*exact=*/true);
+    m_server.UnregisterHandler("/wallet/", /*exact=*/false);
+    ClearRPCTimerInterface(m_timers.get());
 }
+
+void HTTPRPCEndpoint::Interrupt() const { LOG_DEBUG(LogCategory::RPC, "Interrupting HTTP RPC server\n"); }

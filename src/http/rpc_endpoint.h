@@ -1,15 +1,32 @@
 // JSON-RPC over HTTP.
 #pragma once
 
+#include "http/rpc_users.h"
+
 #include <any>
+#include <memory>
 
-class HTTPRequest;
+class HTTPServer;
+class RPCTimerInterface;
 
-// Serves "/", and "/wallet/" where there are wallets. Between InitHTTPServer and StartHTTPServer. Methods get
-// the context. On false the log says why.
-bool StartHTTPRPC(const std::any& context, bool has_wallets);
-void InterruptHTTPRPC();
-void StopHTTPRPC();
+// Serves "/" and "/wallet/" for as long as it lives.
+class HTTPRPCEndpoint
+{
+public:
+    // Between Listen and Start of the server, which must outlive it. Methods get the context. Null when the
+    // users cannot be set up; the log says why.
+    static std::unique_ptr<HTTPRPCEndpoint> Create(HTTPServer& server, const RPCUsers::Options& users,
+                                                   const std::any& context);
+    ~HTTPRPCEndpoint();
+    HTTPRPCEndpoint(const HTTPRPCEndpoint&) = delete;
+    HTTPRPCEndpoint& operator=(const HTTPRPCEndpoint&) = delete;
 
-// Answers one request. True when it was not refused.
-bool HTTPReq_JSONRPC(const std::any& context, HTTPRequest& request);
+    // Only tells the log: it is the server's interrupt that keeps new requests out.
+    void Interrupt() const;
+
+private:
+    HTTPRPCEndpoint(HTTPServer& server, RPCUsers users, const std::any& context);
+
+    HTTPServer& m_server;
+    const std::unique_ptr<RPCTimerInterface> m_timers;
+};

@@ -117,10 +117,10 @@ void StopServers(node::NodeContext& node)
 {
     // Calls that wait for a new block template look at the counter.
     if (node.mempool) node.mempool->BumpUpdateCounter(1);
-    StopHTTPRPC();
-    StopRESTServer();
+    node.http_rpc.reset();
+    if (node.http_server) StopREST(*node.http_server);
     StopRPC();
-    StopHTTPServer();
+    node.http_server.reset();
     for (const auto& client : node.chain_clients) client->flush();
     node.port_mapper->Stop();
     if (node.peerman && node.validation_signals) {
@@ -254,10 +254,9 @@ void InterruptNode(node::NodeContext& node)
     }
     for (std::thread& command : commands) command.join();
 
-    InterruptHTTPServer();
-    InterruptHTTPRPC();
+    if (node.http_server) node.http_server->Interrupt();
+    if (node.http_rpc) node.http_rpc->Interrupt();
     InterruptRPCServer();
-    InterruptRESTServer();
     if (node.tor_control) node.tor_control->Interrupt();
     node.port_mapper->Interrupt();
     if (node.connection_manager) node.connection_manager->Interrupt();

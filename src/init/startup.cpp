@@ -2,8 +2,6 @@
 
 #include "common/args.h"
 #include "common/config_file.h"
-#include "http/http_server.h"
-#include "http/rpc_endpoint.h"
 #include "index/block_filter_registry.h"
 #include "index/coin_statistics_index.h"
 #include "index/transaction_index.h"
@@ -13,6 +11,7 @@
 #include "init/network_setup.h"
 #include "init/option_validation.h"
 #include "init/process_setup.h"
+#include "init/server_setup.h"
 #include "init/shutdown.h"
 #include "init/wallet_setup.h"
 #include "interfaces/chain_interface.h"
@@ -39,7 +38,6 @@
 #include "node/node_interface.h"
 #include "node/program_parts.h"
 #include "policy/fee_estimator.h"
-#include "rest/rest_server.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/server_state.h"
 #include "rpc/merged_mining.h"
@@ -58,7 +56,6 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <any>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -76,18 +73,6 @@ using tinyformat::formatBilingual;
 namespace {
 
 constexpr const char* DEFAULT_ASMAP_FILE = "ip_asn.map";
-
-bool AppInitServers(node::NodeContext& node)
-{
-    if (!InitHTTPServer(*node.shutdown_signal)) return false;
-    StartRPC();
-    node.rpc_interruption_point = ThrowIfRPCShuttingDown;
-    const std::any context{&node};
-    if (!StartHTTPRPC(context, /*has_wallets=*/true)) return false;
-    if (node.args->OptionBool("-rest", false)) StartREST(context);
-    StartHTTPServer();
-    return true;
-}
 
 // The steps of a start, in the order in which they depend on each other.
 class NodeStart
@@ -166,7 +151,7 @@ bool NodeStart::StartServices()
     if (!CheckHostPortOptions(m_args)) return false;
     if (m_args.OptionBool("-server", false)) {
         g_ui_signals.ConnectInitMessage(UpdateRPCWarmupStatus);
-        if (!AppInitServers(m_node)) {
+        if (!StartServers(m_node)) {
             return InitError(
                 TranslatedLiteralToBilingual(Tr("Unable to start HTTP server. See debug log for details.")));
         }

@@ -16,6 +16,8 @@ class CConnman;
 class CScheduler;
 class CTxMemPool;
 class ChainstateManager;
+class HTTPRPCEndpoint;
+class HTTPServer;
 class KernelContext;
 class NetGroupManager;
 class NodeWarnings;
@@ -74,6 +76,8 @@ struct NodeContext {
     std::unique_ptr<interfaces::MergedMiner> merged_miner;
     interfaces::WalletLoader* wallet_loader{nullptr};
     std::unique_ptr<CScheduler> scheduler;
+    std::unique_ptr<HTTPServer> http_server;
+    std::unique_ptr<HTTPRPCEndpoint> http_rpc;
     // Throws once the RPC server is interrupted.
     std::function<void()> rpc_interruption_point{[] {}};
     std::unique_ptr<KernelNotifications> notifications;

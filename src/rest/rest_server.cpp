@@ -63,21 +63,19 @@ void ReportMissing(HTTPRequest& request, const char* what, const char* function,
 
 } // namespace
 
-void StartREST(const std::any& context)
+void StartREST(HTTPServer& server, const std::any& context)
 {
     for (const auto& [prefix, handler] : ENDPOINTS) {
-        RegisterHTTPHandler(prefix, /*exact=*/false,
-                            [context, handler](HTTPRequest* request, const std::string& remainder) {
-                                return handler(context, *request, remainder);
-                            });
+        server.RegisterHandler(prefix, /*exact=*/false,
+                               [context, handler](HTTPRequest* request, const std::string& remainder) {
+                                   return handler(context, *request, remainder);
+                               });
     }
 }
 
-void InterruptRESTServer() {}
-
-void StopRESTServer()
+void StopREST(HTTPServer& server)
 {
-    for (const auto& [prefix, handler] : ENDPOINTS) UnregisterHTTPHandler(prefix, /*exact=*/false);
+    for (const auto& [prefix, handler] : ENDPOINTS) server.UnregisterHandler(prefix, /*exact=*/false);
 }
 
 RESTDataFormat ParseRESTDataFormat(std::string& param, const std::string& remainder)

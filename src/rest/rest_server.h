@@ -17,10 +17,9 @@ struct NodeContext;
 inline constexpr size_t REST_MAX_HEADERS = 2000;
 inline constexpr size_t REST_MAX_OUTPOINTS = 15;
 
-// Between InitHTTPServer and StartHTTPServer. The context holds the node::NodeContext*.
-void StartREST(const std::any& context);
-void InterruptRESTServer();
-void StopRESTServer();
+// The context holds the node::NodeContext*.
+void StartREST(HTTPServer& server, const std::any& context);
+void StopREST(HTTPServer& server);
 
 // The rest is for the endpoints. What refuses a request answers it and gives false or null.
 

@@ -1,37 +1,43 @@
 #pragma once
 
-#include "common/args.h"
 #include "http/http_server.h"
-#include "kernel/chain_selection.h"
 #include "test/support/http_client.h"
 #include "test/support/loopback.h"
 #include "util/interrupts.h"
 
+#include <functional>
+#include <memory>
 #include <string>
+#include <utility>
 
-// The HTTP server on a port of its own.
+// An HTTP server on a port of its own. Handlers are registered before the start.
 class LocalHttpServer
 {
 public:
-    LocalHttpServer()
+    explicit LocalHttpServer(HTTPServer::Options options = {.worker_threads = 4})
+        : m_options{std::move(options)}
     {
-        SelectChainParams(ChainType::REGTEST);
-        g_process_args.ForceOption("-rpcport", std::to_string(m_port.Number()));
+        m_options.endpoints = {{"::1", Port()}, {"127.0.0.1", Port()}};
+        Stop();
     }
-    ~LocalHttpServer() { Stop(); }
 
-    void Start()
+    // What is to be done between Listen and Start of the server may be handed over.
+    void Start(const std::function<void()>& prepare = [] {})
     {
-        m_runs = InitHTTPServer(m_interrupt);
-        if (m_runs) StartHTTPServer();
+        m_runs = m_server->Listen();
+        if (!m_runs) return;
+        prepare();
+        m_server->Start();
     }
+    // Leaves a new server in its place.
     void Stop()
     {
-        if (!m_runs) return;
-        InterruptHTTPServer();
-        StopHTTPServer();
+        m_server.reset();
+        m_server = std::make_unique<HTTPServer>(m_options, m_interrupt);
         m_runs = false;
     }
+    HTTPServer& operator*() { return *m_server; }
+    HTTPServer* operator->() { return m_server.get(); }
 
     bool IsRunning() const { return m_runs; }
     uint16_t Port() const { return m_port.Number(); }
@@ -44,6 +50,8 @@ public:
 
 private:
     const ClaimedPort m_port;
-    ShutdownSignal m_interrupt;
+    HTTPServer::Options m_options;
+    const ShutdownSignal m_interrupt;
+    std::unique_ptr<HTTPServer> m_server;
     bool m_runs{false};
 };

@@ -48,28 +48,12 @@ private:
 class HttpServer : public testing::Test
 {
 protected:
-    ~HttpServer() override
+    static std::future<HttpReply> GetLater(const LocalHttpServer& server, const std::string& uri)
     {
-        server.Stop();
-        for (const auto& [prefix, exact] : m_registered) UnregisterHTTPHandler(prefix, exact);
-        g_process_args.ForceOption("-rpcthreads", "4");
-        g_process_args.ForceOption("-rpcworkqueue", "64");
-    }
-
-    void Register(const std::string& prefix, bool exact, HTTPHandlerFn handler)
-    {
-        RegisterHTTPHandler(prefix, exact, std::move(handler));
-        m_registered.emplace_back(prefix, exact);
-    }
-    std::future<HttpReply> GetLater(const std::string& uri)
-    {
-        return std::async(std::launch::async, [this, uri] { return server.Get(uri); });
+        return std::async(std::launch::async, [&server, uri] { return server.Get(uri); });
     }
 
     LocalHttpServer server;
-
-private:
-    std::vector<std::pair<std::string, bool>> m_registered;
 };
 
 HTTPHandlerFn Name(const std::string& name)
@@ -84,9 +68,9 @@ HTTPHandlerFn Name(const std::string& name)
 
 TEST_F(HttpServer, TheFirstFittingHandlerAnswers)
 {
-    Register("/", true, Name("root"));
-    Register("/a/b/", false, Name("b"));
-    Register("/a/", false, Name("a"));
+    server->RegisterHandler("/", true, Name("root"));
+    server->RegisterHandler("/a/b/", false, Name("b"));
+    server->RegisterHandler("/a/", false, Name("a"));
     server.Start();
     EXPECT_EQ(server.Get("/").body, "root:");
     EXPECT_EQ(server.Get("/a/b/c?d=1").body, "b:c?d=1");
@@ -97,7 +81,7 @@ TEST_F(HttpServer, TheFirstFittingHandlerAnswers)
 
 TEST_F(HttpServer, AHeadRequestGetsNoBody)
 {
-    Register("/", true, Name("root"));
+    server->RegisterHandler("/", true, Name("root"));
     server.Start();
     const HttpReply reply = SendHttpRequest(server.Port(), {"HEAD", "/", "", ""});
     EXPECT_EQ(reply.status, 200);
@@ -107,7 +91,7 @@ TEST_F(HttpServer, AHeadRequestGetsNoBody)
 
 TEST_F(HttpServer, IdleConnectionsMakeRoomForOthers)
 {
-    Register("/", true, Name("root"));
+    server->RegisterHandler("/", true, Name("root"));
     server.Start();
     std::vector<std::unique_ptr<LoopbackConnection>> idle;
     for (size_t i = 0; i < 2 * MAX_HTTP_CONNECTIONS; ++i) {
@@ -121,7 +105,7 @@ TEST_F(HttpServer, RepliesThatNobodyFetchesAreDropped)
 {
     constexpr size_t SIZE = 60 << 20;
     std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
-    Register("/", true, [](HTTPRequest* request, const std::string&) {
+    server->RegisterHandler("/", true, [](HTTPRequest* request, const std::string&) {
         request->WriteReply(200, std::string(SIZE, 'x'));
         return true;
     });
@@ -164,15 +148,17 @@ TEST_F(HttpServer, APortThatSomebodyElseHasIsNotShared)
     server.Start();
     EXPECT_FALSE(server.IsRunning());
     close(taken);
+    server.Stop();
     server.Start();
     EXPECT_TRUE(server.IsRunning());
 }
 
 TEST_F(HttpServer, AHandlerThatFailsLeavesTheServerAlive)
 {
-    Register("/throw", true, [](HTTPRequest*, const std::string&) -> bool { throw std::runtime_error{"x"}; });
-    Register("/silent", true, [](HTTPRequest*, const std::string&) { return false; });
-    Register("/", true, Name("root"));
+    server->RegisterHandler("/throw", true,
+                            [](HTTPRequest*, const std::string&) -> bool { throw std::runtime_error{"x"}; });
+    server->RegisterHandler("/silent", true, [](HTTPRequest*, const std::string&) { return false; });
+    server->RegisterHandler("/", true, Name("root"));
     server.Start();
     for (const char* uri : {"/throw", "/silent"}) {
         const HttpReply reply = server.Get(uri);
@@ -184,22 +170,21 @@ TEST_F(HttpServer, AHandlerThatFailsLeavesTheServerAlive)
 
 TEST_F(HttpServer, RequestsBeyondTheQueueAreRefused)
 {
+    LocalHttpServer small{{.worker_threads = 1, .work_queue_depth = 1}};
     Gate gate;
-    Register("/", true, [&](HTTPRequest* request, const std::string&) {
+    small->RegisterHandler("/", true, [&](HTTPRequest* request, const std::string&) {
         gate.Pass();
         request->WriteReply(200);
         return true;
     });
-    g_process_args.ForceOption("-rpcthreads", "1");
-    g_process_args.ForceOption("-rpcworkqueue", "1");
-    server.Start();
-    auto running = GetLater("/");
+    small.Start();
+    auto running = GetLater(small, "/");
     gate.AwaitArrival();
 
     // One of the two has to wait, the other one is too many.
     std::vector<std::future<HttpReply>> late;
-    late.push_back(GetLater("/"));
-    late.push_back(GetLater("/"));
+    late.push_back(GetLater(small, "/"));
+    late.push_back(GetLater(small, "/"));
     size_t refused = 0;
     while (late[refused].wait_for(std::chrono::milliseconds{1}) != std::future_status::ready) {
         refused = 1 - refused;
@@ -215,15 +200,15 @@ TEST_F(HttpServer, RequestsBeyondTheQueueAreRefused)
 TEST_F(HttpServer, WhatWasAcceptedIsAnsweredBeforeTheEnd)
 {
     Gate gate;
-    Register("/", true, [&](HTTPRequest* request, const std::string&) {
+    server->RegisterHandler("/", true, [&](HTTPRequest* request, const std::string&) {
         gate.Pass();
         request->WriteReply(200, std::string(1 << 20, 'x'));
         return true;
     });
     server.Start();
-    auto running = GetLater("/");
+    auto running = GetLater(server, "/");
     gate.AwaitArrival();
-    InterruptHTTPServer();
+    server->Interrupt();
     EXPECT_EQ(server.Get("/").status, 503);
     gate.Open();
     server.Stop();

@@ -1,6 +1,5 @@
 #include "http/rpc_endpoint.h"
 
-#include "http/rpc_users.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/server_state.h"
 #include "test/unit/http/http_server_fixture.h"
@@ -9,6 +8,7 @@
 #include <chrono>
 #include <filesystem>
 #include <future>
+#include <memory>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -59,21 +59,18 @@ protected:
             return true;
         }();
         static_cast<void>(once);
-        g_process_args.ForceOption("-rpcuser", "alice");
-        g_process_args.ForceOption("-rpcpassword", "in wonder:land");
-        // The hash is HMAC-SHA256 of the password with the salt as its key.
-        g_process_args.ForceOption("-rpcauth", "monitor:aabbccdd$" + std::string{MONITOR_HASH});
-        g_process_args.ForceOption("-rpcwhitelist", "monitor:echo");
-        g_process_args.ForceOption("-rpcwhitelistdefault", "0");
-        server.Start();
-        EXPECT_TRUE(StartHTTPRPC({}, /*has_wallets=*/true));
+        Start();
         g_calls = 0;
     }
-    ~RpcEndpoint() override
+
+    void Start()
     {
-        InterruptHTTPServer();
-        InterruptHTTPRPC();
-        StopHTTPRPC();
+        server.Start([this] { m_endpoint = HTTPRPCEndpoint::Create(*server, users, {}); });
+        EXPECT_TRUE(m_endpoint);
+    }
+    void Stop()
+    {
+        m_endpoint.reset();
         server.Stop();
     }
 
@@ -86,7 +83,16 @@ protected:
 
     static constexpr const char* MONITOR_HASH =
         "56d5ebf061f0f1c98825debbe93830bec3df1390487b27ff4992007149775895";
+    RPCUsers::Options users{.user = "alice",
+                            .password = "in wonder:land",
+                            // HMAC-SHA256 of the password with the salt as its key.
+                            .hashed_users = {"monitor:aabbccdd$" + std::string{MONITOR_HASH}},
+                            .whitelists = {"monitor:echo"},
+                            .whitelist_by_default = false};
     LocalHttpServer server;
+
+private:
+    std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
 };
 
 } // namespace
@@ -182,10 +188,9 @@ TEST_F(RpcEndpoint, ALimitedUserCallsWhatItsListNames)
     EXPECT_EQ(g_calls, 0);
 
     // Without a list of its own a user may call everything, or nothing.
-    StopHTTPRPC();
-    g_process_args.ForceOption("-rpcwhitelistdefault", "1");
-    ASSERT_TRUE(StartHTTPRPC({}, /*has_wallets=*/false));
+    Stop();
+    users.whitelist_by_default = true;
+    Start();
     EXPECT_EQ(Ask(R"({"method":"echo","params":[1]})"), "403 ");
     EXPECT_EQ(Ask("{").substr(0, 3), "500");
-    EXPECT_EQ(Ask("{}", USER, "/wallet/x").substr(0, 3), "404");
 }

@@ -17,13 +17,8 @@ class RestInterface : public RpcNodeTest
 protected:
     RestInterface()
     {
-        StartREST(&node);
+        StartREST(*server, &node);
         server.Start();
-    }
-    ~RestInterface() override
-    {
-        server.Stop();
-        StopRESTServer();
     }
 
     // Status and body.
