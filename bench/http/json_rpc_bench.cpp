@@ -1,7 +1,6 @@
 #include "http/http_server.h"
 #include "http/rpc_endpoint.h"
-#include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "util/base64.h"
 #include "util/checks.h"
 #include "util/interrupts.h"
@@ -45,11 +44,11 @@ class RpcServer
 public:
     RpcServer()
     {
-        g_rpc_command_table.appendCommand("getblockcount", &m_command);
+        m_rpc.EditCommands().appendCommand("getblockcount", &m_command);
         FATAL_CHECK(m_server.Listen());
-        StartRPC();
-        FinishRPCWarmup();
-        m_endpoint = HTTPRPCEndpoint::Create(m_server, {.user = "user", .password = "password"}, {});
+        m_rpc.Start();
+        m_rpc.FinishWarmup();
+        m_endpoint = HTTPRPCEndpoint::Create(m_server, m_rpc, {.user = "user", .password = "password"}, {});
         FATAL_CHECK(m_endpoint);
         m_server.Start();
     }
@@ -58,6 +57,7 @@ private:
     const ShutdownSignal m_interrupt;
     HTTPServer m_server{{.endpoints = {{"127.0.0.1", RPC_PORT}}}, m_interrupt};
     std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
+    RPCServer m_rpc;
     const CRPCCommand m_command{"blockchain", getblockcount};
 };
 

@@ -3,8 +3,7 @@
 #include "http/http_server.h"
 #include "http/loop_event.h"
 #include "logging/logger.h"
-#include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/protocol/request.h"
 #include "util/base64.h"
 #include "util/number_parsing.h"
@@ -52,33 +51,14 @@ void WriteJSONErrorReply(HTTPRequest& request, UniValue error, const JSONRPCRequ
     WriteJson(request, status, BuildJSONRPCReply({}, std::move(error), call.id, call.dialect));
 }
 
-void ParseCall(UniValue body, JSONRPCRequest& call)
-{
-    call.parse(std::move(body));
-    if (!ShouldLogCategory(LogCategory::RPC, LogLevel::Debug)) return;
-    LOG_DEBUG(LogCategory::RPC, "ThreadRPCServer method=%s user=%s%s\n",
-              g_rpc_command_table.loggableName(call.method), call.auth_user,
-              g_log_ip_addresses ? " peeraddr=" + call.peer_addr : "");
-}
-
-UniValue RunBatchElement(UniValue element, JSONRPCRequest& call)
-{
-    try {
-        ParseCall(std::move(element), call);
-        return ExecuteJSONRPC(call, /*catch_errors=*/true);
-    } catch (UniValue& error) {
-        return BuildJSONRPCReply({}, std::move(error), call.id, call.dialect);
-    } catch (const std::exception& error) {
-        return BuildJSONRPCReply({}, JSONRPCErrorObject(RPC_PARSE_ERROR, error.what()), call.id,
-                                 call.dialect);
-    }
-}
-
 // Answers requests. Those that wait when the endpoint ends keep it alive.
 class RPCDoor
 {
 public:
-    RPCDoor(RPCUsers users, std::any context) : m_users{std::move(users)}, m_context{std::move(context)} {}
+    RPCDoor(RPCServer& rpc, RPCUsers users, std::any context)
+        : m_rpc{rpc}, m_users{std::move(users)}, m_context{std::move(context)}
+    {
+    }
 
     // Sets the user's name even when the password is wrong.
     bool IsAuthorized(std::string_view header, std::string& user) const;
@@ -90,8 +70,11 @@ private:
     std::optional<UniValue> RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const;
     std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call) const;
     std::optional<UniValue> RunBatch(UniValue body, const JSONRPCRequest& template_call) const;
+    UniValue RunBatchElement(UniValue element, JSONRPCRequest& call) const;
+    void ParseCall(UniValue body, JSONRPCRequest& call) const;
     void RequireAllowed(const std::string& user, const std::string& method) const;
 
+    RPCServer& m_rpc;
     const RPCUsers m_users;
     const std::any m_context;
 };
@@ -112,17 +95,39 @@ bool RPCDoor::IsAuthorized(std::string_view header, std::string& user) const
 void RPCDoor::RequireAllowed(const std::string& user, const std::string& method) const
 {
     if (m_users.MayCallMethod(user, method)) return;
-    LOG_INFO("RPC User %s not allowed to call method %s\n", user, g_rpc_command_table.loggableName(method));
+    LOG_INFO("RPC User %s not allowed to call method %s\n", user, m_rpc.Commands().loggableName(method));
     throw ForbiddenCall{};
+}
+
+void RPCDoor::ParseCall(UniValue body, JSONRPCRequest& call) const
+{
+    call.parse(std::move(body));
+    if (!ShouldLogCategory(LogCategory::RPC, LogLevel::Debug)) return;
+    LOG_DEBUG(LogCategory::RPC, "ThreadRPCServer method=%s user=%s%s\n",
+              m_rpc.Commands().loggableName(call.method), call.auth_user,
+              g_log_ip_addresses ? " peeraddr=" + call.peer_addr : "");
 }
 
 std::optional<UniValue> RPCDoor::RunSingleCall(UniValue body, JSONRPCRequest& call) const
 {
     ParseCall(std::move(body), call);
     RequireAllowed(call.auth_user, call.method);
-    UniValue reply = ExecuteJSONRPC(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
+    UniValue reply = m_rpc.Answer(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
     if (call.IsNotification()) return std::nullopt;
     return reply;
+}
+
+UniValue RPCDoor::RunBatchElement(UniValue element, JSONRPCRequest& call) const
+{
+    try {
+        ParseCall(std::move(element), call);
+        return m_rpc.Answer(call, /*catch_errors=*/true);
+    } catch (UniValue& error) {
+        return BuildJSONRPCReply({}, std::move(error), call.id, call.dialect);
+    } catch (const std::exception& error) {
+        return BuildJSONRPCReply({}, JSONRPCErrorObject(RPC_PARSE_ERROR, error.what()), call.id,
+                                 call.dialect);
+    }
 }
 
 std::optional<UniValue> RPCDoor::RunBatch(UniValue body, const JSONRPCRequest& template_call) const
@@ -240,35 +245,36 @@ private:
 
 } // namespace
 
-std::unique_ptr<HTTPRPCEndpoint> HTTPRPCEndpoint::Create(HTTPServer& server, const RPCUsers::Options& options,
+std::unique_ptr<HTTPRPCEndpoint> HTTPRPCEndpoint::Create(HTTPServer& http, RPCServer& rpc,
+                                                         const RPCUsers::Options& options,
                                                          const std::any& context)
 {
     LOG_DEBUG(LogCategory::RPC, "Starting HTTP RPC server\n");
     std::optional<RPCUsers> users = RPCUsers::Create(options);
     if (!users) return nullptr;
-    return std::unique_ptr<HTTPRPCEndpoint>{new HTTPRPCEndpoint{server, std::move(*users), context}};
+    return std::unique_ptr<HTTPRPCEndpoint>{new HTTPRPCEndpoint{http, rpc, std::move(*users), context}};
 }
 
-HTTPRPCEndpoint::HTTPRPCEndpoint(HTTPServer& server, RPCUsers users, const std::any& context)
-    : m_server{server}, m_timers{std::make_unique<HTTPRPCTimerInterface>(server.EventBase())}
+HTTPRPCEndpoint::HTTPRPCEndpoint(HTTPServer& http, RPCServer& rpc, RPCUsers users, const std::any& context)
+    : m_http{http}, m_rpc{rpc}, m_timers{std::make_unique<HTTPRPCTimerInterface>(http.EventBase())}
 {
-    const auto door = std::make_shared<const RPCDoor>(std::move(users), context);
-    m_server.SetAuthorizer([door](std::string_view authorization) {
+    const auto door = std::make_shared<const RPCDoor>(rpc, std::move(users), context);
+    m_http.SetAuthorizer([door](std::string_view authorization) {
         std::string user;
         return door->IsAuthorized(authorization, user);
     });
     const auto handler = [door](HTTPRequest* request, const std::string&) { return door->Answer(*request); };
-    m_server.RegisterHandler("/", /*exact=*/true, handler);
-    m_server.RegisterHandler("/wallet/", /*exact=*/false, handler);
-    SetRPCTimerInterface(m_timers.get());
+    m_http.RegisterHandler("/", /*exact=*/true, handler);
+    m_http.RegisterHandler("/wallet/", /*exact=*/false, handler);
+    m_rpc.SetTimerInterface(m_timers.get());
 }
 
 HTTPRPCEndpoint::~HTTPRPCEndpoint()
 {
     LOG_DEBUG(LogCategory::RPC, "Stopping HTTP RPC server\n");
-    m_server.UnregisterHandler("/", /*exact=*/true);
-    m_server.UnregisterHandler("/wallet/", /*exact=*/false);
-    ClearRPCTimerInterface(m_timers.get());
+    m_http.UnregisterHandler("/", /*exact=*/true);
+    m_http.UnregisterHandler("/wallet/", /*exact=*/false);
+    m_rpc.ClearTimerInterface(m_timers.get());
 }
 
 void HTTPRPCEndpoint::Interrupt() const { LOG_DEBUG(LogCategory::RPC, "Interrupting HTTP RPC server\n"); }

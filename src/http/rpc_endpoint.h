@@ -7,16 +7,17 @@
 #include <memory>
 
 class HTTPServer;
+class RPCServer;
 class RPCTimerInterface;
 
 // Serves "/" and "/wallet/" for as long as it lives.
 class HTTPRPCEndpoint
 {
 public:
-    // Between Listen and Start of the server, which must outlive it. Methods get the context. Null when the
-    // users cannot be set up; the log says why.
-    static std::unique_ptr<HTTPRPCEndpoint> Create(HTTPServer& server, const RPCUsers::Options& users,
-                                                   const std::any& context);
+    // Between Listen and Start of the HTTP server. Both servers must outlive the endpoint. Methods get the
+    // context. Null when the users cannot be set up; the log says why.
+    static std::unique_ptr<HTTPRPCEndpoint> Create(HTTPServer& http, RPCServer& rpc,
+                                                   const RPCUsers::Options& users, const std::any& context);
     ~HTTPRPCEndpoint();
     HTTPRPCEndpoint(const HTTPRPCEndpoint&) = delete;
     HTTPRPCEndpoint& operator=(const HTTPRPCEndpoint&) = delete;
@@ -25,8 +26,9 @@ public:
     void Interrupt() const;
 
 private:
-    HTTPRPCEndpoint(HTTPServer& server, RPCUsers users, const std::any& context);
+    HTTPRPCEndpoint(HTTPServer& http, RPCServer& rpc, RPCUsers users, const std::any& context);
 
-    HTTPServer& m_server;
+    HTTPServer& m_http;
+    RPCServer& m_rpc;
     const std::unique_ptr<RPCTimerInterface> m_timers;
 };

@@ -21,8 +21,7 @@
 #include "node/node_context.h"
 #include "node/node_interface.h"
 #include "node/transaction_broadcast.h"
-#include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "util/checks.h"
 #include "validation/chainstate_manager.h"
 
@@ -79,8 +78,8 @@ public:
         if (!context().shutdown_request()) LOG_ERROR("Failed to send shutdown signal\n");
         // Calls from the console would go on otherwise.
         if (args().OptionBool("-server", false)) {
-            InterruptRPCServer();
-            StopRPC();
+            context().rpc_server->Interrupt();
+            context().rpc_server->Stop();
         }
     }
     void runAppShutdown() override
@@ -263,14 +262,20 @@ public:
         request.params = params;
         request.uri = uri;
         request.context = m_context;
-        return g_rpc_command_table.execute(request);
+        return context().rpc_server->Execute(request);
     }
-    std::vector<std::string> listRpcCommands() override { return g_rpc_command_table.listCommands(); }
+    std::vector<std::string> listRpcCommands() override
+    {
+        return context().rpc_server->Commands().listCommands();
+    }
     void setRpcTimerInterfaceIfUnset(RPCTimerInterface* timers) override
     {
-        SetRPCTimerInterfaceIfUnset(timers);
+        context().rpc_server->SetTimerInterfaceIfUnset(timers);
     }
-    void clearRpcTimerInterface(RPCTimerInterface* timers) override { ClearRPCTimerInterface(timers); }
+    void clearRpcTimerInterface(RPCTimerInterface* timers) override
+    {
+        context().rpc_server->ClearTimerInterface(timers);
+    }
     interfaces::WalletLoader& walletLoader() override
     {
         FATAL_CHECK(context().wallet_loader);

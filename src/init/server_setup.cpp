@@ -10,7 +10,7 @@
 #include "net/name_lookup.h"
 #include "node/node_context.h"
 #include "rest/rest_server.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "util/format.h"
 #include "util/text.h"
 
@@ -107,10 +107,10 @@ bool StartServers(node::NodeContext& node)
     node.http_server = std::make_unique<HTTPServer>(std::move(options), *node.shutdown_signal);
     if (!node.http_server->Listen()) return false;
 
-    StartRPC();
-    node.rpc_interruption_point = ThrowIfRPCShuttingDown;
+    node.rpc_server->Start();
+    node.rpc_interruption_point = [&server = *node.rpc_server] { server.ThrowIfInterrupted(); };
     const std::any context{&node};
-    node.http_rpc = HTTPRPCEndpoint::Create(*node.http_server, ReadUsers(args), context);
+    node.http_rpc = HTTPRPCEndpoint::Create(*node.http_server, *node.rpc_server, ReadUsers(args), context);
     if (!node.http_rpc) return false;
     if (args.OptionBool("-rest", false)) StartREST(*node.http_server, context);
     node.http_server->Start();

@@ -22,7 +22,7 @@
 #include "node/node_context.h"
 #include "policy/fee_estimator.h"
 #include "rest/rest_server.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "system/process.h"
 #include "system/scheduler.h"
 #include "util/checks.h"
@@ -119,7 +119,7 @@ void StopServers(node::NodeContext& node)
     if (node.mempool) node.mempool->BumpUpdateCounter(1);
     node.http_rpc.reset();
     if (node.http_server) StopREST(*node.http_server);
-    StopRPC();
+    node.rpc_server->Stop();
     node.http_server.reset();
     for (const auto& client : node.chain_clients) client->flush();
     node.port_mapper->Stop();
@@ -256,7 +256,7 @@ void InterruptNode(node::NodeContext& node)
 
     if (node.http_server) node.http_server->Interrupt();
     if (node.http_rpc) node.http_rpc->Interrupt();
-    InterruptRPCServer();
+    node.rpc_server->Interrupt();
     if (node.tor_control) node.tor_control->Interrupt();
     node.port_mapper->Interrupt();
     if (node.connection_manager) node.connection_manager->Interrupt();

@@ -38,8 +38,7 @@
 #include "node/node_interface.h"
 #include "node/program_parts.h"
 #include "policy/fee_estimator.h"
-#include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/merged_mining.h"
 #include "rpc/method_tables.h"
 #include "system/fast_random.h"
@@ -123,6 +122,7 @@ private:
     PeerManager::Options m_peer_options;
     NodeCacheSplit m_cache_sizes;
     bool m_reindex{false};
+    boost::signals2::scoped_connection m_warmup_messages;
 };
 
 bool NodeStart::ReadUploadTarget()
@@ -146,11 +146,12 @@ bool NodeStart::StartServices()
     SetUpWallets(m_node);
     g_ui_signals.InitWallet();
 
-    RegisterNodeMethods(g_rpc_command_table);
+    RegisterNodeMethods(m_node.rpc_server->EditCommands());
     for (const auto& client : m_node.chain_clients) client->registerRpcs();
     if (!CheckHostPortOptions(m_args)) return false;
     if (m_args.OptionBool("-server", false)) {
-        g_ui_signals.ConnectInitMessage(UpdateRPCWarmupStatus);
+        m_warmup_messages = g_ui_signals.ConnectInitMessage(
+            [&server = *m_node.rpc_server](const std::string& message) { server.SetWarmupStatus(message); });
         if (!StartServers(m_node)) {
             return InitError(
                 TranslatedLiteralToBilingual(Tr("Unable to start HTTP server. See debug log for details.")));
@@ -434,7 +435,7 @@ bool NodeStart::OpenNetwork()
     m_node.port_mapper->Enable(m_args.OptionBool("-natpmp", false));
     if (!StartNetwork(m_node, m_max_upload)) return false;
 
-    FinishRPCWarmup();
+    m_node.rpc_server->FinishWarmup();
     g_ui_signals.InitMessage(Tr("Done loading"));
     CScheduler& scheduler = *m_node.scheduler;
     for (const auto& client : m_node.chain_clients) client->start(scheduler);

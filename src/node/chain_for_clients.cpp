@@ -19,7 +19,7 @@
 #include "policy/fee_estimator.h"
 #include "policy/transaction_size.h"
 #include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "util/checks.h"
 #include "util/interrupts.h"
 #include "validation/chainstate_manager.h"
@@ -99,20 +99,20 @@ private:
 class RpcHandlerImpl final : public Handler
 {
 public:
-    explicit RpcHandlerImpl(const CRPCCommand& client_command)
-        : m_command{client_command}, m_client_command{&client_command}
+    RpcHandlerImpl(RPCCommandTable& table, const CRPCCommand& client_command)
+        : m_table{table}, m_command{client_command}, m_client_command{&client_command}
     {
         m_command.actor = [this](const JSONRPCRequest& request, UniValue& result, bool last_handler) {
             return Forward(request, result, last_handler);
         };
-        g_rpc_command_table.appendCommand(m_command.name, &m_command);
+        m_table.appendCommand(m_command.name, &m_command);
     }
     ~RpcHandlerImpl() override { disconnect(); }
 
     void disconnect() override
     {
         if (!std::exchange(m_client_command, nullptr)) return;
-        g_rpc_command_table.dropCommand(m_command.name, &m_command);
+        m_table.dropCommand(m_command.name, &m_command);
     }
 
 private:
@@ -128,6 +128,7 @@ private:
         }
     }
 
+    RPCCommandTable& m_table;
     CRPCCommand m_command;
     const CRPCCommand* m_client_command;
 };
@@ -418,12 +419,12 @@ public:
 
     std::unique_ptr<Handler> registerRpcCommand(const CRPCCommand& command) override
     {
-        return std::make_unique<RpcHandlerImpl>(command);
+        return std::make_unique<RpcHandlerImpl>(m_node.rpc_server->EditCommands(), command);
     }
     bool isDeprecatedRpcEnabled(const std::string& method) override { return DeprecatedRPCAllowed(method); }
     void runRpcLater(const std::string& name, std::function<void()> function, int64_t seconds) override
     {
-        RPCRunLater(name, std::move(function), seconds);
+        m_node.rpc_server->RunLater(name, std::move(function), seconds);
     }
 
     // ---- Settings ----

@@ -18,13 +18,17 @@
 #include "node/kernel_notifications.h"
 #include "node/mining_interface.h"
 #include "policy/fee_estimator.h"
+#include "rpc/framework/rpc_server.h"
 #include "system/scheduler.h"
 #include "validation/chainstate_manager.h"
 
 namespace node {
 
 // Here every part is known whole.
-NodeContext::NodeContext() : port_mapper{std::make_unique<PortMapper>()} {}
+NodeContext::NodeContext()
+    : rpc_server{std::make_unique<RPCServer>()}, port_mapper{std::make_unique<PortMapper>()}
+{
+}
 NodeContext::~NodeContext() = default;
 
 } // namespace node

@@ -23,6 +23,7 @@ class NetGroupManager;
 class NodeWarnings;
 class PeerManager;
 class PortMapper;
+class RPCServer;
 class ShutdownSignal;
 class SigningContext;
 class TorControlThread;
@@ -58,6 +59,7 @@ struct NodeContext {
     // False when the request could not be made.
     std::function<bool()> shutdown_request;
     ShutdownSignal* shutdown_signal{nullptr};
+    const std::unique_ptr<RPCServer> rpc_server; // always there
     std::unique_ptr<AddrMan> address_manager;
     std::unique_ptr<CConnman> connection_manager;
     std::unique_ptr<CTxMemPool> mempool;

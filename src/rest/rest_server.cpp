@@ -2,7 +2,7 @@
 
 #include "node/node_context.h"
 #include "rest/endpoints.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "util/build_info.h"
 #include "util/format.h"
@@ -61,15 +61,25 @@ void ReportMissing(HTTPRequest& request, const char* what, const char* function,
                                        SourcePath(), line, function, what, QUORVANE_ISSUE_ADDRESS));
 }
 
+// Answers while the node starts.
+bool RefuseDuringWarmup(const std::any& context, HTTPRequest& request)
+{
+    const node::NodeContext* const node = FindNodeContext(context);
+    std::string status;
+    if (!node || !node->rpc_server->IsWarmingUp(&status)) return false;
+    RESTError(request, 503, "Service temporarily unavailable: " + status);
+    return true;
+}
+
 } // namespace
 
 void StartREST(HTTPServer& server, const std::any& context)
 {
     for (const auto& [prefix, handler] : ENDPOINTS) {
-        server.RegisterHandler(prefix, /*exact=*/false,
-                               [context, handler](HTTPRequest* request, const std::string& remainder) {
-                                   return handler(context, *request, remainder);
-                               });
+        server.RegisterHandler(
+            prefix, /*exact=*/false, [context, handler](HTTPRequest* request, const std::string& remainder) {
+                return !RefuseDuringWarmup(context, *request) && handler(context, *request, remainder);
+            });
     }
 }
 
@@ -100,13 +110,6 @@ std::string AvailableRESTFormats()
         formats += "." + std::string{extension};
     }
     return formats;
-}
-
-bool RESTCheckWarmup(HTTPRequest& request)
-{
-    std::string status;
-    if (!RPCInWarmup(&status)) return true;
-    return RESTError(request, 503, "Service temporarily unavailable: " + status);
 }
 
 node::NodeContext* GetNodeContext(const std::any& context, HTTPRequest& request)

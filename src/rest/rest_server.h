@@ -30,7 +30,6 @@ RESTDataFormat ParseRESTDataFormat(std::string& param, const std::string& remain
 // ".bin, .hex, .json"
 std::string AvailableRESTFormats();
 
-bool RESTCheckWarmup(HTTPRequest& request);
 node::NodeContext* GetNodeContext(const std::any& context, HTTPRequest& request);
 ChainstateManager* GetChainman(const std::any& context, HTTPRequest& request);
 CTxMemPool* GetMempool(const std::any& context, HTTPRequest& request);

@@ -48,7 +48,6 @@ std::optional<BlockLocation> LocateBlock(ChainstateManager& chainman, HTTPReques
 bool RESTHandleBlock(const std::any& context, HTTPRequest& request, const std::string& remainder,
                      TxVerbosity verbosity)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string hash_text;
     const RESTDataFormat format = ParseRESTDataFormat(hash_text, remainder);
     const std::optional<uint256> hash = ParseUint256Hex(hash_text);
@@ -106,7 +105,6 @@ std::optional<std::vector<unsigned char>> SerializeHeaders(const node::BlockMana
 
 bool RESTHandleTx(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string id_text;
     const RESTDataFormat format = ParseRESTDataFormat(id_text, remainder);
     const std::optional<uint256> txid = ParseUint256Hex(id_text);
@@ -153,7 +151,6 @@ bool RESTHandleBlockNoTxDetails(const std::any& context, HTTPRequest& request, c
 // "HASH" with the count in the query, or "COUNT/HASH".
 bool RESTHandleHeaders(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string param;
     const RESTDataFormat format = ParseRESTDataFormat(param, remainder);
     const std::vector<std::string> path = SplitText(param, '/');
@@ -191,7 +188,6 @@ bool RESTHandleHeaders(const std::any& context, HTTPRequest& request, const std:
 
 bool RESTHandleBlockHashByHeight(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string height_text;
     const RESTDataFormat format = ParseRESTDataFormat(height_text, remainder);
     int32_t height = -1;

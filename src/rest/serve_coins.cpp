@@ -205,7 +205,6 @@ UniValue ToJson(const CoinsFound& result)
 
 bool RESTHandleGetUtxos(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string param;
     const RESTDataFormat format = ParseRESTDataFormat(param, remainder);
     const std::optional<OutpointQuery> query = ReadQuery(request, param, format);

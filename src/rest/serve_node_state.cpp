@@ -98,7 +98,6 @@ std::optional<std::vector<uint256>> ReadFilterHeaders(HTTPRequest& request, cons
 
 bool RESTHandleChainInfo(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string ignored;
     if (ParseRESTDataFormat(ignored, remainder) != RESTDataFormat::Json) return RESTJsonOnly(request);
     return RESTReplyJson(request, getblockchaininfo().HandleRequest(MethodRequest(context)));
@@ -106,7 +105,6 @@ bool RESTHandleChainInfo(const std::any& context, HTTPRequest& request, const st
 
 bool RESTHandleMempool(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string param;
     const RESTDataFormat format = ParseRESTDataFormat(param, remainder);
     if (param != "contents" && param != "info") {
@@ -121,7 +119,6 @@ bool RESTHandleMempool(const std::any& context, HTTPRequest& request, const std:
 
 bool RESTHandleDeploymentInfo(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string hash_text;
     if (ParseRESTDataFormat(hash_text, remainder) != RESTDataFormat::Json) return RESTJsonOnly(request);
     JSONRPCRequest method_request = MethodRequest(context);
@@ -142,7 +139,6 @@ bool RESTHandleDeploymentInfo(const std::any& context, HTTPRequest& request, con
 
 bool RESTHandleBlockFilter(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string param;
     const RESTDataFormat format = ParseRESTDataFormat(param, remainder);
     const std::vector<std::string> path = SplitText(param, '/');
@@ -195,7 +191,6 @@ bool RESTHandleBlockFilter(const std::any& context, HTTPRequest& request, const 
 // "TYPE/HASH" with the count in the query, or "TYPE/COUNT/HASH".
 bool RESTHandleBlockFilterHeaders(const std::any& context, HTTPRequest& request, const std::string& remainder)
 {
-    if (!RESTCheckWarmup(request)) return false;
     std::string param;
     const RESTDataFormat format = ParseRESTDataFormat(param, remainder);
     const std::vector<std::string> path = SplitText(param, '/');

@@ -8,7 +8,7 @@
 #include "node/node_context.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/mining.h"
 #include "rpc/node_access.h"
 #include "util/checks.h"
@@ -276,7 +276,8 @@ void WaitForChange(const WatchedTemplate& watched, const node::NodeContext& node
 {
     // The server still runs while commands of the user hear of the shutdown.
     const ShutdownSignal& interrupt = RequireChainman(node).m_interrupt;
-    const auto stopping = [&interrupt] { return interrupt || !IsRPCRunning(); };
+    const RPCServer& server = *node.rpc_server;
+    const auto stopping = [&] { return interrupt || !server.IsRunning(); };
     const CTxMemPool& mempool = RequireMemPool(node);
     std::chrono::seconds timeout{60};
     while (!stopping() && miner.waitForTipChange(watched.tip, timeout).hash == watched.tip &&

@@ -12,7 +12,7 @@
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/help_text.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "util/checks.h"
 #include "util/format.h"

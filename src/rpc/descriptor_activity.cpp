@@ -48,11 +48,11 @@ BlockSet ReadBlocks(const UniValue& hashes, ChainstateManager& chainman)
 class ActivityList
 {
 public:
-    explicit ActivityList(const UniValue& scan_objects)
+    ActivityList(const UniValue& scan_objects, const RPCServer& server)
     {
         for (const UniValue& scan_object : scan_objects.get_array()) {
             FlatSigningProvider provider;
-            for (CScript& script : EvalDescriptorStringOrObjectValue(scan_object, provider)) {
+            for (CScript& script : EvalDescriptorStringOrObjectValue(scan_object, provider, server)) {
                 m_scripts.insert(std::move(script));
             }
         }
@@ -218,7 +218,7 @@ RPCHelpMan getdescriptoractivity()
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
             const BlockSet blocks = ReadBlocks(call["blockhashes"], chainman);
-            ActivityList activity{call["scanobjects"]};
+            ActivityList activity{call["scanobjects"], *node.rpc_server};
             for (const CBlockIndex* block : blocks) AddBlockActivity(activity, chainman.m_blockman, *block);
             if (call.ArgOrDefault<bool>("include_mempool")) {
                 AddMempoolActivity(activity, RequireMemPool(node), chainman);

@@ -14,7 +14,7 @@
 #include "node/node_context.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/help_text.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/network_methods.h"
 #include "rpc/node_access.h"
 #include "util/checks.h"

@@ -5,7 +5,7 @@
 #include "kernel/cs_main.h"
 #include "node/block_template.h"
 #include "node/node_context.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/protocol/request.h"
 #include "util/interrupts.h"
 #include "validation/chainstate_manager.h"
@@ -111,7 +111,7 @@ AddrMan& RequireAnyAddrman(const std::any& context) { return RequireAddrman(Ensu
 
 bool IsNodeStopping(const node::NodeContext& node)
 {
-    return !IsRPCRunning() || (node.shutdown_signal && node.shutdown_signal->IsSet());
+    return !node.rpc_server->IsRunning() || (node.shutdown_signal && node.shutdown_signal->IsSet());
 }
 
 const CBlockIndex* FindBlock(const ChainstateManager& chainman, const uint256& hash)

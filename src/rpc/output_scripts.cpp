@@ -3,11 +3,13 @@
 #include "address/address_text.h"
 #include "address/destination.h"
 #include "address/output_type.h"
+#include "node/node_context.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/command_table.h"
 #include "rpc/framework/help_text.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
+#include "rpc/node_access.h"
 #include "script/descriptor/checksum.h"
 #include "script/descriptor/descriptor.h"
 #include "script/descriptor/xpub_cache.h"
@@ -251,10 +253,11 @@ RPCHelpMan deriveaddresses()
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
                                          "Range must be specified for a ranged descriptor");
             }
-            if (descriptors.size() == 1) return DeriveAddressList(*descriptors[0], begin, end, keys);
+            const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
+            if (descriptors.size() == 1) return DeriveAddressList(*descriptors[0], begin, end, keys, server);
             UniValue lists = UniValue::Array();
             for (const auto& descriptor : descriptors) {
-                lists.Append(DeriveAddressList(*descriptor, begin, end, keys));
+                lists.Append(DeriveAddressList(*descriptor, begin, end, keys, server));
             }
             return lists;
         },
@@ -351,7 +354,7 @@ RPCHelpMan createmultisig()
 } // namespace
 
 UniValue DeriveAddressList(const Descriptor& descriptor, int64_t begin, int64_t end,
-                           const FlatSigningProvider& keys)
+                           const FlatSigningProvider& keys, const RPCServer& server)
 {
     UniValue addresses = UniValue::Array();
     std::vector<CScript> scripts;
@@ -361,7 +364,7 @@ UniValue DeriveAddressList(const Descriptor& descriptor, int64_t begin, int64_t 
     for (int64_t i = begin; i <= end; ++i) {
         FlatSigningProvider found;
         const int position = static_cast<int>(i);
-        if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) ThrowIfRPCShuttingDown();
+        if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) server.ThrowIfInterrupted();
         if (!is_cached || !descriptor.ExpandAtFromCache(position, cache, scripts, found)) {
             is_cached = i == begin;
             if (!descriptor.ExpandAt(position, keys, scripts, found, is_cached ? &cache : nullptr)) {

@@ -99,19 +99,21 @@ Psbt PsbtUpdateAndSign(const UniValue& text, const std::any& context, const Sign
     return psbt;
 }
 
-FlatSigningProvider ExpandDescriptors(const UniValue& descriptors, bool with_private_keys)
+FlatSigningProvider ExpandDescriptors(const RPCCall& call, bool with_private_keys)
 {
     FlatSigningProvider provider;
+    const UniValue& descriptors = call["descriptors"];
     if (descriptors.IsNull()) return provider;
+    const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
     for (const UniValue& descriptor : descriptors.get_array()) {
-        EvalDescriptorStringOrObjectValue(descriptor, provider, with_private_keys);
+        EvalDescriptorStringOrObjectValue(descriptor, provider, server, with_private_keys);
     }
     return provider;
 }
 
 UniValue ProcessWithDescriptors(const RPCCall& call)
 {
-    const FlatSigningProvider provider = ExpandDescriptors(call["descriptors"], /*with_private_keys=*/true);
+    const FlatSigningProvider provider = ExpandDescriptors(call, /*with_private_keys=*/true);
     const int hash_type = ParseSighashName(call["sighashtype"]);
     const bool hide_origin = !call.ArgOrDefault<bool>("bip32derivs");
     const Psbt psbtx =
@@ -167,8 +169,7 @@ RPCHelpMan utxoupdatepsbt()
         RPCResult{Type::STR, "", "The base64-encoded partially signed transaction with inputs updated"},
         RPCExampleText{FormatCliExample("utxoupdatepsbt", "\"psbt\"")},
         [](const RPCCall& call) -> UniValue {
-            const FlatSigningProvider provider =
-                ExpandDescriptors(call["descriptors"], /*with_private_keys=*/false);
+            const FlatSigningProvider provider = ExpandDescriptors(call, /*with_private_keys=*/false);
             return PsbtToBase64(PsbtUpdateAndSign(
                 call["psbt"], call.request.context,
                 HidingSigningProvider{&provider, /*hide_secret=*/true, /*hide_origin=*/false},
@@ -188,7 +189,8 @@ RPCHelpMan descriptorprocesspsbt()
         {
             {"psbt", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The transaction base64 string"},
             DescriptorsArgument(RPCArg::Presence::REQUIRED),
-            SighashTypeArg("The signature hash type to sign with if not specified by the PSBT. Must be one of"),
+            SighashTypeArg(
+                "The signature hash type to sign with if not specified by the PSBT. Must be one of"),
             {"bip32derivs", RPCArg::Type::BOOL, RPCArg::Default{true},
              "Include BIP 32 derivation paths for public keys if we know them"},
             {"finalize", RPCArg::Type::BOOL, RPCArg::Default{true}, "Also finalize inputs if possible"},

@@ -41,13 +41,14 @@ const BlockFilterIndex& RequireFilterIndex(const std::string& type_name)
     throw JSONRPCErrorObject(RPC_MISC_ERROR, "Index is not enabled for filtertype " + type_name);
 }
 
-FilterElementSet ExpandScanObjects(const UniValue& scan_objects)
+FilterElementSet ExpandScanObjects(const UniValue& scan_objects, const RPCServer& server)
 {
     FilterElementSet needles;
     for (const UniValue& scan_object : scan_objects.get_array()) {
         FlatSigningProvider provider;
-        for (const CScript& script : EvalDescriptorStringOrObjectValue(
-                 scan_object, provider, /*expand_private=*/false, [] { return g_filter_scan.IsAborted(); })) {
+        for (const CScript& script :
+             EvalDescriptorStringOrObjectValue(scan_object, provider, server, /*expand_private=*/false,
+                                               [] { return g_filter_scan.IsAborted(); })) {
             needles.emplace(script.begin(), script.end());
         }
     }
@@ -193,7 +194,8 @@ UniValue ScanFilters(const RPCCall& call)
     const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     const HeightRange range =
         ReadHeightRange(call["start_height"], call["stop_height"], RequireChainman(node));
-    return FilterScan{index, node, ExpandScanObjects(call["scanobjects"]), confirm}.Run(range);
+    return FilterScan{index, node, ExpandScanObjects(call["scanobjects"], *node.rpc_server), confirm}.Run(
+        range);
 }
 
 UniValue ReportProgress()

@@ -35,12 +35,13 @@ constexpr uint64_t COINS_BETWEEN_REPORTS = 256;
 class Needles
 {
 public:
-    explicit Needles(const std::vector<UniValue>& scan_objects) : m_providers(scan_objects.size())
+    Needles(const std::vector<UniValue>& scan_objects, const RPCServer& server)
+        : m_providers(scan_objects.size())
     {
         for (size_t i = 0; i < scan_objects.size(); ++i) {
-            for (CScript& script :
-                 EvalDescriptorStringOrObjectValue(scan_objects[i], m_providers[i], /*expand_private=*/false,
-                                                   [] { return g_utxo_scan.IsAborted(); })) {
+            for (CScript& script : EvalDescriptorStringOrObjectValue(
+                     scan_objects[i], m_providers[i], server, /*expand_private=*/false,
+                     [] { return g_utxo_scan.IsAborted(); })) {
                 m_scripts.try_emplace(std::move(script), &m_providers[i]);
             }
         }
@@ -116,9 +117,8 @@ UniValue ScanCoins(const RPCCall& call)
     if (call.request.params.size() < 2) {
         throw JSONRPCErrorObject(RPC_MISC_ERROR, "scanobjects argument is required for the start action");
     }
-    const Needles needles{call["scanobjects"].get_array()};
-
     const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
+    const Needles needles{call["scanobjects"].get_array(), *node.rpc_server};
     ChainstateManager& chainman = RequireChainman(node);
     std::unique_ptr<CCoinsViewCursor> cursor;
     const CBlockIndex* tip;

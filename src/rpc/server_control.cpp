@@ -2,9 +2,9 @@
 
 #include "logging/logger.h"
 #include "node/node_context.h"
-#include "rpc/framework/command_table.h"
 #include "rpc/framework/help_text.h"
 #include "rpc/framework/method_description.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "system/process.h"
 #include "util/checks.h"
@@ -42,8 +42,9 @@ RPCHelpMan getrpcinfo()
                       {RPCResult::Type::STR, "logpath", "The complete file path to the debug log"},
                   }},
         BothExamples("getrpcinfo"),
-        [](const RPCCall&) -> UniValue {
-            const std::vector<ActiveRPCCommand> commands = GetActiveRPCCommands();
+        [](const RPCCall& call) -> UniValue {
+            const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
+            const std::vector<ActiveRPCCommand> commands = server.ActiveCommands();
             const auto now = std::chrono::steady_clock::now();
             UniValue active = UniValue::Array();
             for (const ActiveRPCCommand& command : commands) {
@@ -76,12 +77,14 @@ RPCHelpMan help()
         },
         RPCExampleText{""},
         [](const RPCCall& call) -> UniValue {
+            const RPCCommandTable& commands =
+                EnsureAnyNodeContext(call.request.context).rpc_server->Commands();
             const std::string* command = call.OptionalArg<std::string>("command");
             // What clients are made from; not for people.
             if (command && *command == "dump_all_command_conversions") {
-                return g_rpc_command_table.collectArgumentMaps(call.request);
+                return commands.collectArgumentMaps(call.request);
             }
-            return g_rpc_command_table.help(command ? *command : "", call.request);
+            return commands.help(command ? *command : "", call.request);
         },
     };
 }

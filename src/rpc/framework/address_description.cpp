@@ -5,7 +5,7 @@
 #include "consensus/proof_of_work.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "script/descriptor/descriptor.h"
 #include "script/p2qr_scripts.h"
 #include "script/templates.h"
@@ -197,7 +197,8 @@ TxDestination AddAndGetMultisigAddress(int required, const std::vector<CPubKey>&
 }
 
 std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_object,
-                                                       FlatSigningProvider& provider, bool expand_private,
+                                                       FlatSigningProvider& provider, const RPCServer& server,
+                                                       bool expand_private,
                                                        const std::function<bool()>& is_aborted)
 {
     ScanRequest request = ReadScanObject(scan_object);
@@ -210,7 +211,7 @@ std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_obje
     std::vector<CScript> expanded;
     for (int64_t position = request.range.first; position <= request.range.second; ++position) {
         if (position % POSITIONS_BETWEEN_SHUTDOWN_CHECKS == 0) {
-            ThrowIfRPCShuttingDown();
+            server.ThrowIfInterrupted();
             if (is_aborted && is_aborted()) break;
         }
         for (const std::unique_ptr<Descriptor>& descriptor : descriptors) {

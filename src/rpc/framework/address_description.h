@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+class RPCServer;
 class CBlockIndex;
 
 // For help texts; no network takes them.
@@ -37,9 +38,9 @@ TxDestination AddAndGetMultisigAddress(int required, const std::vector<CPubKey>&
 
 // The output scripts that a descriptor, or an object of "desc" and "range", stands for. The provider learns
 // the keys and scripts behind them, and with `expand_private` the private keys. A large range ends early when
-// `is_aborted` says so.
+// `is_aborted` says so, and with an error when the server is interrupted.
 std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_object,
-                                                       FlatSigningProvider& provider,
+                                                       FlatSigningProvider& provider, const RPCServer& server,
                                                        bool expand_private = false,
                                                        const std::function<bool()>& is_aborted = {});
 

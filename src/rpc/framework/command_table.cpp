@@ -1,13 +1,9 @@
 #include "rpc/framework/command_table.h"
 
-#include "rpc/framework/server_state.h"
-#include "util/checks.h"
 #include "util/format.h"
-#include "util/locks.h"
 #include "util/text.h"
 
 #include <algorithm>
-#include <list>
 #include <memory>
 #include <optional>
 #include <set>
@@ -15,34 +11,7 @@
 #include <unordered_map>
 #include <utility>
 
-RPCCommandTable g_rpc_command_table;
-
 namespace {
-
-Mutex g_active_commands_mutex;
-std::list<ActiveRPCCommand> g_active_commands;
-
-// Lists a call among the active ones for as long as it runs.
-class ActiveCall
-{
-public:
-    explicit ActiveCall(const std::string& method)
-    {
-        const UniqueLock lock{g_active_commands_mutex};
-        m_entry =
-            g_active_commands.insert(g_active_commands.end(), {method, std::chrono::steady_clock::now()});
-    }
-    ~ActiveCall()
-    {
-        const UniqueLock lock{g_active_commands_mutex};
-        g_active_commands.erase(m_entry);
-    }
-    ActiveCall(const ActiveCall&) = delete;
-    ActiveCall& operator=(const ActiveCall&) = delete;
-
-private:
-    std::list<ActiveRPCCommand>::iterator m_entry;
-};
 
 [[noreturn]] void RefuseParameter(std::string_view name, const std::string& reason)
 {
@@ -162,7 +131,6 @@ bool RunCommandHandler(const CRPCCommand& command, const JSONRPCRequest& request
                        bool last_handler)
 {
     try {
-        const ActiveCall call{request.method};
         if (!request.params.IsObject()) return command.actor(request, result, last_handler);
         UniValue params = NamedParameters{request.params}.ToPositional(command.arg_names);
         return command.actor(WithParams(request, std::move(params)), result, last_handler);
@@ -230,7 +198,6 @@ CRPCCommand CRPCCommand::WithContext(std::any context) const
 
 void RPCCommandTable::appendCommand(const std::string& name, const CRPCCommand* command)
 {
-    NONFATAL_CHECK(!IsRPCRunning());
     m_commands[name].push_back(command);
 }
 
@@ -242,9 +209,6 @@ bool RPCCommandTable::dropCommand(const std::string& name, const CRPCCommand* co
 
 UniValue RPCCommandTable::execute(const JSONRPCRequest& request) const
 {
-    std::string warmup_status;
-    if (RPCInWarmup(&warmup_status)) throw JSONRPCErrorObject(RPC_IN_WARMUP, warmup_status);
-
     const auto found = m_commands.find(request.method);
     UniValue result;
     if (found != m_commands.end() && RunFirstWilling(found->second, request, result)) return result;
@@ -309,25 +273,4 @@ UniValue RPCCommandTable::collectArgumentMaps(const JSONRPCRequest& request) con
         for (UniValue& entry : map.get_array()) all.Append(std::move(entry));
     }
     return all;
-}
-
-UniValue ExecuteJSONRPC(const JSONRPCRequest& request, bool catch_errors)
-{
-    const auto reply = [&request](UniValue result, UniValue error) {
-        return BuildJSONRPCReply(std::move(result), std::move(error), request.id, request.dialect);
-    };
-    if (!catch_errors) return reply(g_rpc_command_table.execute(request), {});
-    try {
-        return reply(g_rpc_command_table.execute(request), {});
-    } catch (UniValue& error) {
-        return reply({}, std::move(error));
-    } catch (const std::exception& error) {
-        return reply({}, JSONRPCErrorObject(RPC_MISC_ERROR, error.what()));
-    }
-}
-
-std::vector<ActiveRPCCommand> GetActiveRPCCommands()
-{
-    const UniqueLock lock{g_active_commands_mutex};
-    return {g_active_commands.begin(), g_active_commands.end()};
 }

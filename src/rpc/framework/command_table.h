@@ -1,4 +1,4 @@
-// All RPC methods of the process, and how a request reaches its method.
+// RPC methods by name, and how a request reaches its method.
 #pragma once
 
 #include "rpc/framework/method_description.h"
@@ -6,7 +6,6 @@
 #include "json/univalue.h"
 
 #include <any>
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -38,13 +37,13 @@ struct CRPCCommand {
     CRPCCommand WithContext(std::any context) const;
 };
 
-// Commands by name. It is filled before the server starts and has no lock: only then any thread may use it.
+// Without a lock: once it is filled, any thread may use it.
 class RPCCommandTable
 {
 public:
-    // The command stays the caller's and must outlive its place here. Throws when the server runs.
+    // The command stays the caller's and must outlive its place here.
     void appendCommand(const std::string& name, const CRPCCommand* command);
-    // False when it is not there. Never while requests are served.
+    // False when it is not there.
     bool dropCommand(const std::string& name, const CRPCCommand* command);
 
     // Throws an error object when the call fails.
@@ -61,17 +60,3 @@ public:
 private:
     std::map<std::string, std::vector<const CRPCCommand*>, std::less<>> m_commands;
 };
-
-extern RPCCommandTable g_rpc_command_table;
-
-// Runs a request and gives the reply. With `catch_errors` failures are part of it; else they are thrown.
-UniValue ExecuteJSONRPC(const JSONRPCRequest& request, bool catch_errors);
-
-// A call that runs at the moment.
-struct ActiveRPCCommand {
-    std::string method;
-    std::chrono::steady_clock::time_point start;
-};
-
-// Oldest first.
-std::vector<ActiveRPCCommand> GetActiveRPCCommands();

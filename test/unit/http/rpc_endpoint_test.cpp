@@ -1,9 +1,9 @@
 #include "http/rpc_endpoint.h"
 
-#include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "test/unit/http/http_server_fixture.h"
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -51,21 +51,16 @@ protected:
 
     RpcEndpoint()
     {
-        static const bool once = [] {
-            static const CRPCCommand COMMANDS[]{{"test", &echo}, {"test", &whoami}};
-            for (const CRPCCommand& command : COMMANDS)
-                g_rpc_command_table.appendCommand(command.name, &command);
-            FinishRPCWarmup();
-            return true;
-        }();
-        static_cast<void>(once);
+        for (const CRPCCommand& command : m_commands)
+            rpc.EditCommands().appendCommand(command.name, &command);
+        rpc.FinishWarmup();
         Start();
         g_calls = 0;
     }
 
     void Start()
     {
-        server.Start([this] { m_endpoint = HTTPRPCEndpoint::Create(*server, users, {}); });
+        server.Start([this] { m_endpoint = HTTPRPCEndpoint::Create(*server, rpc, users, {}); });
         EXPECT_TRUE(m_endpoint);
     }
     void Stop()
@@ -89,9 +84,11 @@ protected:
                             .hashed_users = {"monitor:aabbccdd$" + std::string{MONITOR_HASH}},
                             .whitelists = {"monitor:echo"},
                             .whitelist_by_default = false};
+    RPCServer rpc;
     LocalHttpServer server;
 
 private:
+    const std::array<CRPCCommand, 2> m_commands{CRPCCommand{"test", &echo}, CRPCCommand{"test", &whoami}};
     std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
 };
 

@@ -1,7 +1,7 @@
 #include "common/base_params.h"
 #include "kernel/block_info.h"
 #include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "test/unit/node/node_chain_fixture.h"
 
 #include <gmock/gmock.h>
@@ -172,12 +172,12 @@ TEST_F(ChainForClientsTest, ClientsMayShareTheNameOfACommand)
     const CRPCCommand absent{"test", "shared", refuse_with(RPC_WALLET_NOT_FOUND), {}, 1};
     const CRPCCommand broken{"test", "shared", refuse_with(RPC_WALLET_ERROR), {}, 1};
     const CRPCCommand second{"test", "shared", answer, {}, 2};
-    if (RPCInWarmup()) FinishRPCWarmup();
+    node.rpc_server->FinishWarmup();
     JSONRPCRequest request;
     request.method = "shared";
     request.params = UniValue::Array();
     const auto run = [&] {
-        const UniValue reply{ExecuteJSONRPC(request, /*catch_errors=*/true)};
+        const UniValue reply{node.rpc_server->Answer(request, /*catch_errors=*/true)};
         return reply["error"].IsNull() ? reply["result"].get_str() : reply["error"]["code"].Write();
     };
 

@@ -6,7 +6,7 @@ using ArgumentConversion = RpcNodeTest;
 // "echojson" is there to be called with whatever somebody types.
 TEST_F(ArgumentConversion, TheCommandLineGivesMethodsWhatTheyExpect)
 {
-    const UniValue arguments = g_rpc_command_table.collectArgumentMaps({.context = &node});
+    const UniValue arguments = node.rpc_server->Commands().collectArgumentMaps({.context = &node});
     ASSERT_GT(arguments.size(), 100u);
     for (const UniValue& argument : arguments.get_array()) {
         const std::string& method = argument[size_t{0}].get_str();

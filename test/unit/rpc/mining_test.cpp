@@ -131,7 +131,7 @@ TEST_F(MiningMethodsTest, TheOldMethodPointsToItsSuccessor)
 {
     const std::string error = ErrorOf("generate");
     EXPECT_EQ(error.substr(0, 7), "-32601 ");
-    EXPECT_EQ(error.substr(7), g_rpc_command_table.help("generate", {}));
+    EXPECT_EQ(error.substr(7), node.rpc_server->Commands().help("generate", {}));
 }
 
 TEST_F(MiningMethodsTest, ATemplateHasAllThatAMinerNeeds)

@@ -53,16 +53,10 @@ TEST_F(OutputScriptMethods, MessagesAreSignedAndVerified)
 
 TEST_F(OutputScriptMethods, ALongDerivationEndsWithTheServer)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto derive_while_stopping = [this] {
-        InterruptRPCServer();
-        const std::string checksum = DescriptorChecksumOf("pkh(" + TPUB + "/*)");
-        std::fputs(
-            ErrorOf("deriveaddresses", "[\"pkh(" + TPUB + "/*)#" + checksum + "\", [1, 999999]]").c_str(),
-            stderr);
-        std::_Exit(EXIT_SUCCESS);
-    };
-    EXPECT_EXIT(derive_while_stopping(), testing::ExitedWithCode(EXIT_SUCCESS), "^-9 Shutting down$");
+    node.rpc_server->Interrupt();
+    const std::string checksum = DescriptorChecksumOf("pkh(" + TPUB + "/*)");
+    EXPECT_EQ(ErrorOf("deriveaddresses", "[\"pkh(" + TPUB + "/*)#" + checksum + "\", [1, 999999]]"),
+              "-9 Shutting down");
 }
 
 TEST_F(OutputScriptMethods, AddressesAreDescribed)

@@ -18,7 +18,7 @@ protected:
     {
         FlatSigningProvider provider;
         const CScript script =
-            EvalDescriptorStringOrObjectValue(UniValue{DESCRIPTOR}, provider, /*expand_private=*/false)[0];
+            EvalDescriptorStringOrObjectValue(UniValue{DESCRIPTOR}, provider, RPCServer{})[0];
         CMutableTransaction tx = RegtestChain::Spend(*coins[coin], 1'000);
         tx.vout[0].scriptPubKey = script;
         EXPECT_EQ(Verdict(tx), "accepted");

@@ -12,8 +12,7 @@
 #include "node/mining_interface.h"
 #include "node/node_context.h"
 #include "policy/fee_estimator.h"
-#include "rpc/framework/command_table.h"
-#include "rpc/framework/server_state.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/merged_mining.h"
 #include "rpc/method_tables.h"
 #include "test/unit/node/lonely_peer_manager.h"
@@ -54,6 +53,9 @@ protected:
         node.validation_signals.reset(&chain.signals);
         node.mining = MakeMining(node);
         node.merged_miner = std::make_unique<AuxpowMiningState>(node);
+        RegisterNodeMethods(node.rpc_server->EditCommands());
+        node.rpc_server->Start();
+        node.rpc_server->FinishWarmup();
         chain.signals.RegisterValidationInterface(&m_tip_reporter);
         m_tip_reporter.ActiveTipChange(*chain.Tip(), false);
     }
@@ -94,7 +96,7 @@ protected:
 private:
     UniValue Execute(const std::string& method, const std::string& params)
     {
-        return g_rpc_command_table.execute(
+        return node.rpc_server->Execute(
             {.method = method, .params = UniValue::Parse(params).value(), .context = &node});
     }
 
@@ -113,9 +115,6 @@ private:
         static const bool once = [] {
             SelectChainParams(ChainType::REGTEST);
             g_process_args.ForceOption("-rpcdoccheck", "1");
-            RegisterNodeMethods(g_rpc_command_table);
-            StartRPC();
-            FinishRPCWarmup();
             return true;
         }();
         static_cast<void>(once);

@@ -1,6 +1,6 @@
 #include "rpc/framework/command_table.h"
 
-#include "rpc/framework/server_state.h"
+#include "test/unit/rpc/framework/thrown_error.h"
 
 #include <gtest/gtest.h>
 
@@ -13,28 +13,6 @@
 namespace {
 
 constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
-
-std::string ErrorOf(const std::function<void()>& call)
-{
-    try {
-        call();
-    } catch (const UniValue& error) {
-        return error.Write();
-    }
-    return "";
-}
-
-// A node warms up once in a process.
-const std::string& AnswerDuringWarmup()
-{
-    static const std::string ANSWER = [] {
-        UpdateRPCWarmupStatus("Loading");
-        std::string answer = ErrorOf([] { RPCCommandTable{}.execute({.method = "help"}); });
-        FinishRPCWarmup();
-        return answer;
-    }();
-    return ANSWER;
-}
 
 // Gives its parameters back.
 RPCHelpMan echo()
@@ -54,11 +32,7 @@ RPCHelpMan echo()
 class CommandTable : public testing::Test
 {
 protected:
-    CommandTable()
-    {
-        AnswerDuringWarmup();
-        m_table.appendCommand(m_echo.name, &m_echo);
-    }
+    CommandTable() { m_table.appendCommand(m_echo.name, &m_echo); }
 
     UniValue Run(const std::string& method, const char* params = "[]")
     {
@@ -77,11 +51,6 @@ protected:
 };
 
 } // namespace
-
-TEST_F(CommandTable, EveryCallWaitsForTheEndOfTheWarmUp)
-{
-    EXPECT_EQ(AnswerDuringWarmup(), R"({"code":-28,"message":"Loading"})");
-}
 
 TEST_F(CommandTable, NamedParametersFindTheirPlaces)
 {
@@ -170,7 +139,6 @@ TEST_F(CommandTable, ExceptionsBecomeErrorObjects)
     EXPECT_EQ(ErrorOf([&] { Run("type"); }), R"({"code":-3,"message":"t"})");
     EXPECT_EQ(ErrorOf([&] { Run("other"); }), R"({"code":-1,"message":"o"})");
     EXPECT_EQ(ErrorOf([&] { Run("own"); }), R"({"code":-5,"message":"5"})");
-    EXPECT_TRUE(GetActiveRPCCommands().empty());
 }
 
 TEST_F(CommandTable, HelpListsMethodsUnderTheirHeadings)
@@ -189,51 +157,4 @@ TEST_F(CommandTable, HelpListsMethodsUnderTheirHeadings)
     EXPECT_EQ(m_table.help("secret", {}), "secret");
     EXPECT_EQ(m_table.help("none", {}), "help: unknown command: none");
     EXPECT_EQ(m_table.help("echo", {}), echo().HelpText());
-}
-
-TEST(RPCServerState, TimersAreReplacedByNameAndEndWithTheServer)
-{
-    struct Timer : RPCTimerBase {
-        explicit Timer(int& count) : alive{count} { ++alive; }
-        ~Timer() override { --alive; }
-        int& alive;
-    };
-    struct Timers : RPCTimerInterface {
-        const char* Name() override { return "test"; }
-        std::unique_ptr<RPCTimerBase> NewTimer(std::function<void()>, int64_t milliseconds) override
-        {
-            last_delay = milliseconds;
-            return std::make_unique<Timer>(alive);
-        }
-        int alive{0};
-        int64_t last_delay{0};
-    } timers, other;
-
-    EXPECT_NE(ErrorOf([] {
-                  RPCRunLater(
-                      "a", [] {}, 1);
-              }).find("-32603"),
-              std::string::npos);
-    SetRPCTimerInterface(&timers);
-    SetRPCTimerInterfaceIfUnset(&other);
-    ClearRPCTimerInterface(&other);
-    RPCRunLater(
-        "a", [] {}, 1);
-    RPCRunLater(
-        "a", [] {}, 2);
-    RPCRunLater(
-        "b", [] {}, 3);
-    EXPECT_EQ(timers.alive, 2);
-    EXPECT_EQ(timers.last_delay, 3000);
-
-    // Shutdown may have been asked for before the server started.
-    InterruptRPCServer();
-    StopRPC();
-    EXPECT_EQ(timers.alive, 0);
-    StartRPC();
-    EXPECT_FALSE(IsRPCRunning());
-    EXPECT_NE(ErrorOf(ThrowIfRPCShuttingDown).find("Shutting down"), std::string::npos);
-    InterruptRPCServer();
-    StopRPC();
-    ClearRPCTimerInterface(&timers);
 }
