@@ -9,8 +9,9 @@
 #include "storage/block_manager.h"
 #include "util/format.h"
 
-#include <optional>
+#include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -25,15 +26,16 @@ UniValue HashesToJSON(const std::vector<uint256>& hashes)
     return array;
 }
 
-// Nothing when the block has none, or has it no more.
-std::optional<CBlockUndo> ReadUndoIfStored(const node::BlockManager& blockman, const CBlockIndex& entry)
+// Null when the block has none, or has it no more.
+std::shared_ptr<const CBlockUndo> ReadUndoIfStored(const node::BlockManager& blockman,
+                                                   const CBlockIndex& entry)
 {
     {
         const UniqueLock lock{cs_main};
-        if (blockman.IsBlockDataPruned(entry) || !(entry.nStatus & BLOCK_HAVE_UNDO)) return std::nullopt;
+        if (blockman.IsBlockDataPruned(entry) || !(entry.nStatus & BLOCK_HAVE_UNDO)) return nullptr;
     }
-    CBlockUndo undo;
-    if (blockman.ReadBlockUndo(undo, entry)) return undo;
+    auto undo = std::make_shared<CBlockUndo>();
+    if (blockman.ReadBlockUndo(*undo, entry)) return undo;
     throw JSONRPCErrorObject(RPC_INTERNAL_ERROR,
                              "Undo data expected but can't be read. This could be due to disk corruption or "
                              "a conflict with a pruning event.");
@@ -48,7 +50,7 @@ UniValue TxidsToJSON(const CBlock& block)
 }
 
 // Made while it is written: a full block's transactions are six times as large in JSON as in the block.
-UniValue TransactionsToJSON(const CBlock& block, size_t block_size, std::optional<CBlockUndo> undo,
+UniValue TransactionsToJSON(const CBlock& block, size_t block_size, std::shared_ptr<const CBlockUndo> undo,
                             TxVerbosity verbosity)
 {
     std::vector<CTxUndo> undos;
