@@ -1,26 +1,11 @@
-#include "qt/models/transaction_table_model.h"
+#include "qt/models/transaction_rows.h"
+#include "util/checks.h"
 
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
 
-namespace {
-
 using Model = TransactionTableModel;
-
-// By which values the rows of a column are ordered.
-int SortRole(int column)
-{
-    switch (column) {
-    case Model::State: return Model::DepthRole;
-    case Model::WatchOnly: return Model::WatchOnlyRole;
-    case Model::Date: return Model::DateRole;
-    case Model::Type: return Model::TypeRole;
-    default: return Model::AmountRole;
-    }
-}
-
-} // namespace
 
 // Whatever the filters change, the rows are chosen anew with invalidate(): invalidateFilter() would tell the
 // views of each gap in a long list.
@@ -31,16 +16,18 @@ TransactionFilterProxy::TransactionFilterProxy(QObject* parent) : QSortFilterPro
 
 void TransactionFilterProxy::setSourceModel(QAbstractItemModel* model)
 {
+    m_table = qobject_cast<TransactionTableModel*>(model);
+    FATAL_CHECK(m_table);
     // Before the proxy itself hears of a change, and sorts again.
     const auto forget_labels = [this] { m_label_keys.clear(); };
-    connect(model, &QAbstractItemModel::dataChanged, this,
+    connect(m_table, &QAbstractItemModel::dataChanged, this,
             [this](const QModelIndex& first, const QModelIndex& last) {
                 if (m_label_keys.empty()) return;
                 for (int row = first.row(); row <= last.row(); ++row) m_label_keys.at(row).reset();
             });
-    connect(model, &QAbstractItemModel::rowsInserted, this, forget_labels);
-    connect(model, &QAbstractItemModel::rowsRemoved, this, forget_labels);
-    connect(model, &QAbstractItemModel::modelReset, this, forget_labels);
+    connect(m_table, &QAbstractItemModel::rowsInserted, this, forget_labels);
+    connect(m_table, &QAbstractItemModel::rowsRemoved, this, forget_labels);
+    connect(m_table, &QAbstractItemModel::modelReset, this, forget_labels);
     QSortFilterProxyModel::setSourceModel(model);
 }
 
@@ -97,22 +84,20 @@ int TransactionFilterProxy::rowCount(const QModelIndex& parent) const
     return std::min(QSortFilterProxyModel::rowCount(parent), m_row_limit);
 }
 
-bool TransactionFilterProxy::filterAcceptsRow(int source_row, const QModelIndex& source_parent) const
+bool TransactionFilterProxy::filterAcceptsRow(int source_row, const QModelIndex&) const
 {
-    const QModelIndex row = sourceModel()->index(source_row, 0, source_parent);
-    const int state = row.data(Model::StatusRole).toInt();
-    if (!m_show_inactive && (state == Model::Abandoned || state == Model::Conflicted)) return false;
-    if (!(m_types & (1u << row.data(Model::TypeRole).toInt()))) return false;
-    if (m_watch_only != WatchOnly::Any &&
-        row.data(Model::WatchOnlyRole).toBool() != (m_watch_only == WatchOnly::Yes)) {
-        return false;
-    }
-    const QDateTime date = row.data(Model::DateRole).toDateTime();
-    if ((m_from && date < *m_from) || (m_to && date >= *m_to)) return false;
-    if (std::abs(row.data(Model::AmountRole).toLongLong()) < m_minimum_amount) return false;
+    const TransactionRow& row = m_table->rowAt(source_row);
+    if (!m_show_inactive && (row.state == Model::Abandoned || row.state == Model::Conflicted)) return false;
+    if (!(m_types & (1u << row.type))) return false;
+    if (m_watch_only != WatchOnly::Any && row.watch_only != (m_watch_only == WatchOnly::Yes)) return false;
+    if ((m_from && row.date < *m_from) || (m_to && row.date >= *m_to)) return false;
+    if (std::abs(row.amount) < m_minimum_amount) return false;
     if (m_search_text.isEmpty()) return true;
     const auto matches = [&](int role) {
-        return row.data(role).toString().contains(m_search_text, Qt::CaseInsensitive);
+        return m_table->index(source_row, 0)
+            .data(role)
+            .toString()
+            .contains(m_search_text, Qt::CaseInsensitive);
     };
     return matches(Model::LabelRole) || matches(Model::AddressRole) ||
            (m_can_be_txid && matches(Model::TxidRole));
@@ -120,7 +105,7 @@ bool TransactionFilterProxy::filterAcceptsRow(int source_row, const QModelIndex&
 
 const QCollatorSortKey& TransactionFilterProxy::labelKey(const QModelIndex& index) const
 {
-    if (m_label_keys.empty()) m_label_keys.resize(sourceModel()->rowCount());
+    if (m_label_keys.empty()) m_label_keys.resize(m_table->rowCount());
     std::optional<QCollatorSortKey>& key = m_label_keys.at(index.row());
     if (!key) key = m_collator.sortKey(index.data().toString());
     return *key;
@@ -129,13 +114,5 @@ const QCollatorSortKey& TransactionFilterProxy::labelKey(const QModelIndex& inde
 bool TransactionFilterProxy::lessThan(const QModelIndex& left, const QModelIndex& right) const
 {
     if (left.column() == Model::Label) return labelKey(left) < labelKey(right);
-    const int role = SortRole(left.column());
-    const QVariant first = left.data(role);
-    const QVariant second = right.data(role);
-    if (role != Model::DateRole) return first.toLongLong() < second.toLongLong();
-    const QDateTime first_date = first.toDateTime();
-    const QDateTime second_date = second.toDateTime();
-    if (first_date != second_date) return first_date < second_date;
-    // Of one second: what lies deeper came earlier.
-    return left.data(Model::DepthRole).toInt() > right.data(Model::DepthRole).toInt();
+    return IsLess(m_table->rowAt(left.row()), m_table->rowAt(right.row()), left.column());
 }

@@ -129,6 +129,19 @@ std::vector<TransactionRow> MakeTransactionRows(const interfaces::WalletTxRecord
     return RowMaker{record, status}.Run();
 }
 
+bool IsLess(const TransactionRow& first, const TransactionRow& second, int column)
+{
+    switch (column) {
+    case TransactionTableModel::State: return first.depth < second.depth;
+    case TransactionTableModel::WatchOnly: return first.watch_only < second.watch_only;
+    case TransactionTableModel::Type: return first.type < second.type;
+    case TransactionTableModel::Amount: return first.amount < second.amount;
+    default:
+        if (first.date != second.date) return first.date < second.date;
+        return first.depth > second.depth; // of one second, what lies deeper came earlier
+    }
+}
+
 bool UpdateDepth(TransactionRow& row, int tip_height)
 {
     if (row.depth <= 0 || row.block_height > tip_height) return false;

@@ -30,5 +30,8 @@ struct TransactionRow {
 std::vector<TransactionRow> MakeTransactionRows(const interfaces::WalletTxRecord& record,
                                                 const interfaces::WalletTxStatus& status);
 
+// By the value that a column shows; not for labels.
+bool IsLess(const TransactionRow& first, const TransactionRow& second, int column);
+
 // With a new tip. False when nothing changes; a block that is taken back is told by the wallet.
 bool UpdateDepth(TransactionRow& row, int tip_height);

@@ -50,6 +50,10 @@ std::vector<TransactionRow> ReadHistory(interfaces::Wallet& wallet)
                         : ReadRows(wallet, txid);
         std::ranges::move(made, std::back_inserter(rows));
     }
+    // So that those who show it have less to sort.
+    std::ranges::stable_sort(rows, [](const TransactionRow& first, const TransactionRow& second) {
+        return IsLess(first, second, TransactionTableModel::Date);
+    });
     return rows;
 }
 
@@ -133,6 +137,8 @@ TransactionTableModel::TransactionTableModel(WalletModel* wallet_model, const Pl
 }
 
 TransactionTableModel::~TransactionTableModel() = default;
+
+const TransactionRow& TransactionTableModel::rowAt(int row) const { return m_rows->rows.at(row); }
 
 bool TransactionTableModel::isLoaded() const { return m_rows->loaded; }
 

@@ -80,6 +80,21 @@ TEST_F(TransactionRows, AddUpToWhatAPaymentChangesInTheWallet)
     }
 }
 
+TEST_F(TransactionRows, OfOneSecondThePaymentIsNewerThanTheBlocks)
+{
+    const auto row = [](int second, int depth) {
+        TransactionRow row;
+        row.date = QDateTime::fromSecsSinceEpoch(second);
+        row.depth = depth;
+        return row;
+    };
+    const TransactionRow from_old_to_new[]{row(1, 0), row(2, 2), row(2, 1), row(2, 0)};
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(IsLess(from_old_to_new[i], from_old_to_new[i + 1], Model::Date)) << i;
+        EXPECT_FALSE(IsLess(from_old_to_new[i + 1], from_old_to_new[i], Model::Date)) << i;
+    }
+}
+
 TEST_F(TransactionRows, GrowSafeWithTheChain)
 {
     interfaces::WalletTxStatus status;

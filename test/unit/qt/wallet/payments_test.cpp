@@ -135,3 +135,31 @@ TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
         view->selectionModel()->selectedRows().front().data(TransactionTableModel::AmountRole).toLongLong(),
         COIN);
 }
+
+TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
+{
+    const auto name_last = [&](const char* label) {
+        const TxDestination& destination = wallet.transactions.back().txout_address[0];
+        wallet.on_address_book(destination, label, /*is_mine=*/true, wallet::AddressPurpose::RECEIVE,
+                               wallet::ChangeType::NEW);
+    };
+    OpenWallet();
+    TransactionFilterProxy proxy{nullptr};
+    proxy.setSourceModel(model->transactionTable());
+    proxy.sort(TransactionTableModel::Label);
+    const auto labels = [&] {
+        std::string text;
+        for (int row = 0; row < proxy.rowCount(); ++row) {
+            text += proxy.index(row, TransactionTableModel::Label).data().toString().toStdString() + ' ';
+        }
+        return text;
+    };
+    for (const char* label : {"b", "d", "a"}) {
+        const uint256 txid = AddPayment(COIN, 0);
+        wallet.on_transaction(txid, wallet::ChangeType::NEW);
+        name_last(label);
+    }
+    EXPECT_TRUE(WaitUntil([&] { return labels() == "a b d "; })) << labels();
+    name_last("c");
+    EXPECT_TRUE(WaitUntil([&] { return labels() == "b c d "; })) << labels();
+}
