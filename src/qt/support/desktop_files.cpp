@@ -33,8 +33,10 @@ QWidget* OutermostWindow(QWidget* widget)
 
 QString StartFolder(const QString& directory)
 {
-    return directory.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation)
-                               : directory;
+    if (!directory.isEmpty()) return directory;
+    // The dialog would take a folder that is not there for the name of the file.
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return QFileInfo::exists(documents) ? documents : QDir::homePath();
 }
 
 // By the rules of the file dialog: a name that has a suffix keeps it.
@@ -100,6 +102,16 @@ QString AskSaveFileName(QWidget* parent, const QString& caption, const QString& 
     // The dialog has asked about the name without it.
     if (complete != path && QFileInfo::exists(complete) && !MayReplace(window, complete)) return {};
     return complete;
+}
+
+QString AskNewFileName(QWidget* parent, const QString& caption, const QString& suggested_name,
+                       const QString& filter)
+{
+    QString chosen_filter;
+    const QString path = QDir::toNativeSeparators(
+        QFileDialog::getSaveFileName(OutermostWindow(parent), caption, StartFolder({}) + '/' + suggested_name,
+                                     filter, &chosen_filter, QFileDialog::DontConfirmOverwrite));
+    return WithSuffix(path, FilterFirstSuffix(chosen_filter));
 }
 
 QString AskOpenFileName(QWidget* parent, const QString& caption, const QString& directory,

@@ -378,8 +378,8 @@ void VaultSetupDialog::saveBackup()
     QString suggested = m_name->text().trimmed();
     suggested.replace('/', '_');
     const QPointer<VaultSetupDialog> still_there{this};
-    const QString file = GUIUtil::AskSaveFileName(this, tr("Save Backup"), suggested,
-                                                  tr("Vault backup") + " (*.quorvanevaultbackup.json)");
+    const QString file = GUIUtil::AskNewFileName(this, tr("Save Backup"), suggested,
+                                                 tr("Vault backup") + " (*.quorvanevaultbackup.json)");
     if (file.isEmpty() || !still_there) return;
     runStep([file = file.toStdString(), address = m_vault_address->text().toStdString()](
                 interfaces::Wallet& wallet) { return wallet.exportVaultBackup(address, file); },

@@ -222,7 +222,7 @@ void WalletView::backupWallet()
 {
     const QString title = tr("Backup Wallet");
     const QPointer<WalletView> still_there{this};
-    const QString name = GUIUtil::AskSaveFileName(this, title, QString(), tr("Wallet Data") + " (*.dat)");
+    const QString name = GUIUtil::AskNewFileName(this, title, QString(), tr("Wallet Data") + " (*.dat)");
     if (name.isEmpty() || !still_there) return;
 
     // Whatever the file dialog was told: it may be another wallet's only backup, or a wallet in use.

@@ -68,6 +68,14 @@ TEST_F(DesktopFiles, ANameWithoutSuffixGetsOneAndReplacesNothingUnasked)
     EXPECT_EQ(AskName(), "");
 }
 
+TEST_F(DesktopFiles, WhoNeverReplacesAFileDoesNotAskWhetherHeMay)
+{
+    std::ofstream{folder.Path() / "old.dat"} << "precious";
+    ChooseFile("old.dat");
+    EXPECT_EQ(GUIUtil::TextToPath(GUIUtil::AskNewFileName(nullptr, "Save", "", "Wallet Data (*.dat)")),
+              folder.Path() / "old.dat");
+}
+
 TEST_F(DesktopFiles, ATableIsSavedWithoutFormulas)
 {
     QStandardItemModel model;

@@ -60,7 +60,6 @@ TEST_F(WalletViewTest, ABackupNeverReplacesAFile)
 
     std::ofstream{folder.Path() / "old.dat"} << "savings";
     ChooseFile(folder.Path() / "old");
-    AnswerNextBox(QMessageBox::Yes); // asked by the file dialog
     frame.backupWallet();
     EXPECT_TRUE(PressInNextBox("OK").ends_with("old.dat exists already. Please choose another name."));
     EXPECT_EQ(content(folder.Path() / "old.dat"), "savings");
