@@ -9,6 +9,8 @@
 
 #include <QCoreApplication>
 
+#include <utility>
+
 namespace {
 
 class Question
@@ -20,27 +22,37 @@ public:
 
     QString Write(const PaymentDraft& draft)
     {
+        for (const SendCoinsRecipient& recipient : draft.recipients) WriteRecipient(recipient);
+        const QString recipients = TakeTable();
+        const QString sums = WriteSums(draft);
+        // A long list is scrolled, and what it costs must be seen at once.
+        constexpr size_t LONG_LIST = 5;
+        return draft.recipients.size() > LONG_LIST ? sums + "<hr>" + recipients : recipients + "<hr>" + sums;
+    }
+
+private:
+    QString WriteSums(const PaymentDraft& draft)
+    {
         CAmount paid = 0;
-        for (const SendCoinsRecipient& recipient : draft.recipients) {
-            WriteRecipient(recipient);
-            paid += recipient.amount;
-        }
-        AddLine("<hr>");
+        for (const SendCoinsRecipient& recipient : draft.recipients) paid += recipient.amount;
         AddRow(tr("Transaction fee") + "<br><small>" + DescribeFee(draft) + "</small>", Amount(draft.fee));
         AddRow(Bold(tr("Total")), Bold(Amount(paid + draft.fee)));
-        QString text = "<table width=\"100%\" cellspacing=\"3\">" + m_rows + "</table>";
+        QString text = TakeTable();
         if (draft.fee > paid / 10) {
-            text += "<p style=\"color: " + GUIUtil::ALARM_COLOR.name() + "\"><b>" +
-                    tr("The fee is high for this amount.") + "</b></p>";
+            text += "<p style=\"color: " + GUIUtil::ALARM_COLOR.name() + "\">" +
+                    Bold(tr("The fee is high for this amount.")) + "</p>";
         }
         return text;
     }
 
-private:
     QString Amount(CAmount amount) const { return QuorvaneUnits::FormatAmountHtmlWithUnit(m_unit, amount); }
 
     static QString Bold(const QString& markup) { return "<b>" + markup + "</b>"; }
 
+    QString TakeTable()
+    {
+        return "<table width=\"100%\" cellspacing=\"3\">" + std::exchange(m_rows, {}) + "</table>";
+    }
     // They take markup.
     void AddRow(const QString& text, const QString& amount)
     {

@@ -114,6 +114,17 @@ TEST_F(SendCoinsTest, SendsWhatWasConfirmedAndOnlyOnce)
     EXPECT_EQ(Rows()[0]->getValue().address, Address(2));
 }
 
+TEST_F(SendCoinsTest, ManyRecipientsStandBelowWhatTheyCost)
+{
+    for (unsigned char number = 1; number <= 30; ++number) {
+        page->handlePaymentRequest(Recipient(number, COIN));
+    }
+    ClickSend();
+    const QString text = NextBox()->text();
+    EXPECT_GT(text.indexOf("Total"), 0);
+    EXPECT_LT(text.indexOf("Total"), text.indexOf(Address(1)));
+}
+
 TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
 {
     Rows()[0]->setValue(Recipient(1, 3 * COIN));
