@@ -316,26 +316,12 @@ bool DescriptorScriptPubKeyMan::HasPrivateKeyFor(const CKeyID& id) const
 bool DescriptorScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{m_mutex};
-    if (!m_map_keys.empty()) return false;
-    bool passed = m_map_crypted_keys.empty();
-    bool failed = false;
-    for (const auto& [id, entry] : m_map_crypted_keys) {
-        CKey key;
-        if (!DecryptPrivateKey(master_key, entry.second, entry.first, key)) {
-            failed = true;
-            break;
-        }
-        passed = true;
-        if (m_decryption_thoroughly_checked) break;
-    }
-    if (passed && failed) {
-        WalletLogPrintf("The wallet is probably corrupted: Some keys decrypt but not all.\n");
-        throw std::runtime_error{
-            "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
-    }
-    if (!passed) return false;
-    m_decryption_thoroughly_checked = true;
-    return true;
+    return m_map_keys.empty() &&
+           OpensAll(m_map_crypted_keys, m_decryption_thoroughly_checked, [&](const auto& entry) {
+               CKey key;
+               const auto& [pubkey, crypted_key] = entry.second;
+               return DecryptPrivateKey(master_key, crypted_key, pubkey, key);
+           });
 }
 
 bool DescriptorScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, WalletBatch& batch)

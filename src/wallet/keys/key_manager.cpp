@@ -3,6 +3,8 @@
 #include "script/templates.h"
 #include "util/clock.h"
 
+#include <stdexcept>
+
 namespace wallet {
 
 util::Outcome<TxDestination> ScriptPubKeyMan::GetNewDestination(OutputType /*type*/)
@@ -84,6 +86,13 @@ std::optional<PsbtErrorCode> ScriptPubKeyMan::FillPsbt(Psbt& /*psbt*/, const Pre
                                                        bool /*finalize*/) const
 {
     return PsbtErrorCode::UNSUPPORTED;
+}
+
+void ScriptPubKeyMan::ThrowForUnopenedKey() const
+{
+    WalletLogPrintf("The wallet is probably corrupted: Some keys decrypt but not all.\n");
+    throw std::runtime_error{
+        "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
 }
 
 bool ExtractPubKeyFromScript(const CScript& script, CPubKey& pubkey)

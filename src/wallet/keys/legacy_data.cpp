@@ -265,30 +265,19 @@ bool LegacyDataSPKM::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{store_mutex};
     if (!mapKeys.empty()) return false;
+    const bool first_time = !m_decryption_verified;
     WalletBatch batch{m_storage.Database()};
-    if (!m_decryption_verified) batch.TxnBegin();
-    bool passed = m_encrypted_keys.empty();
-    bool failed = false;
-    for (const auto& [id, entry] : m_encrypted_keys) {
+    if (first_time) batch.TxnBegin();
+    const bool opened = OpensAll(m_encrypted_keys, m_decryption_verified, [&](const auto& entry) {
         CKey key;
-        if (!DecryptPrivateKey(master_key, entry.second, entry.first, key)) {
-            failed = true;
-            break;
-        }
-        passed = true;
-        if (m_decryption_verified) break;
+        const auto& [pubkey, crypted_key] = entry.second;
+        if (!DecryptPrivateKey(master_key, crypted_key, pubkey, key)) return false;
         // The old record had no checksum.
-        batch.WriteCryptedKeyRecord(entry.first, entry.second, m_key_metadata[id]);
-    }
-    if (passed && failed) {
-        LOG_INFO("The wallet is probably corrupted: Some keys decrypt but not all.\n");
-        throw std::runtime_error{
-            "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
-    }
-    if (!passed) return false;
-    if (!m_decryption_verified) batch.TxnCommit();
-    m_decryption_verified = true;
-    return true;
+        if (first_time) batch.WriteCryptedKeyRecord(pubkey, crypted_key, m_key_metadata[entry.first]);
+        return true;
+    });
+    if (opened && first_time) batch.TxnCommit();
+    return opened;
 }
 
 // ---- Loading ----

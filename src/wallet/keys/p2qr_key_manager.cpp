@@ -229,26 +229,11 @@ bool QuorvaneP2QRScriptPubKeyMan::HasCryptedKeys() const
 bool QuorvaneP2QRScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{m_mutex};
-    bool passed = m_crypted_seeds.empty();
-    bool failed = false;
-    for (const auto& [program, crypted_seed] : m_crypted_seeds) {
+    return OpensAll(m_crypted_seeds, m_decryption_checked, [&](const auto& entry) {
         SecureBytes seed;
-        if (!DecryptWithMasterKey(master_key, crypted_seed, program, seed) ||
-            seed.size() != MLDSA87_SEED_SIZE) {
-            failed = true;
-            break;
-        }
-        passed = true;
-        if (m_decryption_checked) break;
-    }
-    if (passed && failed) {
-        WalletLogPrintf("The wallet is probably corrupted: Some ZEMT P2QR keys decrypt but not all.\n");
-        throw std::runtime_error{
-            "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
-    }
-    if (!passed) return false;
-    m_decryption_checked = true;
-    return true;
+        return DecryptWithMasterKey(master_key, entry.second, entry.first, seed) &&
+               seed.size() == MLDSA87_SEED_SIZE;
+    });
 }
 
 bool QuorvaneP2QRScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, WalletBatch& batch)

@@ -1,4 +1,3 @@
-#include "address/address_text.h"
 #include "codec/json_encoding.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
@@ -85,15 +84,6 @@ std::vector<TxDestination> DestinationsWithLabel(const CWallet& wallet, const st
     return found;
 }
 
-TxDestination ParseOwnNetworkAddress(const std::string& text)
-{
-    const TxDestination destination = ParseAddress(text);
-    if (!DestinationHasAddress(destination)) {
-        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
-    }
-    return destination;
-}
-
 CAmount ComputeReceivedAmount(const CWallet& wallet, const ScriptSet& scripts, int min_depth,
                               bool include_immature)
 {
@@ -116,7 +106,7 @@ UniValue GetReceived(const RPCCall& call, bool by_label)
     const UniqueLock lock{wallet->m_wallet_mutex};
     const std::vector<TxDestination> destinations =
         by_label ? DestinationsWithLabel(*wallet, ParseLabelParam(call["label"]))
-                 : std::vector{ParseOwnNetworkAddress(call.ArgOrDefault<std::string>("address"))};
+                 : std::vector{ParseAddressParam(call.ArgOrDefault<std::string>("address"))};
     const ScriptSet scripts = OwnScripts(*wallet, destinations);
     return AmountToUniv(ComputeReceivedAmount(*wallet, scripts, call.ArgOrDefault<int>("minconf"),
                                               call.ArgOrDefault<bool>("include_immature_coinbase")));
@@ -126,12 +116,6 @@ RPCArg ReceivedMinConfArg()
 {
     return {"minconf", RPCArg::Type::NUM, RPCArg::Default{1},
             "Only include transactions confirmed at least this many times."};
-}
-
-RPCArg IncludeImmatureArg()
-{
-    return {"include_immature_coinbase", RPCArg::Type::BOOL, RPCArg::Default{false},
-            "Include immature coinbase transactions."};
 }
 
 std::vector<RPCResult> BalanceResult()

@@ -92,7 +92,8 @@ public:
         }
         ReadChange(change_position, recipient_count);
         const UniValue* watching = FindEither("include_watching", "includeWatching");
-        m_settings.m_allow_watch_only = IncludeWatchOnlyFromParam(watching ? *watching : UniValue{}, m_wallet);
+        m_settings.m_allow_watch_only =
+            IncludeWatchOnlyFromParam(watching ? *watching : UniValue{}, m_wallet);
         if (const UniValue* value = FindEither("lock_unspents", "lockUnspents")) {
             lock_inputs = value->get_bool();
         }
@@ -163,13 +164,7 @@ private:
             m_settings.m_min_confirmations = value->get_int<int>();
             if (m_settings.m_min_confirmations < 0) Refuse("Negative minconf");
         }
-        if (const UniValue* value = m_options.Find("maxconf")) {
-            m_settings.m_max_confirmations = value->get_int<int>();
-            if (m_settings.m_max_confirmations < m_settings.m_min_confirmations) {
-                Refuse(formatString("maxconf can't be lower than minconf: %d < %d",
-                                    m_settings.m_max_confirmations, m_settings.m_min_confirmations));
-            }
-        }
+        ApplyMaxDepth(m_settings, m_options);
     }
 
     const CWallet& m_wallet;
@@ -487,8 +482,7 @@ RPCHelpMan fundrawtransaction()
             "\nAdd sufficient unsigned inputs to meet the output value\n" +
             FormatCliExample("fundrawtransaction", R"("rawtransactionhex")") + "\nSign the transaction\n" +
             FormatCliExample("signrawtransactionwithwallet", R"("fundedtransactionhex")") +
-            "\nSend the transaction\n" +
-            FormatCliExample("sendrawtransaction", R"("signedtransactionhex")")},
+            "\nSend the transaction\n" + FormatCliExample("sendrawtransaction", R"("signedtransactionhex")")},
         FundRawTransaction,
     };
 }

@@ -180,11 +180,7 @@ UniValue DumpPrivateKey(const RPCCall& call)
     const UniqueLock keys_lock{keys.StoreMutex()};
     RequireUnlockedWallet(*wallet);
     const std::string& address = call.ArgOrDefault<std::string>("address");
-    const TxDestination destination = ParseAddress(address);
-    if (!DestinationHasAddress(destination)) {
-        Refuse(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
-    }
-    const CKeyID id = KeyIdForDestination(keys, destination);
+    const CKeyID id = KeyIdForDestination(keys, ParseAddressParam(address));
     if (id.IsNull()) Refuse(RPC_TYPE_ERROR, "Address does not refer to a key");
     CKey key;
     if (!keys.GetKey(id, key)) {

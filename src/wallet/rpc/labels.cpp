@@ -24,10 +24,7 @@ UniValue SetLabel(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
     const UniqueLock lock{wallet->m_wallet_mutex};
-    const TxDestination destination = ParseAddress(call.ArgOrDefault<std::string>("address"));
-    if (!DestinationHasAddress(destination)) {
-        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
-    }
+    const TxDestination destination = ParseAddressParam(call.ArgOrDefault<std::string>("address"));
     const std::string label = ParseLabelParam(call["label"]);
     const bool is_mine = wallet->IsMineDestination(destination) != ISMINE_NO;
     if (!wallet->StoreAddressBookEntry(destination, label,

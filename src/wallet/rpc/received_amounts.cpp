@@ -186,12 +186,6 @@ std::vector<RPCArg> CommonArgs(const std::string& what)
     };
 }
 
-RPCArg IncludeImmatureArg()
-{
-    return {"include_immature_coinbase", RPCArg::Type::BOOL, RPCArg::Default{false},
-            "Include immature coinbase transactions."};
-}
-
 RPCResult WatchedResult()
 {
     return {Type::BOOL, "involvesWatchonly", true,

@@ -76,14 +76,7 @@ CoinControlSettings ReadSettings(const CWallet& wallet, const UniValue& options)
                                                        settings.m_min_confirmations));
         }
     }
-    if (const UniValue* value = options.Find("maxconf")) {
-        settings.m_max_confirmations = value->get_int<int>();
-        if (settings.m_max_confirmations < settings.m_min_confirmations) {
-            Refuse(RPC_INVALID_PARAMETER,
-                   formatString("maxconf can't be lower than minconf: %d < %d", settings.m_max_confirmations,
-                                settings.m_min_confirmations));
-        }
-    }
+    ApplyMaxDepth(settings, options);
     return settings;
 }
 
@@ -158,14 +151,14 @@ CAmount ValueAfterFee(const CWallet& wallet, const CMutableTransaction& tx, CFee
     const CAmount fee = fee_rate.FeeFor(static_cast<uint32_t>(size.vsize));
     const CAmount value = input_value - fee - wallet.chain().combinedBumpFee(spent, fee_rate).value_or(0);
     if (fee > wallet.m_settings.max_tx_fee) {
-        Refuse(RPC_WALLET_ERROR,
-               common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED).untranslated);
+        Refuse(RPC_WALLET_ERROR, common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED).untranslated);
     }
     if (value <= 0) {
         Refuse(RPC_WALLET_INSUFFICIENT_FUNDS,
-               send_max ? "Total value of UTXO pool too low to pay for transaction, try using lower feerate."
-                        : "Total value of UTXO pool too low to pay for transaction. Try using lower feerate or "
-                          "excluding uneconomic UTXOs with 'send_max' option.");
+               send_max
+                   ? "Total value of UTXO pool too low to pay for transaction, try using lower feerate."
+                   : "Total value of UTXO pool too low to pay for transaction. Try using lower feerate or "
+                     "excluding uneconomic UTXOs with 'send_max' option.");
     }
     if (size.weight > MAX_ORDINARY_TX_WEIGHT) Refuse(RPC_WALLET_ERROR, "Transaction too large.");
     return value;
@@ -217,9 +210,8 @@ UniValue SendAll(const RPCCall& call)
     }
     const UniValue* const send_max_option = options.Find("send_max");
     const bool send_max = send_max_option && send_max_option->get_bool();
-    const CAmount input_value = given_inputs
-                                    ? ValueOfGivenInputs(*wallet, tx, settings.m_allow_watch_only)
-                                    : AddAllCoins(*wallet, settings, fee_rate, send_max, tx);
+    const CAmount input_value = given_inputs ? ValueOfGivenInputs(*wallet, tx, settings.m_allow_watch_only)
+                                             : AddAllCoins(*wallet, settings, fee_rate, send_max, tx);
     const CAmount value = ValueAfterFee(*wallet, tx, fee_rate, input_value, send_max);
 
     CAmount assigned = 0;
@@ -261,8 +253,7 @@ std::vector<RPCArg> SendAllOptions()
          "When true, only use UTXOs that can pay for their own fees to maximize the output amount. When "
          "'false' (default), no UTXO is left behind. send_max is incompatible with providing specific "
          "inputs."},
-        {"minconf", Type::NUM, RPCArg::Default{0},
-         "Require inputs with at least this many confirmations."},
+        {"minconf", Type::NUM, RPCArg::Default{0}, "Require inputs with at least this many confirmations."},
         {"maxconf", Type::NUM, Presence::OPTIONAL_NO_DEFAULT,
          "Require inputs with at most this many confirmations."},
     };
@@ -289,8 +280,8 @@ RPCExampleText SendAllExamples()
                          to_first + "null \"unset\" null '{\"fee_rate\": 10, \"send_max\": true}'\n") +
         "Spend all UTXOs with a fee rate of 1.3 quark/vB using named arguments and sending a 0.25 ZEMT to "
         "another recipient\n" +
-        FormatCliExample("-named sendall", "recipients='[{\"" + second + "\": 0.25}, \"" + first +
-                                               "\"]' fee_rate=1.3\n")};
+        FormatCliExample("-named sendall",
+                         "recipients='[{\"" + second + "\": 0.25}, \"" + first + "\"]' fee_rate=1.3\n")};
 }
 
 } // namespace

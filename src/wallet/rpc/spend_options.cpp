@@ -75,6 +75,16 @@ void ApplyFeeInstructions(const CWallet& wallet, CoinControlSettings& settings, 
     }
 }
 
+void ApplyMaxDepth(CoinControlSettings& settings, const UniValue& options)
+{
+    const UniValue* const value = options.Find("maxconf");
+    if (!value) return;
+    settings.m_max_confirmations = value->get_int<int>();
+    if (settings.m_max_confirmations >= settings.m_min_confirmations) return;
+    Refuse(formatString("maxconf can't be lower than minconf: %d < %d", settings.m_max_confirmations,
+                        settings.m_min_confirmations));
+}
+
 void MergeFeeArguments(const UniValue& conf_target, const UniValue& estimate_mode, const UniValue& fee_rate,
                        UniValue& options)
 {

@@ -22,6 +22,8 @@ class CWallet;
 // the minimum.
 void ApplyFeeInstructions(const CWallet& wallet, CoinControlSettings& settings, const UniValue& conf_target,
                           const UniValue& estimate_mode, const UniValue& fee_rate, bool override_min_fee);
+// Takes "maxconf" from the options, after "minconf".
+void ApplyMaxDepth(CoinControlSettings& settings, const UniValue& options);
 // Puts the fee arguments into the options, where they may stand instead.
 void MergeFeeArguments(const UniValue& conf_target, const UniValue& estimate_mode, const UniValue& fee_rate,
                        UniValue& options);

@@ -215,10 +215,7 @@ void WriteNewFile(const std::filesystem::path& path, const std::string& text)
 
 uint256 ParseP2QRAddress(const std::string& address)
 {
-    const TxDestination destination = ParseAddress(address);
-    if (!DestinationHasAddress(destination)) {
-        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
-    }
+    const TxDestination destination = ParseAddressParam(address);
     const auto* p2qr = std::get_if<QuorvaneP2QRDestination>(&destination);
     if (!p2qr) {
         throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Address is not a native ZEMT P2QR address");

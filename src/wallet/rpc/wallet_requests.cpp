@@ -69,6 +69,12 @@ RPCArg LoadOnStartupArg()
         "false to remove, null to leave unchanged."};
 }
 
+RPCArg IncludeImmatureArg()
+{
+    return {"include_immature_coinbase", RPCArg::Type::BOOL, RPCArg::Default{false},
+            "Include immature coinbase transactions."};
+}
+
 RPCResult WarningsResult(std::string description)
 {
     return {RPCResult::Type::ARR, "warnings", true, std::move(description), {{RPCResult::Type::STR, "", ""}}};
@@ -149,6 +155,14 @@ void RequireUnlockedWallet(const CWallet& wallet)
     if (!wallet.IsKeysLocked() && !wallet.IsUnlockTimeOver()) return;
     throw JSONRPCErrorObject(RPC_WALLET_UNLOCK_NEEDED,
                              "Error: Please enter the wallet passphrase with walletpassphrase first.");
+}
+
+TxDestination ParseAddressParam(const std::string& address)
+{
+    const TxDestination destination = ParseAddress(address);
+    if (!DestinationHasAddress(destination))
+        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address");
+    return destination;
 }
 
 std::string ParseLabelParam(const UniValue& label)

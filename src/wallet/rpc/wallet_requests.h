@@ -34,6 +34,8 @@ RPCResult LastProcessedBlockResult();
 
 // For methods that bring wallets in or let them go.
 RPCArg LoadOnStartupArg();
+// For sums of what was received.
+RPCArg IncludeImmatureArg();
 RPCResult WarningsResult(std::string description);
 UniValue NameAndWarnings(const CWallet& wallet, const std::vector<bilingual_str>& warnings);
 
@@ -54,6 +56,7 @@ const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet)
 void RequireDescriptors(const CWallet& wallet, const char* method);
 void RequireUnlockedWallet(const CWallet& wallet);
 
+TxDestination ParseAddressParam(const std::string& address);
 // A missing label is the empty one.
 std::string ParseLabelParam(const UniValue& label);
 bool ReuseProtectionFromParam(const CWallet& wallet, const UniValue& avoid_reuse);
