@@ -31,11 +31,11 @@ enum BlockStatus : uint32_t {
     BLOCK_WITNESS_RULES = 128,
 };
 
-// One known header in the tree of all headers. Storage owns the entries; they are used under cs_main.
+// One known header in the tree of all headers, which owns the entries and whose lock guards them.
 class CBlockIndex
 {
 public:
-    // Points at the key under which storage keeps the entry.
+    // Points at the key under which the tree keeps the entry.
     const uint256* phashBlock = nullptr;
     CBlockIndex* pprev = nullptr;
     // An ancestor farther away, by which distant ones are reached quickly.
@@ -61,7 +61,7 @@ public:
     uint32_t nBits = 0;
     uint32_t nNonce = 0;
 
-    // Order of arrival, kept by validation.
+    // Order of arrival, kept by the tree.
     int32_t nSequenceId = 0;
     uint32_t nMaxAncestorTime = 0;
 

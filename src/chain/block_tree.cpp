@@ -179,7 +179,7 @@ void BlockTree::StartFromSnapshot(CBlockIndex& base, uint64_t chain_tx_count)
     m_snapshot_base = &base;
     base.m_chain_tx_count = chain_tx_count;
     Link(base); // newer blocks may have been stored before
-    for (TipCandidates* candidates : m_followed) candidates->Refill();
+    for (TipCandidates* candidates : m_followed) candidates->ChooseAnew();
 }
 
 void BlockTree::MarkFailed(CBlockIndex& entry)
@@ -219,7 +219,7 @@ void BlockTree::ReviewFailures()
         if (!best || best->nChainWork < entry.nChainWork) best = &entry;
     };
     for (TipCandidates* candidates : m_followed) {
-        candidates->Refill();
+        candidates->ChooseAnew();
         CBlockIndex* tip = candidates->m_chain.Tip();
         if (tip && !HasFailed(*tip)) consider(m_best_header, *tip); // wins against others of equal work
     }
@@ -240,7 +240,7 @@ void BlockTree::Prefer(CBlockIndex& entry)
         if (other.nChainWork == entry.nChainWork) lowest_id = std::min(lowest_id, other.nSequenceId);
     }
     ChangePlace(entry, std::max(lowest_id, std::numeric_limits<int32_t>::min() + 1) - 1);
-    for (TipCandidates* candidates : m_followed) candidates->Trim();
+    for (TipCandidates* candidates : m_followed) candidates->DropWorseThanTip();
 }
 
 void BlockTree::ChangePlace(CBlockIndex& entry, int32_t sequence_id)

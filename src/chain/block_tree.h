@@ -51,10 +51,10 @@ public:
 
     // Null without any. Blocks above one whose data was pruned drop out until that comes again.
     CBlockIndex* FindBest();
-    // To be called when the tip has changed. The tip itself stays, to return to it if a switch fails.
+    // To be called when the chain has grown. The tip itself stays, to return to it if a switch fails.
     void DropWorseThanTip();
-    // Before the chain is rewound to the block: takes in all that will be no worse then.
-    void LowerTo(const CBlockIndex& coming_tip);
+    // To be called when the chain was rewound: what had too little work may have enough now.
+    void ChooseAnew();
 
 private:
     friend class BlockTree;
@@ -63,14 +63,13 @@ private:
     const CBlockIndex* Worst() const;
     bool MayBeTip(const CBlockIndex& entry) const;
     void Offer(CBlockIndex& entry);
-    void Refill();
-    void Trim();
+    void FillIfDue();
     void DropBranch(CBlockIndex& last, CBlockIndex& pruned);
 
     BlockTree& m_tree;
     const CBlockIndexChain& m_chain;
     bool m_ends_at_snapshot{false};
-    const CBlockIndex* m_lowered_to{nullptr};
+    bool m_is_due{true}; // to be filled when they are used, for the tip of that time
     // An entry must be taken out while its work or sequence id changes.
     std::set<CBlockIndex*, BlockIndexWorkOrder> m_entries;
 };

@@ -178,6 +178,7 @@ void BlockTree::Check(bool have_pruned)
 {
     FATAL_CHECK(m_lock.IsHeld());
     FATAL_CHECK(m_best_header);
+    for (TipCandidates* candidates : m_followed) candidates->FillIfDue();
     BlockTreeCheck check{*this, have_pruned};
     for (const CBlockIndex* entry : ListByHeight()) check.CheckBlock(entry);
 }

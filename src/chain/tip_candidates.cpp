@@ -1,6 +1,8 @@
 #include "chain/block_tree.h"
 #include "util/checks.h"
 
+#include <utility>
+
 TipCandidates::TipCandidates(BlockTree& tree, const CBlockIndexChain& chain) : m_tree{tree}, m_chain{chain}
 {
     m_tree.m_followed.push_back(this);
@@ -11,7 +13,6 @@ TipCandidates::~TipCandidates() { std::erase(m_tree.m_followed, this); }
 // A node that was killed may come back to a tip that had failed already: what lies below it counts again.
 const CBlockIndex* TipCandidates::Worst() const
 {
-    if (m_lowered_to) return m_lowered_to;
     const CBlockIndex* worst = m_chain.Tip();
     while (worst && (worst->nStatus & BLOCK_FAILED_MASK)) worst = worst->pprev;
     return worst;
@@ -30,34 +31,28 @@ bool TipCandidates::MayBeTip(const CBlockIndex& entry) const
 void TipCandidates::Offer(CBlockIndex& entry)
 {
     const CBlockIndex* const worst = Worst();
-    if (worst && BlockIndexWorkOrder{}(&entry, worst)) return;
+    if (m_is_due || (worst && BlockIndexWorkOrder{}(&entry, worst))) return;
     if (MayBeTip(entry)) m_entries.insert(&entry);
 }
 
-void TipCandidates::Refill()
+void TipCandidates::ChooseAnew()
 {
     m_entries.clear();
-    for (auto& [hash, entry] : m_tree.m_entries) Offer(entry);
+    m_is_due = true;
 }
 
-void TipCandidates::LowerTo(const CBlockIndex& coming_tip)
+void TipCandidates::FillIfDue()
 {
-    FATAL_CHECK(m_tree.m_lock.IsHeld());
-    m_lowered_to = &coming_tip;
-    Refill();
+    if (!std::exchange(m_is_due, false)) return;
+    for (auto& [hash, entry] : m_tree.m_entries) Offer(entry);
 }
 
 void TipCandidates::DropWorseThanTip()
 {
     FATAL_CHECK(m_tree.m_lock.IsHeld());
-    m_lowered_to = nullptr;
-    Trim();
-}
-
-void TipCandidates::Trim()
-{
     const CBlockIndex* const worst = Worst();
     if (!worst) return;
+    FillIfDue();
     m_entries.erase(m_entries.begin(), m_entries.lower_bound(worst));
     // A chain that ends at the snapshot may stand on another branch.
     FATAL_CHECK(m_ends_at_snapshot || !m_entries.empty());
@@ -66,6 +61,7 @@ void TipCandidates::Trim()
 CBlockIndex* TipCandidates::FindBest()
 {
     FATAL_CHECK(m_tree.m_lock.IsHeld());
+    FillIfDue();
     while (!m_entries.empty()) {
         CBlockIndex* const best = *m_entries.rbegin();
         CBlockIndex* entry = best;

@@ -155,7 +155,6 @@ public:
     ChainstateManager& m_chainman;
     CBlockIndexChain m_chain;
     const std::optional<uint256> m_from_snapshot_blockhash;
-    TipCandidates m_candidates;
     size_t m_coinsdb_cache_bytes{0};
     size_t m_coinstip_cache_bytes{0};
 
@@ -208,6 +207,7 @@ private:
     // The activation lock: one thread at a time moves the tip, invalidates or prefers blocks.
     Mutex m_chain_mutex;
 
+    TipCandidates m_candidates;
     CTxMemPool* m_mempool; // only the active chainstate has one
     std::unique_ptr<CoinsViews> m_coins_views;
     bool m_disabled{false}; // never to be used again

@@ -76,7 +76,6 @@ bool Chainstate::InvalidateBlock(BlockValidationState& state, CBlockIndex* entry
     m_chainman.CheckBlockIndex();
     {
         const UniqueLock lock{cs_main};
-        m_candidates.DropWorseThanTip();
         // Blocks that have left the chain stay away, even if not all could.
         CBlockIndex& failed = lowest_disconnected ? *lowest_disconnected : *entry;
         if (m_chain.Contains(failed)) return false;
@@ -97,7 +96,6 @@ CBlockIndex* Chainstate::RewindBelow(CBlockIndex& entry, BlockValidationState& s
         const UniqueLock lock{cs_main};
         const std::unique_lock<RecursiveMutex> mempool_lock = LockMempool();
         if (!m_chain.Contains(entry)) break;
-        if (!lowest_disconnected) m_candidates.LowerTo(*entry.pprev);
 
         CBlockIndex* old_tip = m_chain.Tip();
         DisconnectedBlockTransactions queue{MAX_DISCONNECTED_POOL_BYTES};
@@ -106,6 +104,7 @@ CBlockIndex* Chainstate::RewindBelow(CBlockIndex& entry, BlockValidationState& s
                                    /*add_back=*/is_disconnected && disconnected <= MAX_BLOCKS_TO_READD);
         if (!is_disconnected) break;
         FATAL_CHECK(old_tip->pprev == m_chain.Tip());
+        m_candidates.ChooseAnew();
         lowest_disconnected = old_tip;
     }
     return lowest_disconnected;

@@ -105,7 +105,7 @@ TEST_F(BlockTreeTest, AFailedTipIsLeft)
     CBlockIndex& bad = Add(good);
     ASSERT_EQ(Best(), &bad);
     tree.MarkFailed(bad);
-    candidates.DropWorseThanTip();
+    candidates.DropWorseThanTip(); // as after loading
     EXPECT_EQ(Best(), &good);
 }
 
@@ -131,19 +131,17 @@ TEST_F(BlockTreeTest, PrunedBlocksBarThoseAboveUntilTheyComeAgain)
     EXPECT_EQ(Best(), &orphan);
 }
 
-TEST_F(BlockTreeTest, ARewindTakesInWhatLiesBelow)
+TEST_F(BlockTreeTest, ARewoundChainFindsOtherBranches)
 {
     CBlockIndex& first = Add(*genesis);
     CBlockIndex& side = Add(first);
     CBlockIndex& last = Add(Add(Add(first)));
     ASSERT_EQ(Best(), &last);
-    candidates.LowerTo(first);
-    tree.Check(false);
-    CBlockIndex& late = Add(side);
     chain.SetTip(first);
+    candidates.ChooseAnew();
     tree.Check(false);
     tree.MarkFailed(*last.GetAncestor(2));
-    EXPECT_EQ(Best(), &late);
+    EXPECT_EQ(Best(), &side);
 }
 
 TEST_F(BlockTreeTest, WhatIsKeptOffTheDiskStaysToBeWritten)
