@@ -26,10 +26,13 @@ Model::RowState StateForDepth(int depth)
     return depth < SAFE_DEPTH ? Model::Confirming : Model::Confirmed;
 }
 
-Model::RowState StateOf(const interfaces::WalletTxStatus& status)
+Model::RowState StateOf(const interfaces::WalletTxRecord& record, const interfaces::WalletTxStatus& status)
 {
     if (status.is_abandoned) return Model::Abandoned;
     if (status.depth_in_main_chain < 0) return Model::Conflicted;
+    // Before a block decides it, too: people would think that they pay twice.
+    if (status.depth_in_main_chain == 0 && record.value_map.contains("replaced_by_txid"))
+        return Model::Conflicted;
     if (status.is_coinbase && status.blocks_to_maturity > 0) return Model::Immature;
     return StateForDepth(status.depth_in_main_chain);
 }
@@ -44,7 +47,7 @@ public:
         m_common.date = QDateTime::fromSecsSinceEpoch(record.time);
         m_common.watch_only = std::ranges::none_of(record.txin_is_mine, IsSpendable) &&
                               std::ranges::none_of(record.txout_is_mine, IsSpendable);
-        m_common.state = StateOf(status);
+        m_common.state = StateOf(record, status);
         m_common.depth = status.depth_in_main_chain;
         m_common.block_height = status.block_height;
         m_common.blocks_to_maturity = status.blocks_to_maturity;

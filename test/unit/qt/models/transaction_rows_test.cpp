@@ -80,6 +80,16 @@ TEST_F(TransactionRows, AddUpToWhatAPaymentChangesInTheWallet)
     }
 }
 
+TEST_F(TransactionRows, APaymentWhoseFeeWasRaisedCountsOnce)
+{
+    interfaces::WalletTxRecord record = Record(100, false, {{20, false, false}, {79, true, true}});
+    record.value_map["replaced_by_txid"] = "aa";
+    interfaces::WalletTxStatus status;
+    EXPECT_EQ(MakeTransactionRows(record, status).at(0).state, Model::Conflicted);
+    status.depth_in_main_chain = 1; // a miner has taken the first one
+    EXPECT_EQ(MakeTransactionRows(record, status).at(0).state, Model::Confirming);
+}
+
 TEST_F(TransactionRows, OfOneSecondThePaymentIsNewerThanTheBlocks)
 {
     const auto row = [](int second, int depth) {
