@@ -10,6 +10,8 @@
 #include <QTableView>
 #include <QVBoxLayout>
 
+#include <algorithm>
+
 namespace {
 
 // Without a frame around one cell: rows are selected as a whole.
@@ -61,6 +63,12 @@ int DateColumnWidth(const QWidget* view)
 {
     const QDateTime wide{QDate{2028, 12, 28}, QTime{20, 58}};
     return view->fontMetrics().horizontalAdvance(GUIUtil::DateTimeText(wide)) + 16;
+}
+
+void FitDateColumn(QTableView* view, int column)
+{
+    QHeaderView* header = view->horizontalHeader();
+    header->resizeSection(column, std::max(header->sectionSize(column), DateColumnWidth(view)));
 }
 
 QLabel* AddHint(QAbstractScrollArea* view)

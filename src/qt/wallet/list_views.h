@@ -19,6 +19,8 @@ bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column);
 
 // For dates with their time of day.
 int DateColumnWidth(const QWidget* view);
+// Wide enough, even when the fonts have grown since its width was remembered.
+void FitDateColumn(QTableView* view, int column);
 
 // A text in the middle of an empty list. It belongs to the view.
 QLabel* AddHint(QAbstractScrollArea* view);

@@ -85,11 +85,10 @@ void ReceiveCoinsDialog::SetUpList()
     view->setModel(m_proxy);
     QHeaderView* header = view->horizontalHeader();
     if (!SetUpTable(view, HEADER_KEY, PaymentRequestTableModel::Date)) {
-        const QFontMetrics metrics = view->fontMetrics();
-        header->resizeSection(PaymentRequestTableModel::Date, DateColumnWidth(view));
         header->resizeSection(PaymentRequestTableModel::Requested,
-                              metrics.horizontalAdvance("Requested (100.00000000)"));
+                              view->fontMetrics().horizontalAdvance("Requested (100.00000000)"));
     }
+    FitDateColumn(view, PaymentRequestTableModel::Date);
     header->setSectionResizeMode(PaymentRequestTableModel::Label, QHeaderView::Stretch);
     header->setSectionResizeMode(PaymentRequestTableModel::Message, QHeaderView::Stretch);
 

@@ -261,9 +261,9 @@ void TransactionListPage::SetUpTableView()
         header->resizeSection(column, 30);
     }
     header->setSectionResizeMode(Model::Label, QHeaderView::Stretch);
+    FitDateColumn(m_view, Model::Date);
     if (!has_widths) {
         const QFontMetrics metrics = m_view->fontMetrics();
-        header->resizeSection(Model::Date, DateColumnWidth(m_view));
         header->resizeSection(Model::Type, metrics.horizontalAdvance(tr("To yourself")) + 24);
         header->resizeSection(Model::Amount, metrics.horizontalAdvance("[+21 000 000.00000000]") + 16);
     }
