@@ -90,7 +90,6 @@ TransactionListPage::TransactionListPage(const PlatformStyle* platform_style, QW
     buttons->addStretch();
     buttons->addWidget(m_export_button);
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
     layout->addLayout(MakeFilters());
     layout->addWidget(MakeDateRange());
     layout->addWidget(m_view);
