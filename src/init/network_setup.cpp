@@ -10,6 +10,7 @@
 #include "kernel/chain_selection.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
+#include "net/connections/message_capture.h"
 #include "net/local_addresses.h"
 #include "net/name_lookup.h"
 #include "net/peers/peer_manager.h"
@@ -212,7 +213,11 @@ CConnman::Options MakeConnectionOptions(const node::NodeContext& node, uint64_t 
     options.m_whitelist_forcerelay = args.OptionBool("-whitelistforcerelay", false);
     options.m_whitelist_relay = args.OptionBool("-whitelistrelay", true);
     options.m_added_nodes = args.OptionStrings("-addnode");
+    options.m_data_directory = args.DataDirectory(/*per_network=*/true);
     options.m_seed_nodes = args.OptionStrings("-seednode");
+    options.m_ask_dns_seeds = args.OptionBool("-dnsseed", true);
+    options.m_always_ask_dns_seeds = args.OptionBool("-forcednsseed", false);
+    options.m_use_fixed_seeds = args.OptionBool("-fixedseeds", true);
     return options;
 }
 
@@ -350,6 +355,9 @@ bool StartNetwork(node::NodeContext& node, uint64_t max_outbound_limit)
 {
     const ArgsManager& args = *node.args;
     CConnman::Options options = MakeConnectionOptions(node, max_outbound_limit);
+    if (args.OptionBool("-capturemessages", false)) {
+        g_capture_message = CaptureMessagesTo(options.m_data_directory / "message_capture");
+    }
     if (!ReadListeningAddresses(args, options)) return false;
     StartOnionService(node, options);
     if (options.m_bind_on_any) Discover();

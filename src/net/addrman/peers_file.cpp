@@ -92,7 +92,7 @@ void DeserializeFileDB(const fs::path& path, Destination&& destination)
 
 } // namespace
 
-bool DumpPeerAddresses(const ArgsManager& args, const AddrMan& addrman)
+bool DumpPeerAddresses(const fs::path& data_directory, const AddrMan& addrman)
 {
     // To memory first, so that nobody waits for the disk.
     constexpr size_t ENTRY_SIZE = 80;
@@ -100,7 +100,7 @@ bool DumpPeerAddresses(const ArgsManager& args, const AddrMan& addrman)
     DataStream payload;
     payload.reserve(SIZE_WITHOUT_ENTRIES + addrman.Size() * ENTRY_SIZE);
     payload << addrman;
-    return SerializeFileDB("peers", args.DataDirectory(true) / "peers.dat", payload);
+    return SerializeFileDB("peers", data_directory / "peers.dat", payload);
 }
 
 util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgroupman,
@@ -113,14 +113,15 @@ util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgr
     };
     auto addrman = make_addrman();
     const Stopwatch stopwatch;
-    const fs::path path{args.DataDirectory(true) / "peers.dat"};
+    const fs::path data_directory{args.DataDirectory(true)};
+    const fs::path path{data_directory / "peers.dat"};
     try {
         DeserializeFileDB(path, *addrman);
         LOG_INFO("Loaded %i addresses from peers.dat  %dms\n", addrman->Size(), stopwatch.Milliseconds());
     } catch (const DbNotFoundError&) {
         addrman = make_addrman();
         LOG_INFO("Creating peers.dat because the file was not found (%s)\n", QuotedPathText(path));
-        DumpPeerAddresses(args, *addrman);
+        DumpPeerAddresses(data_directory, *addrman);
     } catch (const InvalidAddrManVersionError&) {
         fs::path backup{path};
         backup += ".bak";
@@ -133,7 +134,7 @@ util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgr
             "Creating new peers.dat because the file version was not compatible (%s). Original backed up to "
             "peers.dat.bak\n",
             QuotedPathText(path));
-        DumpPeerAddresses(args, *addrman);
+        DumpPeerAddresses(data_directory, *addrman);
     } catch (const std::exception& e) {
         return tinyformat::formatBilingual(Tr("Invalid or corrupt peers.dat (%s). If you believe this is a "
                                               "bug, please report it to %s. As a "

@@ -23,7 +23,7 @@ class DbNotFoundError : public std::exception
 util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgroupman,
                                                     const ArgsManager& args);
 // A failure is logged and leaves the old file as it was.
-bool DumpPeerAddresses(const ArgsManager& args, const AddrMan& addrman);
+bool DumpPeerAddresses(const std::filesystem::path& data_directory, const AddrMan& addrman);
 
 // The peers to connect to first after a restart. Reading deletes the file, whatever it holds.
 void DumpAnchors(const std::filesystem::path& path, const std::vector<CAddress>& anchors);

@@ -1,6 +1,5 @@
 #include "net/connections/connection_manager.h"
 
-#include "common/args.h"
 #include "interfaces/ui_signals.h"
 #include "kernel/chain_params.h"
 #include "logging/logger.h"
@@ -22,8 +21,7 @@ constexpr std::chrono::minutes DUMP_PEERS_INTERVAL{15};
 constexpr std::chrono::hours ASMAP_HEALTH_CHECK_INTERVAL{24};
 // More would tie the start of one run too closely to the end of the last.
 constexpr size_t MAX_ANCHORS = 2;
-
-std::filesystem::path AnchorsFile() { return g_process_args.DataDirectory(true) / "anchors.dat"; }
+constexpr const char* ANCHORS_FILE = "anchors.dat";
 
 void KeepFirst(std::vector<CAddress>& addresses, size_t count)
 {
@@ -61,6 +59,11 @@ void CConnman::Init(const Options& options)
         m_max_outbound_full_relay + m_max_outbound_block_relay + MAX_FEELER_CONNECTIONS;
     m_max_inbound = std::max(0, m_max_automatic_connections - m_max_automatic_outbound);
 
+    m_data_directory = options.m_data_directory;
+    m_has_seed_nodes = !options.m_seed_nodes.empty();
+    m_ask_dns_seeds = options.m_ask_dns_seeds;
+    m_always_ask_dns_seeds = options.m_always_ask_dns_seeds;
+    m_use_fixed_seeds = options.m_use_fixed_seeds;
     m_use_addrman_outgoing = options.m_use_addrman_outgoing;
     m_ui = options.m_ui;
     m_msgproc = options.m_msgproc;
@@ -94,7 +97,6 @@ void CConnman::ShowError(const bilingual_str& message) const
 bool CConnman::Start(CScheduler& scheduler, const Options& options)
 {
     Init(options);
-    m_capture_messages = g_process_args.OptionBool("-capturemessages", false);
 
     if (g_listen_enabled && !InitBinds(options)) {
         ShowError(TranslatedLiteralToBilingual(
@@ -103,8 +105,8 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
     }
     Proxy i2p_sam;
     if (GetProxy(NET_I2P, i2p_sam) && options.m_i2p_accept_incoming) {
-        m_i2p_session = std::make_unique<I2PSession>(g_process_args.DataDirectory(true) / "i2p_private_key",
-                                                     i2p_sam, m_interrupt_net);
+        m_i2p_session =
+            std::make_unique<I2PSession>(m_data_directory / "i2p_private_key", i2p_sam, m_interrupt_net);
     }
 
     FastRandomGenerator random;
@@ -112,7 +114,7 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
     Shuffle(seed_nodes.begin(), seed_nodes.end(), random);
 
     if (m_use_addrman_outgoing) {
-        m_anchors = ReadAnchors(AnchorsFile());
+        m_anchors = ReadAnchors(m_data_directory / ANCHORS_FILE);
         KeepFirst(m_anchors, MAX_ANCHORS);
         LOG_INFO("%i block-relay-only anchors will be tried for connections.\n", m_anchors.size());
     }
@@ -134,7 +136,7 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
     }
 
     m_thread_net = std::thread{TraceThread, "net", [this] { ThreadSocketHandler(); }};
-    if (g_process_args.OptionBool("-dnsseed", true)) {
+    if (m_ask_dns_seeds) {
         m_thread_dnsseed = std::thread{TraceThread, "dnsseed", [this] { ThreadDNSAddressSeed(); }};
     } else {
         LOG_INFO("DNS seeding disabled\n");
@@ -200,7 +202,7 @@ void CConnman::StopNodes()
         if (m_use_addrman_outgoing) {
             std::vector<CAddress> anchors{GetCurrentBlockRelayOnlyConns()};
             KeepFirst(anchors, MAX_ANCHORS);
-            DumpAnchors(AnchorsFile(), anchors);
+            DumpAnchors(m_data_directory / ANCHORS_FILE, anchors);
         }
     }
 
@@ -237,7 +239,7 @@ void CConnman::DestroyNode(CNode* node)
 void CConnman::DumpAddresses()
 {
     const Stopwatch stopwatch;
-    DumpPeerAddresses(g_process_args, m_addrman);
+    DumpPeerAddresses(m_data_directory, m_addrman);
     LOG_DEBUG(LogCategory::NET, "Flushed %d addresses to peers.dat  %dms\n", m_addrman.Size(),
               stopwatch.Milliseconds());
 }

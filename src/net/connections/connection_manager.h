@@ -29,6 +29,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <filesystem>
 #include <functional>
 #include <list>
 #include <map>
@@ -94,7 +95,11 @@ public:
         uint64_t m_max_outbound_limit{0};         // bytes a day, 0 for no limit
         size_t m_large_message_budget{500'000'000};
         std::chrono::seconds m_peer_connect_timeout{DEFAULT_PEER_CONNECT_TIMEOUT};
+        std::filesystem::path m_data_directory; // keeps addresses, anchors and the I2P key
         std::vector<std::string> m_seed_nodes;
+        bool m_ask_dns_seeds{true};
+        bool m_always_ask_dns_seeds{false}; // even when there are addresses
+        bool m_use_fixed_seeds{true};       // when nobody else tells addresses
         std::vector<WhitelistPermissions> m_whitelisted_incoming;
         std::vector<WhitelistPermissions> m_whitelisted_outgoing;
         std::vector<WhitebindPermissions> m_white_binds;
@@ -360,7 +365,11 @@ private:
     uint32_t m_send_buffer_max{0};
     uint32_t m_receive_flood_size{0};
     size_t m_large_message_budget{0};
-    bool m_capture_messages{false};
+    std::filesystem::path m_data_directory;
+    bool m_has_seed_nodes{false};
+    bool m_ask_dns_seeds{true};
+    bool m_always_ask_dns_seeds{false};
+    bool m_use_fixed_seeds{true};
     bool m_use_addrman_outgoing{true};
     int m_max_automatic_connections{0};
     int m_max_outbound_full_relay{0};

@@ -1,6 +1,5 @@
 #include "net/connections/dns_seeds.h"
 
-#include "common/args.h"
 #include "kernel/chain_params.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
@@ -60,7 +59,7 @@ int CConnman::CountFullOutboundConnected() const
 void CConnman::ThreadDNSAddressSeed()
 {
     bool have_enough_peers = false;
-    if (!g_process_args.OptionStrings("-seednode").empty()) {
+    if (m_has_seed_nodes) {
         const std::optional<bool> found_peers{AwaitSeedNodes()};
         if (!found_peers) return;
         have_enough_peers = *found_peers;
@@ -69,7 +68,7 @@ void CConnman::ThreadDNSAddressSeed()
     FastRandomGenerator random;
     std::vector<std::string> seeds{m_params.dnsSeeds};
     Shuffle(seeds.begin(), seeds.end(), random);
-    const bool ask_all = g_process_args.OptionBool("-forcednsseed", false) || m_addrman.Size() == 0;
+    const bool ask_all = m_always_ask_dns_seeds || m_addrman.Size() == 0;
     int seeds_right_now = ask_all ? static_cast<int>(seeds.size()) : 0;
     if (have_enough_peers && seeds_right_now == 0) {
         LOG_INFO("Skipping DNS seeds. Enough peers have been found\n");

@@ -1,6 +1,5 @@
 #include "net/connections/message_capture.h"
 
-#include "common/args.h"
 #include "logging/logger.h"
 #include "net/message_types.h"
 #include "serialize/file_streams.h"
@@ -15,18 +14,21 @@
 #include <exception>
 #include <ios>
 #include <string>
+#include <utility>
 
-MessageCaptureFunction MessageCaptureHook{WriteCapturedMessage};
+MessageCaptureFunction g_capture_message;
 
-void WriteCapturedMessage(const CAddress& peer, std::string_view message_type,
-                          std::span<const unsigned char> payload, bool incoming)
+namespace {
+
+void WriteMessage(const std::filesystem::path& parent, const CAddress& peer, std::string_view message_type,
+                  std::span<const unsigned char> payload, bool incoming)
 {
     try {
         const auto now =
             std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
         std::string peer_name{peer.ToAddrPortString()};
         std::ranges::replace(peer_name, ':', '_');
-        const auto directory = g_process_args.DataDirectory(true) / "message_capture" / peer_name;
+        const auto directory = parent / peer_name;
         CreateDirectoriesIfMissing(directory);
 
         AutoFile file{OpenFileAtPath(directory / (incoming ? "msgs_recv.dat" : "msgs_sent.dat"), "ab")};
@@ -40,4 +42,14 @@ void WriteCapturedMessage(const CAddress& peer, std::string_view message_type,
     } catch (const std::exception& e) {
         LOG_DEBUG(LogCategory::NET, "Message not captured: %s\n", e.what());
     }
+}
+
+} // namespace
+
+MessageCaptureFunction CaptureMessagesTo(std::filesystem::path directory)
+{
+    return [directory = std::move(directory)](const CAddress& peer, std::string_view message_type,
+                                              std::span<const unsigned char> payload, bool incoming) {
+        WriteMessage(directory, peer, message_type, payload, incoming);
+    };
 }

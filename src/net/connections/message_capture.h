@@ -3,6 +3,7 @@
 
 #include "net/peer_address.h"
 
+#include <filesystem>
 #include <functional>
 #include <span>
 #include <string_view>
@@ -10,9 +11,8 @@
 using MessageCaptureFunction = std::function<void(const CAddress& peer, std::string_view message_type,
                                                   std::span<const unsigned char> payload, bool incoming)>;
 
-// Gets every message that is sent or processed while capture is on.
-extern MessageCaptureFunction MessageCaptureHook;
+// Gets every message that is sent or processed; set at start, or empty.
+extern MessageCaptureFunction g_capture_message;
 
-// Appends the message to the peer's file in the data directory; a message that cannot be written is lost.
-void WriteCapturedMessage(const CAddress& peer, std::string_view message_type,
-                          std::span<const unsigned char> payload, bool incoming);
+// Appends each message to a file of its peer in the directory; a message that cannot be written is lost.
+MessageCaptureFunction CaptureMessagesTo(std::filesystem::path directory);

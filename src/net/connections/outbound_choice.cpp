@@ -1,7 +1,6 @@
 // The thread that decides to whom this node connects by itself, and when.
 #include "net/connections/connection_manager.h"
 
-#include "common/args.h"
 #include "kernel/chain_params.h"
 #include "logging/logger.h"
 #include "net/connections/dns_seeds.h"
@@ -84,7 +83,7 @@ void CConnman::ThreadOpenConnections(const std::vector<std::string>& connect,
     OutboundState state;
     state.seed_nodes = seed_nodes;
     state.ask_seed_node = !seed_nodes.empty() && m_addrman.Size() == 0;
-    state.may_add_fixed_seeds = g_process_args.OptionBool("-fixedseeds", true);
+    state.may_add_fixed_seeds = m_use_fixed_seeds;
     if (!state.may_add_fixed_seeds) LOG_INFO("Fixed seeds are disabled\n");
 
     while (!m_interrupt_net) {
@@ -167,8 +166,7 @@ void CConnman::AddFixedSeedsIfNeeded(OutboundState& state)
     if (networks.empty()) return;
 
     const auto nobody_else_tells = [this] {
-        if (g_process_args.OptionBool("-dnsseed", true)) return false;
-        if (!g_process_args.OptionStrings("-seednode").empty()) return false;
+        if (m_ask_dns_seeds || m_has_seed_nodes) return false;
         const UniqueLock lock{m_added_nodes_mutex};
         return m_added_nodes.empty();
     };

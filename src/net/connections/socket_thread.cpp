@@ -263,7 +263,7 @@ void CConnman::PushMessage(CNode& node, CSerializedNetMsg&& message)
 {
     LOG_DEBUG(LogCategory::NET, "sending %s (%d bytes) peer=%d\n", message.m_type, message.m_payload.size(),
               node.m_id);
-    if (m_capture_messages) MessageCaptureHook(node.m_addr, message.m_type, message.m_payload, false);
+    if (g_capture_message) g_capture_message(node.m_addr, message.m_type, message.m_payload, false);
 
     size_t sent = 0;
     {

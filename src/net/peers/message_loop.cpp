@@ -45,8 +45,8 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     auto received = node.TakeReceivedMessage();
     if (!received) return false;
     auto& [message, more_work] = *received;
-    if (m_options.capture_messages) {
-        MessageCaptureHook(node.m_addr, message.m_type, message.m_payload, /*incoming=*/true);
+    if (g_capture_message) {
+        g_capture_message(node.m_addr, message.m_type, message.m_payload, /*incoming=*/true);
     }
     ProcessGuarded(node, message, interrupt);
     if (interrupt) return false;

@@ -58,7 +58,6 @@ public:
         bool reconcile_txs{false};
         uint32_t max_orphan_txs{100};
         uint32_t max_extra_txs{100}; // kept to rebuild compact blocks
-        bool capture_messages{false};
         bool deterministic_rng{false};
         // Of one "headers" message; the byte limits hold for peers that know of them.
         uint32_t max_headers_result{2000};

@@ -24,6 +24,5 @@ void ApplyPeerManagerArgs(const ArgsManager& args, PeerManager::Options& options
     Apply(args.OptionBool("-txreconciliation"), options.reconcile_txs);
     Apply(args.OptionInt("-maxorphantx"), options.max_orphan_txs);
     Apply(args.OptionInt("-blockreconstructionextratxn"), options.max_extra_txs);
-    Apply(args.OptionBool("-capturemessages"), options.capture_messages);
     Apply(args.OptionBool("-blocksonly"), options.ignore_incoming_txs);
 }

@@ -62,7 +62,7 @@ TEST_F(PeersFileTest, AddressesComeBack)
     auto addrman = std::move(LoadAddrman(m_groups, m_args).value());
     const CAddress address{LookupNumericService("24.1.2.3:7"), NODE_NETWORK, 1'600'000'000s};
     addrman->Add({address}, LookupNumericService("80.5.1.1", 1));
-    EXPECT_TRUE(DumpPeerAddresses(m_args, *addrman));
+    EXPECT_TRUE(DumpPeerAddresses(m_path.parent_path(), *addrman));
     addrman = std::move(LoadAddrman(m_groups, m_args).value());
     EXPECT_TRUE(addrman->FindEntry(address));
 }
@@ -127,7 +127,7 @@ TEST_F(PeersFileTest, WhatCannotBeWrittenIsToldInTheLog)
     auto addrman = std::move(LoadAddrman(m_groups, m_args).value());
     std::filesystem::remove_all(m_path.parent_path());
     const CapturedLog log;
-    EXPECT_FALSE(DumpPeerAddresses(m_args, *addrman));
+    EXPECT_FALSE(DumpPeerAddresses(m_path.parent_path(), *addrman));
     EXPECT_THAT(log.Text(), HasSubstr("SerializeFileDB: Failed to open file"));
 }
 

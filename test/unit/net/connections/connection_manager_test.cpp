@@ -1,6 +1,5 @@
 #include "net/connections/connection_manager.h"
 
-#include "common/args.h"
 #include "interfaces/ui_signals.h"
 #include "kernel/chain_selection.h"
 #include "net/connections/encrypted_transport.h"
@@ -47,13 +46,7 @@ public:
 class TestEnvironment
 {
 public:
-    TestEnvironment()
-    {
-        SelectChainParams(ChainType::REGTEST);
-        g_process_args.ForceOption("-datadir", m_directory.Path());
-        g_process_args.ForceOption("-dnsseed", "0");
-        g_process_args.ResetCachedPaths();
-    }
+    TestEnvironment() { SelectChainParams(ChainType::REGTEST); }
     ~TestEnvironment() { SetMockTime(0s); }
 
     std::filesystem::path Path() const { return m_directory.Path(); }
@@ -78,6 +71,8 @@ protected:
         m_options.m_receive_flood_size = 5'000'000;
         m_options.m_binds = {LoopbackService(m_port)};
         m_options.m_use_addrman_outgoing = false;
+        m_options.m_data_directory = m_environment.Path();
+        m_options.m_ask_dns_seeds = false;
     }
     ~ConnectionManagerTest() override
     {

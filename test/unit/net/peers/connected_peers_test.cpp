@@ -1,4 +1,3 @@
-#include "common/args.h"
 #include "net/relay/compact_blocks.h"
 #include "test/support/loopback.h"
 #include "test/unit/net/captured_log.h"
@@ -22,9 +21,6 @@ class ConnectedPeersTest : public PeerManagerTest
 protected:
     ConnectedPeersTest()
     {
-        g_process_args.ForceOption("-datadir", chain.directory.Path());
-        g_process_args.ForceOption("-dnsseed", "0");
-        g_process_args.ResetCachedPaths();
         options.m_msgproc = manager.get();
         options.m_local_services = NODE_NETWORK | NODE_WITNESS;
         options.m_max_automatic_connections = 20;
@@ -32,6 +28,8 @@ protected:
         options.m_receive_flood_size = 5'000'000;
         options.m_binds = {LoopbackService(port)};
         options.m_use_addrman_outgoing = false;
+        options.m_data_directory = chain.directory.Path();
+        options.m_ask_dns_seeds = false;
         chain.Mine(); // ends the initial download
     }
     ~ConnectedPeersTest() override
