@@ -54,8 +54,12 @@ public:
     }
 
 private:
+    const CRPCCommand m_command{"blockchain", getblockcount};
+    RPCServer m_rpc;
     const ShutdownSignal m_interrupt;
     HTTPServer m_server{{.endpoints = {{"127.0.0.1", RPC_PORT}}}, m_interrupt};
+    std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
+};
     std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
     RPCServer m_rpc;
     const CRPCCommand m_command{"blockchain", getblockcount};
