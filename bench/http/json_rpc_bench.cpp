@@ -60,10 +60,6 @@ private:
     HTTPServer m_server{{.endpoints = {{"127.0.0.1", RPC_PORT}}}, m_interrupt};
     std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
 };
-    std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
-    RPCServer m_rpc;
-    const CRPCCommand m_command{"blockchain", getblockcount};
-};
 
 // The least that the library can do: the same answer to every request, on the thread that reads it.
 void StartBareServer()
