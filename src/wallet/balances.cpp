@@ -1,5 +1,6 @@
 #include "wallet/balances.h"
 
+#include "wallet/time_locks.h"
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
@@ -36,6 +37,46 @@ const CTxOut* SpentOutput(const CWallet& wallet, const CTxIn& input)
 {
     const CWalletTx* spent = wallet.GetWalletTx(input.prevout.hash);
     return spent && input.prevout.n < spent->tx->vout.size() ? &spent->tx->vout[input.prevout.n] : nullptr;
+}
+
+std::optional<VaultSigners> VaultSignersOf(const CWallet& wallet, const CTxOut& output)
+{
+    const QuorvaneP2QRScriptPubKeyMan* manager = wallet.P2QRKeyManager();
+    return manager ? manager->VaultSignersOf(output.scriptPubKey) : std::nullopt;
+}
+
+// Coins of a vault that needs other signers are only watched, whoever paid them.
+IsMineResult OwnershipOfMoney(const CWallet& wallet, const CTxOut& output)
+{
+    const IsMineResult mine = wallet.IsMineOutput(output);
+    if (mine != ISMINE_SPENDABLE) return mine;
+    const auto signers = VaultSignersOf(wallet, output);
+    return signers && !signers->CanSpendAlone() ? ISMINE_WATCHED : mine;
+}
+
+// Nobody else can spend it in another payment.
+bool IsOursAlone(const CWallet& wallet, const CTxOut& output)
+{
+    if (wallet.IsMineOutput(output) != ISMINE_SPENDABLE) return false;
+    const auto signers = VaultSignersOf(wallet, output);
+    return !signers || (signers->CanSpendAlone() && !signers->OthersCanSpend());
+}
+
+// Of unspent outputs, either those whose time lock is closed or all others.
+CAmount UnspentCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFilter filter, bool time_locked)
+{
+    MoneySum sum{"CachedTxGetAvailableCredit "};
+    TimeLocks time_locks{wallet};
+    for (uint32_t index = 0; index < wtx.tx->vout.size(); ++index) {
+        const CTxOut& output = wtx.tx->vout[index];
+        if (wallet.IsOutputSpent({wtx.GetHash(), index})) continue;
+        if (!(filter & OWNED_USED_TOO) && wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
+        if ((OwnershipOfMoney(wallet, output) & filter) == 0) continue;
+        const TimeLock lock = time_locks.StateOf(output.scriptPubKey);
+        if (lock != TimeLock::None) wtx.has_time_locks = true;
+        if ((lock == TimeLock::Closed) == time_locked) sum.Add(output.nValue);
+    }
+    return sum.Get();
 }
 
 } // namespace
@@ -145,18 +186,12 @@ CAmount CachedTxGetAvailableCredit(const CWallet& wallet, const CWalletTx& wtx, 
         if (const std::optional<CAmount> known = cache.Find(filter)) return *known;
     }
 
-    MoneySum sum{"CachedTxGetAvailableCredit "};
-    for (uint32_t index = 0; index < wtx.tx->vout.size(); ++index) {
-        const CTxOut& output = wtx.tx->vout[index];
-        if (wallet.IsOutputSpent({wtx.GetHash(), index})) continue;
-        if (!(filter & OWNED_USED_TOO) && wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
-        sum.Add(OutputGetCredit(wallet, output, filter));
-    }
-    if (cacheable) {
-        cache.Store(filter, sum.Get());
+    const CAmount amount = UnspentCredit(wallet, wtx, filter, /*time_locked=*/false);
+    if (cacheable && !wtx.has_time_locks) {
+        cache.Store(filter, amount);
         wtx.cache_is_empty = false;
     }
-    return sum.Get();
+    return amount;
 }
 
 CAmount CachedTxChange(const CWallet& wallet, const CWalletTx& wtx)
@@ -202,7 +237,7 @@ bool TxIsTrustedWithParents(const CWallet& wallet, const CWalletTx& wtx, std::se
     if (!CachedTxIsFromMe(wallet, wtx, OWNED_ANYHOW)) return false;
     return std::ranges::all_of(wtx.tx->vin, [&](const CTxIn& input) {
         const CTxOut* spent = SpentOutput(wallet, input);
-        if (!spent || wallet.IsMineOutput(*spent) != ISMINE_SPENDABLE) return false;
+        if (!spent || !IsOursAlone(wallet, *spent)) return false;
         const uint256& parent = input.prevout.hash;
         if (trusted_parents.contains(parent)) return true;
         if (!TxIsTrustedWithParents(wallet, *wallet.GetWalletTx(parent), trusted_parents)) return false;
@@ -253,6 +288,10 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
         }
         balance.mine_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_SPENDABLE);
         balance.watchonly_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_WATCHED);
+        if (wtx.has_time_locks && (trusted || wtx.InMempool())) {
+            balance.mine_immature += UnspentCredit(wallet, wtx, ISMINE_SPENDABLE | used, true);
+            balance.watchonly_immature += UnspentCredit(wallet, wtx, ISMINE_WATCHED | used, true);
+        }
     }
     const bool some_mature_later = balance.mine_immature > 0 || balance.watchonly_immature > 0;
     known->second = {balance, some_mature_later || min_depth > 1};

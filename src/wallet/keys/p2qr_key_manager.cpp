@@ -404,6 +404,21 @@ std::vector<std::pair<uint256, P2QRSignerPolicy>> QuorvaneP2QRScriptPubKeyMan::L
     return {m_multisig_policies.begin(), m_multisig_policies.end()};
 }
 
+std::optional<VaultSigners> QuorvaneP2QRScriptPubKeyMan::VaultSignersOf(const CScript& script) const
+{
+    const auto program = ProgramForScript(script);
+    if (!program) return {};
+    UniqueLock lock{m_mutex};
+    const auto found = m_multisig_policies.find(*program);
+    if (found == m_multisig_policies.end()) return {};
+    const auto& [required, signer_programs] = found->second;
+    const auto own = std::ranges::count_if(
+        signer_programs, [&](const uint256& signer) { return m_key_records.contains(signer); });
+    return VaultSigners{.required = required,
+                        .own = static_cast<int>(own),
+                        .others = static_cast<int>(signer_programs.size() - own)};
+}
+
 bool QuorvaneP2QRScriptPubKeyMan::GetSeed(const uint256& program, SecureBytes& seed) const
 {
     if (m_storage.IsKeysLocked()) return false;

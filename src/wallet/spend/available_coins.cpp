@@ -1,12 +1,12 @@
 #include "wallet/spend/available_coins.h"
 
-#include "script/p2qr_scripts.h"
 #include "script/templates.h"
 #include "system/fast_random.h"
 #include "util/checks.h"
 #include "wallet/balances.h"
 #include "wallet/spend/coin_control.h"
 #include "wallet/spend/signed_size.h"
+#include "wallet/time_locks.h"
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
@@ -132,7 +132,7 @@ private:
             const CTxOut& output = outputs[i];
             if (!IsWanted(outpoint, output)) continue;
             const ScriptFacts* known_facts = FactsOf(output);
-            if (!known_facts || IsTimeLocked(output.scriptPubKey)) continue;
+            if (!known_facts || m_time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed) continue;
             if (!m_allow_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
 
             const ScriptFacts& facts = *known_facts;
@@ -168,30 +168,6 @@ private:
             return true;
         }
         return m_query.max_count > 0 && m_count >= m_query.max_count;
-    }
-
-    // Whether the next block could not spend the output yet.
-    bool IsTimeLocked(const CScript& script)
-    {
-        uint256 program;
-        P2QRTimeLockDescriptor lock;
-        if (!ExtractP2QRTimeLockProgram(script, program, lock)) return false;
-        const int height = m_wallet.GetLastBlockHeight();
-        FATAL_CHECK(height >= 0);
-        if (lock.lock_type == P2QRTimeLockDescriptor::LOCK_HEIGHT) {
-            return static_cast<uint64_t>(height) + 1 < lock.lock_value;
-        }
-        return static_cast<uint64_t>(MedianTimePast()) < lock.lock_value;
-    }
-
-    int64_t MedianTimePast()
-    {
-        if (!m_median_time_past) {
-            m_median_time_past = 0;
-            m_wallet.chain().findBlock(m_wallet.GetLastBlockHash(),
-                                       FoundBlock().mtpTime(*m_median_time_past));
-        }
-        return *m_median_time_past;
     }
 
     // Null for a script that is not the wallet's.
@@ -264,7 +240,7 @@ private:
     CoinsByType m_coins;
     uint64_t m_count{0};
     std::set<uint256> m_trusted_parents;
-    std::optional<int64_t> m_median_time_past;
+    TimeLocks m_time_locks{m_wallet};
     // By scripts of the wallet's transactions. Nobody else can make up scripts that the wallet owns.
     std::unordered_map<std::string_view, ScriptFacts> m_facts;
 };

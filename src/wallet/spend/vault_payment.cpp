@@ -277,7 +277,10 @@ util::Outcome<VaultPaymentPackage> ApproveVaultPaymentPackage(CWallet& wallet, V
     if (signers.empty()) {
         return Error("this wallet does not contain any signer private keys for this vault payment");
     }
-    if (!manager->HasMultisigPolicy(vault.program) &&
+    // Anybody can make up a vault for addresses of this wallet. One that it could spend alone would pass for
+    // its own money until the maker takes his coins back.
+    const bool needs_others = signers.size() < vault.required;
+    if (needs_others && !manager->HasMultisigPolicy(vault.program) &&
         !wallet.AddP2QRMultisig(vault.required, vault.signer_programs, vault.label)) {
         return Error("failed to import Quorvane vault policy into this wallet");
     }

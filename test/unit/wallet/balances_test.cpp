@@ -35,6 +35,35 @@ TEST_F(Balances, APaymentOutsideTheMempoolIsNeitherTrustedNorPending)
     EXPECT_EQ(Pending(), 0);
 }
 
+TEST_F(Balances, ACoinWithATimeLockIsTrustedFromItsTimeOn)
+{
+    const CScript by_height = ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 4, ""));
+    chain.Connect({Pay({}, {{3, by_height}})});
+    EXPECT_EQ(Trusted(), 0);
+    EXPECT_EQ(Immature(), 3);
+    Mine(2); // block 4 can spend it
+    EXPECT_EQ(Trusted(), 3);
+    EXPECT_EQ(Immature(), 0);
+    chain.DisconnectTip();
+    EXPECT_EQ(Trusted(), 0);
+}
+
+TEST_F(Balances, CoinsOfAVaultAreTrustedAsFarAsTheWalletAloneCanSpendThem)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const CScript needs_others = GetScriptForP2QR(*wallet->AddP2QRMultisig(2, {own, uint256{}}, ""));
+    const CScript shared = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, ""));
+    const TransactionRef funding = Pay({}, {{2, needs_others}, {3, shared}});
+    chain.Connect({funding});
+    EXPECT_EQ(Trusted(), 3);
+    EXPECT_EQ(ComputeBalance(*wallet).watchonly_trusted, 2 * COIN);
+
+    // Another signer may take it back before it is mined.
+    chain.AddToMempool(Pay({{funding->GetHash(), 1}}, {{3, NewScript()}}));
+    EXPECT_EQ(Trusted(), 0);
+    EXPECT_EQ(Pending(), 3);
+}
+
 TEST_F(Balances, AmountsOfAPaymentLeaveChangeOutUnlessAsked)
 {
     const TransactionRef payment =
