@@ -228,6 +228,14 @@ TxAmounts CachedTxGetAmounts(const CWallet& wallet, const CWalletTx& wtx, Owners
     return amounts;
 }
 
+bool CountsAsReceived(const CWallet& wallet, const CWalletTx& wtx, int min_depth, bool include_immature)
+{
+    const bool is_mined = std::holds_alternative<TxConfirmed>(wtx.m_state);
+    if (!is_mined && (wtx.IsCoinBase() || !wtx.InMempool())) return false;
+    return wallet.TxDepthInMainChain(wtx) >= min_depth &&
+           (include_immature || !wallet.IsImmatureCoinbaseTx(wtx));
+}
+
 // ---- Trust ----
 
 bool TxIsTrustedWithParents(const CWallet& wallet, const CWalletTx& wtx, std::set<uint256>& trusted_parents)

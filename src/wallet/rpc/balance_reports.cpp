@@ -89,9 +89,7 @@ CAmount ComputeReceivedAmount(const CWallet& wallet, const ScriptSet& scripts, i
 {
     CAmount sum = 0;
     for (const auto& [txid, wtx] : wallet.Transactions()) {
-        const int depth = wallet.TxDepthInMainChain(wtx);
-        if (depth < min_depth || (wtx.IsCoinBase() && depth < 1)) continue;
-        if (!include_immature && wallet.IsImmatureCoinbaseTx(wtx)) continue;
+        if (!CountsAsReceived(wallet, wtx, min_depth, include_immature)) continue;
         for (const CTxOut& output : wtx.tx->vout) {
             if (scripts.contains(output.scriptPubKey)) sum += output.nValue;
         }

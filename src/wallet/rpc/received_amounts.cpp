@@ -2,6 +2,7 @@
 #include "codec/json_encoding.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
+#include "wallet/balances.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
 #include "wallet/wallet.h"
@@ -44,9 +45,8 @@ public:
     TallyByDestination Count()
     {
         for (const auto& [txid, wtx] : m_wallet.Transactions()) {
+            if (!CountsAsReceived(m_wallet, wtx, m_query.min_depth, m_query.include_immature)) continue;
             const int depth = m_wallet.TxDepthInMainChain(wtx);
-            if (depth < m_query.min_depth || (wtx.IsCoinBase() && depth < 1)) continue;
-            if (!m_query.include_immature && m_wallet.IsImmatureCoinbaseTx(wtx)) continue;
             for (const CTxOut& output : wtx.tx->vout) {
                 ReceivedTally* tally = TallyFor(output.scriptPubKey);
                 if (!tally) continue;

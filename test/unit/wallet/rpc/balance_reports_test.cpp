@@ -60,6 +60,19 @@ TEST_F(BalanceReports, ReceivedAmountsCountEveryPaymentToAnAddress)
               "-4 address_filter parameter was invalid");
 }
 
+TEST_F(BalanceReports, AReplacedPaymentIsReceivedOnce)
+{
+    const std::string address = Address("shop");
+    const COutPoint coin = ForeignCoin();
+    const TransactionRef payment = Pay({coin}, {{3, ScriptOf(address)}});
+    chain.AddToMempool(payment);
+    chain.RemoveFromMempool(payment, MemPoolRemovalReason::REPLACED);
+    chain.AddToMempool(Pay({coin}, {{2, ScriptOf(address)}}));
+    EXPECT_EQ(CallText(getreceivedbyaddress(), "[\"" + address + "\",0]"), "2.00000000");
+    EXPECT_EQ(CallText(listreceivedbylabel(), "[0]"),
+              R"([{"amount":2.00000000,"confirmations":0,"label":"shop"}])");
+}
+
 TEST_F(BalanceReports, EmptyAddressesAndYoungCoinsAreListedOnRequest)
 {
     chain.Connect({Coinbase(ScriptOf(Address("mined")))});
