@@ -102,7 +102,6 @@ private:
         OutputType type{OutputType::UNKNOWN};
         bool is_p2qr{false};
         bool payable{false};
-        bool known{true}; // false for a P2SH script that hides what it is
     };
 
     std::optional<Origin> Judge(const CWalletTx& wtx)
@@ -141,7 +140,7 @@ private:
             const bool spendable = (mine & ISMINE_SPENDABLE) || (!facts.is_p2qr && (mine & ISMINE_WATCHED) &&
                                                                  WatchOnlyAllowed() && solvable);
             if (!spendable && m_query.spendable_only) continue;
-            if (!facts.known || (m_query.payable_only && !facts.payable)) continue;
+            if (m_query.payable_only && !facts.payable) continue;
 
             m_coins.Add(facts.type, std::make_shared<COutput>(
                                         outpoint, output, origin.depth, facts.size, spendable, solvable,
@@ -203,7 +202,11 @@ private:
             return facts;
         }
         CScript redeem_script;
-        facts.known = provider && provider->LookupScript(ScriptId{Blob160{solutions[0]}}, redeem_script);
+        if (!provider || !provider->LookupScript(ScriptId{Blob160{solutions[0]}}, redeem_script)) {
+            facts.size = PlainInputSize(-1);
+            facts.type = OutputType::LEGACY;
+            return facts;
+        }
         facts.type = TypeOfTemplate(MatchScriptTemplate(redeem_script), true);
         return facts;
     }

@@ -89,5 +89,23 @@ TEST_F(CoinReports, UnspentCoinsAreListedWithWhatIsKnownOfThem)
     EXPECT_EQ(CallError(listunspent(), R"([1,9,[],true,{"minimum":1}])"), "-3 Unexpected key minimum");
 }
 
+class LegacyCoinReports : public WalletMethodTest
+{
+protected:
+    LegacyCoinReports() : WalletMethodTest{0} {}
+};
+
+TEST_F(LegacyCoinReports, AWatchedCoinIsListedThoughNobodyKnowsItsScript)
+{
+    const CScript watched = ScriptForDestination(ScriptHash{Blob160{}});
+    ASSERT_TRUE(wallet->ImportScriptsWithLabel("", {watched}, /*have_solving_data=*/false,
+                                               /*apply_label=*/true, /*timestamp=*/1));
+    chain.Connect({Pay({}, {{3, watched}})});
+    const UniValue coins = Call(listunspent());
+    ASSERT_EQ(coins.size(), 1u);
+    EXPECT_FALSE(coins[size_t{0}]["solvable"].get_bool());
+    EXPECT_FALSE(coins[size_t{0}]["spendable"].get_bool());
+}
+
 } // namespace
 } // namespace wallet
