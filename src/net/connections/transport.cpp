@@ -33,6 +33,7 @@ size_t SendMemoryOf(const CSerializedNetMsg& message)
     return sizeof(message) + TextUsage(message.m_type) + AllocationUsage(message.m_payload);
 }
 
+// Copies with std::copy, which moves a block of memory; std::ranges::copy would take byte by byte.
 void AppendReceivedBytes(DataStream::Storage& buffer, std::span<const unsigned char> bytes, size_t expected)
 {
     constexpr size_t FIRST_STEP = 262'144;
@@ -43,11 +44,11 @@ void AppendReceivedBytes(DataStream::Storage& buffer, std::span<const unsigned c
         DataStream::Storage larger;
         larger.reserve(std::max(new_size, std::min(expected, std::max(new_size + FIRST_STEP, 2 * new_size))));
         larger.resize(old_size);
-        std::ranges::copy(buffer, larger.begin());
+        std::copy(buffer.begin(), buffer.end(), larger.begin());
         buffer.swap(larger);
     }
     buffer.resize(new_size);
-    std::ranges::copy(bytes, buffer.begin() + old_size);
+    std::copy(bytes.begin(), bytes.end(), buffer.begin() + old_size);
 }
 
 V1Transport::V1Transport(NodeId node_id) : m_message_start{GetChainParams().messageStart}, m_node_id{node_id}
