@@ -200,7 +200,36 @@ void WriteFullBlocks(const std::filesystem::path& path, int count)
 
 double ProcessorSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
 
+// Takes cs_main again and again, as calls and messages do. Gives the longest wait when it is told to stop.
+class ImpatientThread
+{
+public:
+    double LongestWaitInSeconds()
+    {
+        m_thread.request_stop();
+        m_thread.join();
+        return std::chrono::duration<double>{m_longest}.count();
+    }
+
+private:
+    void Run(const std::stop_token& stop)
+    {
+        while (!stop.stop_requested()) {
+            const auto start = Clock::now();
+            {
+                const UniqueLock lock{cs_main};
+            }
+            m_longest = std::max(m_longest, Clock::now() - start);
+            std::this_thread::sleep_for(std::chrono::milliseconds{5});
+        }
+    }
+
+    Clock::duration m_longest{};
+    std::jthread m_thread{[this](const std::stop_token& stop) { Run(stop); }};
+};
+
 // "busy" says how much of all cores was used. Only a machine without other work shows what is possible.
+// "wait" is how many seconds a call may have to wait meanwhile; a single block is the limit.
 void ReindexFullBlocks(benchmark::State& state)
 {
     constexpr int FULL_BLOCKS = 12;
@@ -214,19 +243,22 @@ void ReindexFullBlocks(benchmark::State& state)
     chain.Open();
     ImportBlocks(*chain.chainman, files);
 
-    double busy = 0;
+    double busy = 0, wait = 0;
     for (auto _ : state) {
         chain.Close();
+        ImpatientThread other;
         const double processor_start = ProcessorSeconds();
         const auto start = Clock::now();
         chain.Open(StoredChain::Rebuild::EVERYTHING);
         const std::chrono::duration<double> elapsed = Clock::now() - start;
+        wait = std::max(wait, other.LongestWaitInSeconds());
         busy =
             std::max(busy, (ProcessorSeconds() - processor_start) / elapsed.count() / HardwareThreadCount());
         state.SetIterationTime(elapsed.count());
         FATAL_CHECK(chain.Height() == 99 + 3 * FULL_BLOCKS);
     }
     state.counters["busy"] = busy;
+    state.counters["wait"] = wait;
 }
 BENCHMARK(ReindexFullBlocks)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <mutex>
 #include <thread>
 
@@ -13,7 +14,13 @@ class RecursiveMutex
 public:
     void lock()
     {
-        m_mutex.lock();
+        if (!m_mutex.try_lock()) {
+            ++m_waiting;
+            m_mutex.lock();
+            --m_waiting;
+            ++m_waits_ended;
+            m_waits_ended.notify_all();
+        }
         Enter();
     }
     bool try_lock()
@@ -31,6 +38,15 @@ public:
     // By the calling thread.
     bool IsHeld() const { return m_holder.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
 
+    // Returns when all who wait for the mutex have had it. For a thread that has just unlocked it and will
+    // lock it again: it would be back before any of them is awake. Never to be called by the holder.
+    void LetWaitersIn() const
+    {
+        uint32_t ended = m_waits_ended;
+        const uint32_t goal = ended + m_waiting;
+        for (; static_cast<int32_t>(goal - ended) > 0; ended = m_waits_ended) m_waits_ended.wait(ended);
+    }
+
 private:
     void Enter()
     {
@@ -41,6 +57,8 @@ private:
     std::atomic<std::thread::id> m_holder{};
     // Only the holder touches it.
     int m_depth{0};
+    std::atomic<uint32_t> m_waiting{0};
+    std::atomic<uint32_t> m_waits_ended{0}; // counts up after m_waiting went down
 };
 
 // The scoped lock through which all mutexes are taken.

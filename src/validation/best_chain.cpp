@@ -57,6 +57,8 @@ bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<
     CBlockIndex* target = nullptr;
     while (true) {
         AwaitListeners();
+        cs_main.LetWaitersIn();
+        if (m_mempool) m_mempool->cs_mempool.LetWaitersIn();
         const Activation result = AdvanceChain(state, blocks, target);
         if (result == Activation::FAILED) return false;
         if (result == Activation::NOTHING_TO_DO) return true;
