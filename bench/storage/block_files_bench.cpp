@@ -4,14 +4,22 @@
 #include "storage/coins_database.h"
 #include "system/process.h"
 #include "test/support/temporary_directory.h"
+#include "util/byte_order.h"
+#include "util/checks.h"
 #include "util/interrupts.h"
+#include "util/paths.h"
 
 #include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <random>
 
 namespace {
 
 constexpr int SPENDS = 4'000;
 constexpr size_t SIGNATURE_SCRIPT_BYTES = 7'225;
+// Key, amount, height and script.
+constexpr size_t COIN_RECORD_BYTES = 34 + 4 + 1 + 35;
 
 // A block full of quantum-safe payments, about 29 MB.
 CBlock FullBlock(const CBlockHeader& header)
@@ -61,23 +69,48 @@ BENCHMARK(StoreAndReadFullBlock)
     ->Unit(benchmark::kMillisecond)
     ->Iterations(20);
 
+double SecondsToWriteFile(const std::filesystem::path& path, size_t bytes)
+{
+    const std::vector<unsigned char> data(1 << 20, 0x5a);
+    const auto start = std::chrono::steady_clock::now();
+    AutoFile file{OpenFileAtPath(path, "wb")};
+    for (size_t written = 0; written < bytes; written += data.size()) file.write(data);
+    FATAL_CHECK(file.SyncToDisk());
+    return std::chrono::duration<double>{std::chrono::steady_clock::now() - start}.count();
+}
+
+// "of_disk" compares with one file of the database's size.
 void FlushCoins(benchmark::State& state)
 {
     const TemporaryDirectory directory;
-    CCoinsViewDB database{{.directory = directory.Path(), .cache_size = 8 << 20, .use_obfuscation = true},
-                          {}};
+    CCoinsViewDB database{
+        {.directory = directory.Path() / "coins", .cache_size = 8 << 20, .use_obfuscation = true}, {}};
+    std::mt19937_64 random;
     uint256 txid;
+    double total = 0;
     for (auto _ : state) {
         CCoinsViewCache cache{&database};
         for (int i = 0; i < state.range(0); ++i) {
-            ++*reinterpret_cast<uint32_t*>(txid.data() + 8);
+            for (int part = 0; part < 4; ++part) WriteBigEndian64(txid.data() + 8 * part, random());
             cache.InsertCoin({txid, 0}, {CTxOut{i, CScript(34, OP_1)}, 1, false}, true);
         }
         cache.SetBestBlock(txid);
+        const auto start = std::chrono::steady_clock::now();
         cache.FlushToBase();
+        const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+        state.SetIterationTime(elapsed.count());
+        total += elapsed.count();
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
+    state.counters["of_disk"] = SecondsToWriteFile(directory.Path() / "file",
+                                                   state.iterations() * state.range(0) * COIN_RECORD_BYTES) /
+                                total;
 }
-BENCHMARK(FlushCoins)->Arg(100'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(FlushCoins)
+    ->Arg(100'000)
+    ->Arg(8'000'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime()
+    ->Iterations(1);
 
 } // namespace

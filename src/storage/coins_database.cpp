@@ -4,8 +4,10 @@
 #include "logging/logger.h"
 #include "system/fast_random.h"
 #include "system/files.h"
+#include "util/byte_order.h"
 #include "util/checks.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -17,6 +19,26 @@ constexpr unsigned char HEAD_BLOCKS_KEY = 'H';
 constexpr unsigned char LEGACY_COIN_KEY = 'c';
 
 constexpr double BYTES_PER_MIB = 1 << 20;
+
+// So many changes are put in order at a time.
+constexpr size_t SORTED_CHANGES = 1'000'000;
+
+// A changed coin, in the order of the keys. The start of its transaction's hash settles nearly all
+// comparisons without a look at the coin.
+struct ChangedCoin {
+    explicit ChangedCoin(const CachedCoin& coin)
+        : hash_start{ReadBigEndian64(coin.outpoint.hash.data())}, entry{&coin}
+    {
+    }
+    bool operator<(const ChangedCoin& other) const
+    {
+        if (hash_start != other.hash_start) return hash_start < other.hash_start;
+        return entry->outpoint < other.entry->outpoint;
+    }
+
+    uint64_t hash_start;
+    const CachedCoin* entry;
+};
 
 // The key of a coin. Outputs of one transaction stand beside each other.
 struct CoinKey {
@@ -140,14 +162,22 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     batch.Erase(BEST_BLOCK_KEY);
     batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, old_tip});
     size_t changed = 0, visited = 0;
-    for (const CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
-        if (entry->IsDirty()) {
-            WriteCoin(batch, *entry);
-            ++changed;
+    std::vector<ChangedCoin> changes;
+    const auto write_changes = [&] {
+        std::sort(changes.begin(), changes.end());
+        for (const ChangedCoin& change : changes) {
+            WriteCoin(batch, *change.entry);
+            if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
         }
+        changed += changes.size();
+        changes.clear();
+    };
+    for (const CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
         ++visited;
-        if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
+        if (entry->IsDirty()) changes.emplace_back(*entry);
+        if (changes.size() == SORTED_CHANGES) write_changes();
     }
+    write_changes();
     batch.Erase(HEAD_BLOCKS_KEY);
     batch.Write(BEST_BLOCK_KEY, target);
 
