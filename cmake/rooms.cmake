@@ -193,4 +193,15 @@ function(quorvane_benchmarks)
     target_link_libraries(${program} PRIVATE ${target} benchmark::benchmark benchmark::benchmark_main)
     set_target_properties(${program} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
   endforeach()
+
+  # What only a whole daemon shows, driven as in the functional tests.
+  file(GLOB benchmarks CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/daemon/*.cpp)
+  add_executable(bench_daemon ${benchmarks} test/functional/node_process.cpp test/functional/node_blocks.cpp
+                 test/functional/raw_peer.cpp)
+  target_include_directories(bench_daemon PRIVATE ${CMAKE_SOURCE_DIR})
+  target_compile_definitions(bench_daemon PRIVATE PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin")
+  target_link_libraries(bench_daemon PRIVATE test_support node client benchmark::benchmark
+                        benchmark::benchmark_main)
+  set_target_properties(bench_daemon PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+  add_dependencies(bench_daemon quorvaned)
 endfunction()

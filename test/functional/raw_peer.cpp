@@ -42,16 +42,17 @@ void RawPeer::Handshake(int32_t version, uint64_t services)
 
 void RawPeer::Send(std::string_view type, const DataStream& payload)
 {
-    DataStream header;
+    DataStream message;
     std::array<unsigned char, TYPE_SIZE> name{};
     std::copy(type.begin(), type.end(), name.begin());
-    header.write({reinterpret_cast<const unsigned char*>(MESSAGE_START.data()), MESSAGE_START.size()});
-    header.write(name);
-    header << static_cast<uint32_t>(payload.size());
+    message.write({reinterpret_cast<const unsigned char*>(MESSAGE_START.data()), MESSAGE_START.size()});
+    message.write(name);
+    message << static_cast<uint32_t>(payload.size());
     const uint256 checksum = DoubleSha256({payload.data(), payload.size()});
-    header.write({checksum.data(), 4});
-    m_connection.Send(AsText({header.data(), header.size()}));
-    m_connection.Send(AsText({payload.data(), payload.size()}));
+    message.write({checksum.data(), 4});
+    message.write({payload.data(), payload.size()});
+    // At once: the system holds a second small packet back until the first is acknowledged.
+    m_connection.Send(AsText({message.data(), message.size()}));
 }
 
 std::string RawPeer::TakeBytes(size_t count)

@@ -1,0 +1,142 @@
+#include "primitives/transaction.h"
+#include "system/files.h"
+#include "test/functional/node_blocks.h"
+#include "test/functional/node_process.h"
+#include "test/functional/raw_peer.h"
+#include "test/support/regtest_chain.h"
+#include "util/checks.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <chrono>
+#include <deque>
+#include <filesystem>
+#include <map>
+#include <sstream>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<double>;
+
+constexpr int PEERS = 100;
+constexpr int TRANSACTIONS = 50'000;
+
+// Peers that only listen. The node must have stopped when they go.
+class Audience
+{
+public:
+    explicit Audience(const NodeProcess& node)
+    {
+        for (int i = 0; i < PEERS; ++i) {
+            RawPeer& peer = m_peers.emplace_back(node.PeerPort());
+            peer.Handshake();
+            m_threads.emplace_back(&RawPeer::WaitForEnd, &peer);
+        }
+    }
+
+private:
+    std::deque<RawPeer> m_peers;
+    std::vector<std::jthread> m_threads;
+};
+
+// How long each thread of a process has worked.
+std::map<std::string, Seconds> ThreadTimes(const ChildProcess& process)
+{
+    std::map<std::string, Seconds> times;
+    const std::filesystem::path threads = "/proc/" + std::to_string(process.Id()) + "/task";
+    for (const auto& thread : std::filesystem::directory_iterator{threads}) {
+        std::istringstream fields{ReadWholeFile(thread.path() / "stat").second};
+        std::string skipped;
+        for (int i = 0; i < 13; ++i) fields >> skipped;
+        double user = 0, system = 0;
+        fields >> user >> system;
+        times[thread.path().filename()] =
+            Seconds{(user + system) / static_cast<double>(sysconf(_SC_CLK_TCK))};
+    }
+    return times;
+}
+
+// Independent ones, whose coins anyone can spend.
+std::vector<CTransaction> MakeTransactions(const NodeProcess& node)
+{
+    constexpr int COINS_OF_A_FUNDING = 2'000; // larger ones are not allowed
+    constexpr int FUNDINGS = TRANSACTIONS / COINS_OF_A_FUNDING;
+    node.Mine(FUNDINGS + 100);
+    std::vector<CTransaction> transactions;
+    std::vector<UniValue> fundings;
+    for (int height = 1; height <= FUNDINGS; ++height) {
+        CMutableTransaction draft = RegtestChain::Spend(*BlockAt(node, height).vtx[0], 0);
+        draft.vout.assign(COINS_OF_A_FUNDING, {1'000'000, AnyoneCanSpendScript()});
+        const CTransaction funding{draft};
+        fundings.emplace_back(HexOf(funding));
+        for (uint32_t i = 0; i < COINS_OF_A_FUNDING; ++i) {
+            transactions.emplace_back(RegtestChain::Spend(funding, /*fee=*/10'000 + i, i));
+        }
+    }
+    node.Call("generateblock", ANYONE_CAN_SPEND_ADDRESS, UniValue{fundings});
+    return transactions;
+}
+
+struct Waits {
+    Seconds longest_ping{};
+    Seconds longest_call{};
+    double busy{0}; // the share of the time in which the busiest thread worked
+};
+
+Waits MeasureWaits(NodeProcess& node, RawPeer& peer, Clock::duration time)
+{
+    Waits waits;
+    const auto start = Clock::now();
+    std::map<std::string, Seconds> worked_before = ThreadTimes(node.Process());
+    while (Clock::now() - start < time) {
+        const auto asked = Clock::now();
+        peer.Sync();
+        const auto heard = Clock::now();
+        node.Height();
+        waits.longest_ping = std::max(waits.longest_ping, Seconds{heard - asked});
+        waits.longest_call = std::max(waits.longest_call, Seconds{Clock::now() - heard});
+        std::this_thread::sleep_for(5ms);
+    }
+    for (const auto& [thread, worked] : ThreadTimes(node.Process())) {
+        waits.busy = std::max(waits.busy, (worked - worked_before[thread]) / Seconds{Clock::now() - start});
+    }
+    return waits;
+}
+
+// What 100 peers and a client notice of 50,000 transactions that have not been announced yet, in
+// milliseconds. The same figures of the idle node are the limit.
+void AnnounceManyTransactions(benchmark::State& state)
+{
+    NodeProcess node{{"-checkmempool=0", "-checkblockindex=0", "-rpcdoccheck=0"}};
+    const std::vector<CTransaction> transactions = MakeTransactions(node);
+    const Audience audience{node};
+    RawPeer peer{node.PeerPort()};
+    peer.Handshake();
+    const Waits idle = MeasureWaits(node, peer, 3s);
+
+    for (auto _ : state) {
+        for (const CTransaction& tx : transactions) peer.SendFields("tx", WithParams(WITH_WITNESS, tx));
+        peer.Sync();
+        FATAL_CHECK(node.Call("getmempoolinfo")["size"].get_int<int>() == TRANSACTIONS);
+    }
+    const Waits waits = MeasureWaits(node, peer, 10s);
+    const auto show = [&](const char* name, Seconds time) { state.counters[name] = time / Seconds{1ms}; };
+    show("ping", waits.longest_ping);
+    show("idle_ping", idle.longest_ping);
+    show("call", waits.longest_call);
+    show("idle_call", idle.longest_call);
+    state.counters["busy"] = waits.busy;
+    node.Stop();
+}
+BENCHMARK(AnnounceManyTransactions)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
+
+} // namespace
