@@ -4,9 +4,12 @@
 #include "system/fast_random.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace {
+
+constexpr int MAX_HASH_FUNCTIONS = 50;
 
 // Where a hash's position stands: the first of its two words, and the bit in both.
 struct Place {
@@ -30,7 +33,8 @@ void SetBit(uint64_t& word, int bit, bool value)
 RollingBloomFilter::RollingBloomFilter(uint32_t elements, double false_positive_rate)
 {
     const double log_rate = std::log(false_positive_rate);
-    m_hash_function_count = std::clamp(static_cast<int>(std::round(log_rate / std::log(0.5))), 1, 50);
+    m_hash_function_count =
+        std::clamp(static_cast<int>(std::round(log_rate / std::log(0.5))), 1, MAX_HASH_FUNCTIONS);
     m_entries_per_generation = static_cast<int32_t>((uint64_t{elements} + 1) / 2);
     const double most_elements = 3.0 * m_entries_per_generation;
     const auto bits = static_cast<uint32_t>(std::ceil(
@@ -57,8 +61,13 @@ void RollingBloomFilter::Insert(std::span<const unsigned char> key)
 {
     if (m_entries_this_generation == m_entries_per_generation) StartNextGeneration();
     ++m_entries_this_generation;
+    // Each place is a miss of the processor's cache: they are fetched side by side.
+    std::array<Place, MAX_HASH_FUNCTIONS> places;
     for (int number = 0; number < m_hash_function_count; ++number) {
-        const Place place = PlaceOf(BloomHash(number, m_tweak, key), m_data.size());
+        places[number] = PlaceOf(BloomHash(number, m_tweak, key), m_data.size());
+        __builtin_prefetch(&m_data[places[number].word], 1);
+    }
+    for (const Place& place : std::span{places}.first(m_hash_function_count)) {
         SetBit(m_data[place.word], place.bit, m_generation & 1);
         SetBit(m_data[place.word + 1], place.bit, m_generation >> 1);
     }
