@@ -91,3 +91,8 @@ bool DepthAndScore::operator<(const DepthAndScore& other) const
     if (other.score.IsHigherThan(score)) return false;
     return other.txid < txid;
 }
+
+bool DepthAndScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
+{
+    return DepthAndScore{a} < DepthAndScore{b};
+}

@@ -183,8 +183,5 @@ struct DepthAndScore {
     uint256 txid;
 };
 struct DepthAndScoreOrder {
-    bool operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const
-    {
-        return DepthAndScore{a} < DepthAndScore{b};
-    }
+    bool operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const;
 };
