@@ -69,6 +69,7 @@ BerkeleyDatabase::BerkeleyDatabase(std::shared_ptr<BerkeleyEnvironment> environm
 {
     const bool inserted = m_env->m_databases.emplace(m_data_file_name, std::ref(*this)).second;
     FATAL_CHECK(inserted);
+    m_env->m_cache_is_mixed |= m_env->m_databases.size() > 1;
 }
 
 BerkeleyDatabase::~BerkeleyDatabase()
@@ -96,9 +97,14 @@ void BerkeleyDatabase::Open()
     const std::string name = PathToUtf8String(m_data_file_name);
     // A file that comes from a crash or another directory may refer to a log that is gone: the library would
     // read it, but refuse every write.
-    if (!m_env->m_fileid_by_name.contains(name) && !m_env->CheckpointAndResetLsn(m_data_file_name)) {
-        throw std::runtime_error{formatString(
-            "BerkeleyDatabase: Can't open database %s (it cannot be detached from its log)", name)};
+    if (!m_env->m_fileid_by_name.contains(name)) {
+        if (!m_env->CheckpointAndResetLsn(m_data_file_name)) {
+            throw std::runtime_error{formatString(
+                "BerkeleyDatabase: Can't open database %s (it cannot be detached from its log)", name)};
+        }
+        // Whatever a crash has left there.
+        std::error_code ignored;
+        if (fs::exists(DataFile(), ignored)) ClearUnusedSpace(DataFile());
     }
     auto db = std::make_unique<Db>(&m_env->Handle(), 0);
     if (m_swap_byte_order) db->set_lorder(BIG_ENDIAN_PAGES);
@@ -140,6 +146,7 @@ bool BerkeleyDatabase::DetachFromLog()
 {
     CloseHandle();
     if (!m_env->CheckpointAndResetLsn(m_data_file_name)) return false;
+    if (m_env->m_cache_is_mixed) ClearUnusedSpace(DataFile());
     m_refcount = -1;
     return true;
 }

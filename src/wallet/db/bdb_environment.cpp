@@ -95,6 +95,7 @@ void BerkeleyEnvironment::ResetHandle()
 {
     m_dbenv = std::make_unique<DbEnv>(DB_CXX_NO_EXCEPTIONS);
     m_initialized = false;
+    m_cache_is_mixed = m_databases.size() > 1;
 }
 
 fs::path BerkeleyEnvironment::Directory() const { return PathFromUtf8String(m_env_directory); }

@@ -55,6 +55,8 @@ public:
 
     std::map<std::filesystem::path, std::reference_wrapper<BerkeleyDatabase>> m_databases;
     std::map<std::string, BerkeleyFileId> m_fileid_by_name;
+    // The cache has held pages of several files.
+    bool m_cache_is_mixed{false};
     // Notified when a batch goes away. Waits on g_bdb_mutex.
     std::condition_variable_any m_db_idle;
 

@@ -1,5 +1,6 @@
 #include "wallet/db/bdb_file_reader.h"
 
+#include "logging/logger.h"
 #include "serialize/file_streams.h"
 #include "util/byte_order.h"
 #include "util/paths.h"
@@ -275,6 +276,24 @@ void ReadTree(PageFile& file, const MetaPage& tree, BerkeleyRORecords& records)
     }
 }
 
+// The part of a page that holds nothing, from one offset to another; empty for an unknown or damaged page.
+std::pair<size_t, size_t> FindUnusedPart(const PageBytes& page)
+{
+    const size_t size = page.bytes.size();
+    const size_t data_offset = page.U16(22);
+    std::pair<size_t, size_t> unused{size, size};
+    switch (static_cast<PageType>(page.bytes[25])) {
+    case PageType::Free: unused.first = PAGE_HEADER_SIZE; break;
+    case PageType::BtreeMeta: unused.first = META_PAGE_SIZE; break;
+    // Here the offset is the size of the data.
+    case PageType::Overflow: unused.first = PAGE_HEADER_SIZE + data_offset; break;
+    // The index of the items grows towards them.
+    case PageType::Internal:
+    case PageType::Leaf: unused = {PAGE_HEADER_SIZE + 2 * size_t{page.U16(20)}, data_offset}; break;
+    }
+    return unused.first < unused.second && unused.second <= size ? unused : std::pair{size, size};
+}
+
 // The pages to which a page of a tree leads; none when it cannot belong to a wallet.
 std::optional<std::vector<uint32_t>> FindReferences(const PageBytes& page)
 {
@@ -424,6 +443,31 @@ bool HasSoundTrees(const fs::path& data_file)
         return true;
     } catch (const std::runtime_error&) {
         return false;
+    }
+}
+
+void ClearUnusedSpace(const fs::path& data_file)
+{
+    try {
+        AutoFile file{OpenFileAtPath(data_file, "rb+")};
+        Require(!file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
+        std::array<unsigned char, META_PAGE_SIZE> start;
+        file.read(start);
+        const MetaPage meta = ParseMetaPage(start, 0);
+
+        DataStream::Storage bytes(meta.page_size);
+        for (int64_t offset = 0;; offset += meta.page_size) {
+            file.seek(offset, SEEK_SET);
+            if (file.ReadUpTo(bytes) != bytes.size()) break;
+            const auto [begin, end] = FindUnusedPart({bytes, meta.swapped});
+            const std::span unused = std::span{bytes}.subspan(begin, end - begin);
+            if (std::ranges::all_of(unused, [](unsigned char byte) { return byte == 0; })) continue;
+            std::ranges::fill(unused, 0);
+            file.seek(offset + static_cast<int64_t>(begin), SEEK_SET);
+            file.write(unused);
+        }
+    } catch (const std::runtime_error& error) {
+        LOG_INFO("Unused space of %s could not be cleared: %s\n", PathToUtf8String(data_file), error.what());
     }
 }
 

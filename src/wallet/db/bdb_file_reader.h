@@ -98,6 +98,11 @@ bool VisitRecordsOfDamagedFile(
     const std::filesystem::path& data_file, bool unlisted,
     const std::function<void(const DataStream::Storage& key, const DataStream::Storage& value)>& visit);
 
+// Zeroes what the pages of a file hold beside its records: the library fills them with what its cache held
+// before, maybe of another file. The file is closed and complete without the log. A damaged one stays as it
+// is.
+void ClearUnusedSpace(const std::filesystem::path& data_file);
+
 // Null on failure, with status and error set.
 std::unique_ptr<BerkeleyRODatabase> OpenBerkeleyRODatabase(const std::filesystem::path& wallet_path,
                                                            const WalletDatabaseOptions& options,

@@ -6,6 +6,9 @@
 #include <db_cxx.h>
 #include <gmock/gmock.h>
 
+#include <fstream>
+#include <iterator>
+
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -169,6 +172,35 @@ TEST_F(BerkeleyTest, FilesOfOneDirectoryShareAnEnvironment)
     EXPECT_EQ(m_status, WalletDatabaseStatus::LoadFailed);
     EXPECT_THAT(m_error.untranslated, HasSubstr("duplicates fileid"));
     EXPECT_TRUE(Write(*one->NewBatch(), "key", "1"));
+}
+
+// The library fills unused parts of a page with what its cache held before.
+TEST_F(BerkeleyTest, NothingOfAFileGetsIntoItsNeighbour)
+{
+    for (const char* name : {"one.dat", "two.dat"}) {
+        OpenBerkeley("w")->Close();
+        std::filesystem::rename(Path("w/wallet.dat"), Path(name));
+    }
+    {
+        const auto one = OpenBerkeley("one.dat");
+        const auto two = OpenBerkeley("two.dat");
+        for (const auto& [database, value] :
+             {std::pair{one.get(), "secret"s}, {two.get(), std::string(300, '.')}}) {
+            const auto batch = database->NewBatch();
+            batch->TxnBegin();
+            for (int i = 0; i < 10'000; ++i) Write(*batch, std::to_string(i), value);
+            batch->TxnCommit();
+        }
+        two->Flush();
+        std::ifstream file{Path("two.dat"), std::ios::binary};
+        const std::string content{std::istreambuf_iterator<char>{file}, {}};
+        EXPECT_GT(content.size(), 3'000'000);
+        EXPECT_EQ(content.find("secret"), std::string::npos);
+    }
+    const auto two = OpenBerkeley("two.dat");
+    ASSERT_TRUE(two) << m_error.untranslated;
+    EXPECT_EQ(Read(*two->NewBatch(), "9999"), std::string(300, '.'));
+    EXPECT_TRUE(Write(*two->NewBatch(), "9999", "new"));
 }
 
 TEST_F(BerkeleyTest, IdleFlushWaitsForBatchesAndRunsOnce)
