@@ -1,8 +1,12 @@
+#include "wallet/encryption.h"
+
 #include "system/random.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/paths.h"
 #include "wallet/keys/key_crypter.h"
 #include "wallet/wallet.h"
+#include "wallet/wallet_files.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -44,7 +48,26 @@ bool ProtectMasterKey(const SecureBytes& master_key, const SecureText& passphras
            crypter.Encrypt(master_key, record.encrypted_key);
 }
 
+// A wrong passphrase may seem to decrypt it, but gives another size.
+bool OpenMasterKey(const CMasterKey& record, const SecureText& passphrase, SecureBytes& master_key)
+{
+    KeyCrypter crypter;
+    return SetKeyFromPassphrase(crypter, passphrase, record) &&
+           crypter.Decrypt(record.encrypted_key, master_key) && master_key.size() == KeyCrypter::KEY_SIZE;
+}
+
 } // namespace
+
+std::optional<CMasterKey> MakeMasterKey(const SecureText& passphrase, SecureBytes& master_key)
+{
+    master_key.resize(KeyCrypter::KEY_SIZE);
+    FillStrongRandomBytes(master_key);
+    CMasterKey record;
+    record.salt.resize(KeyCrypter::SALT_SIZE);
+    FillStrongRandomBytes(record.salt);
+    ChooseIterations(passphrase, record);
+    return ProtectMasterKey(master_key, passphrase, record) ? std::optional{record} : std::nullopt;
+}
 
 bool CWallet::HasMasterKeys() const
 {
@@ -112,11 +135,8 @@ bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
 {
     const UniqueLock lock{m_wallet_mutex};
     for (const auto& [id, record] : m_master_keys) {
-        KeyCrypter crypter;
-        if (!SetKeyFromPassphrase(crypter, passphrase, record)) return false;
         SecureBytes master_key;
-        if (!crypter.Decrypt(record.encrypted_key, master_key) || !UnlockWithKeyingMaterial(master_key))
-            continue;
+        if (!OpenMasterKey(record, passphrase, master_key) || !UnlockWithKeyingMaterial(master_key)) continue;
         try {
             UpgradeLegacyKeyMetadata();
             UpgradeDescriptorCaches();
@@ -135,20 +155,16 @@ bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
 bool CWallet::EncryptWithPassphrase(const SecureText& passphrase)
 {
     if (HasMasterKeys()) return false;
-    SecureBytes master_key(KeyCrypter::KEY_SIZE);
-    FillStrongRandomBytes(master_key);
-    CMasterKey record;
-    record.salt.resize(KeyCrypter::SALT_SIZE);
-    FillStrongRandomBytes(record.salt);
-    ChooseIterations(passphrase, record);
-    WalletLogPrintf("Encrypting Wallet with an nDeriveIterations of %i\n", record.derive_iterations);
-    if (!ProtectMasterKey(master_key, passphrase, record)) return false;
+    SecureBytes master_key;
+    const std::optional<CMasterKey> record = MakeMasterKey(passphrase, master_key);
+    if (!record) return false;
+    WalletLogPrintf("Encrypting Wallet with an nDeriveIterations of %i\n", record->derive_iterations);
 
     bool renewed;
     {
         const UniqueLock relock_lock{m_relock_mutex};
         const UniqueLock lock{m_wallet_mutex};
-        if (!EncryptAllKeys(master_key, record)) return false;
+        if (!EncryptAllKeys(master_key, *record)) return false;
         renewed = UnlockWithPassphrase(passphrase) &&
                   !WalletBatch{Database()}.HasDueRecord(record_type::NEW_KEYS_DUE);
         LockKeys();
@@ -165,7 +181,10 @@ bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& re
     if (HasMasterKeys() || HasCryptedKeys()) return false;
     const uint32_t id = m_max_master_key_id + 1;
     const int version_before = m_wallet_version;
-    const bool wants_new_keys = !IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET | WALLET_FLAG_DISABLE_PRIVATE_KEYS);
+    const LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    const bool wants_new_keys =
+        !IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET | WALLET_FLAG_DISABLE_PRIVATE_KEYS) &&
+        (!IsLegacy() || (legacy && legacy->HasHDGeneration()));
     const bool stored = RunWithinTxn(Database(), "encrypting the keys", [&](WalletBatch& batch) {
         if (!batch.WriteMasterKeyRecord(id, record)) return false;
         for (ScriptPubKeyMan* manager : AllKeyManagers())
@@ -184,6 +203,8 @@ bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& re
 
 void CWallet::RemoveDeletedKeys()
 {
+    if (!WalletBatch{Database()}.HasDueRecord(record_type::REWRITE_DUE)) return;
+    RemoveUnfinishedMigration(PathFromUtf8String(Database().FilePathText()));
     if (RewriteIfDue(Database())) return;
     WalletLogPrintf("Warning: the wallet file could not be written anew and may still hold keys that are not "
                     "encrypted; will retry when it is loaded next\n");
@@ -198,7 +219,7 @@ void CWallet::MakeDueKeys()
         return;
     }
     LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-    if (!legacy || !legacy->HasHDGeneration() || legacy->SetupKeyGeneration(/*force=*/true))
+    if (legacy && legacy->SetupKeyGeneration(/*force=*/true))
         WalletBatch{Database()}.EraseDueRecord(record_type::NEW_KEYS_DUE);
 }
 
@@ -209,12 +230,8 @@ bool CWallet::ChangePassphrase(const SecureText& old_passphrase, const SecureTex
     const bool was_locked = IsKeysLocked();
     LockKeys();
     for (auto& [id, record] : m_master_keys) {
-        KeyCrypter crypter;
         SecureBytes master_key;
-        if (!SetKeyFromPassphrase(crypter, old_passphrase, record) ||
-            !crypter.Decrypt(record.encrypted_key, master_key)) {
-            return false;
-        }
+        if (!OpenMasterKey(record, old_passphrase, master_key)) return false;
         if (!UnlockWithKeyingMaterial(master_key)) continue;
 
         // The old passphrase holds until the new one is stored.
@@ -222,9 +239,16 @@ bool CWallet::ChangePassphrase(const SecureText& old_passphrase, const SecureTex
         ChooseIterations(new_passphrase, changed);
         WalletLogPrintf("Wallet passphrase changed to an nDeriveIterations of %i\n",
                         changed.derive_iterations);
+        const auto store = [&, id = id](WalletBatch& batch) {
+            return batch.WriteMasterKeyRecord(id, changed) && batch.WriteDueRecord(record_type::REWRITE_DUE);
+        };
         const bool stored = ProtectMasterKey(master_key, new_passphrase, changed) &&
-                            WalletBatch{Database()}.WriteMasterKeyRecord(id, changed);
-        if (stored) record = std::move(changed);
+                            RunWithinTxn(Database(), "changing the passphrase", store);
+        if (stored) {
+            record = std::move(changed);
+            // The old passphrase still opens what the file holds of the record's old form.
+            RemoveDeletedKeys();
+        }
         if (was_locked || !stored) LockKeys();
         return stored;
     }

@@ -73,11 +73,28 @@ bool CWallet::BackupToFile(const std::string& destination)
 
 // ---- New files ----
 
+namespace {
+
+fs::path UnfinishedPath(fs::path data_file) { return data_file += ".migrating"; }
+
+} // namespace
+
+bool RemoveUnfinishedMigration(const fs::path& data_file)
+{
+    std::error_code error;
+    std::error_code journal_error;
+    const fs::path unfinished = UnfinishedPath(data_file);
+    fs::path journal = unfinished;
+    journal += "-journal";
+    fs::remove(journal, journal_error);
+    fs::remove(unfinished, error);
+    return !error && !journal_error;
+}
+
 UnfinishedWalletFile::UnfinishedWalletFile(const std::string& wallet_name)
     : m_path{AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(wallet_name))},
-      m_unfinished{BerkeleyDataFilePath(m_path)}
+      m_data_file{BerkeleyDataFilePath(m_path)}, m_unfinished{UnfinishedPath(m_data_file)}
 {
-    m_unfinished += ".migrating";
     RemoveUnfinished();
 }
 
@@ -112,17 +129,6 @@ bool UnfinishedWalletFile::Publish()
     }
     m_published = RenameReplacing(m_unfinished, SqliteDataFilePath(m_path));
     return m_published;
-}
-
-bool UnfinishedWalletFile::RemoveUnfinished() const
-{
-    std::error_code error;
-    std::error_code journal_error;
-    fs::path journal = m_unfinished;
-    journal += "-journal";
-    fs::remove(journal, journal_error);
-    fs::remove(m_unfinished, error);
-    return !error && !journal_error;
 }
 
 } // namespace wallet

@@ -6,6 +6,7 @@
 #include "util/paths.h"
 #include "util/version.h"
 #include "wallet/db/open_files.h"
+#include "wallet/encryption.h"
 #include "wallet/record_loading.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
@@ -66,22 +67,23 @@ bilingual_str LoadError(WalletLoadStatus status, const std::string& file)
     return formatBilingual(Tr("Error loading %s"), file);
 }
 
+// What an earlier attempt has stored stays.
 bool MakeFirstKeys(CWallet& wallet, bilingual_str& error)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     if (!wallet.IsLegacy()) {
-        wallet.SetupDescriptorScriptPubKeyMans();
+        if (wallet.ActiveKeyManagers().empty()) wallet.SetupDescriptorScriptPubKeyMans();
         return true;
     }
     for (ScriptPubKeyMan* manager : wallet.ActiveKeyManagers()) {
-        if (manager->SetupKeyGeneration()) continue;
+        if (manager->HasHDGeneration() || manager->SetupKeyGeneration()) continue;
         error = Text(Tr("Unable to generate initial keys"));
         return false;
     }
     return true;
 }
 
-// Also finishes a wallet whose first set-up was cut off after its flags were written.
+// Also finishes a wallet whose first set-up was cut off. An encrypted one makes its keys when it is unlocked.
 bool SetUpNewWallet(CWallet& wallet, uint64_t creation_flags, bilingual_str& error)
 {
     wallet.RaiseMinVersion(LATEST_WALLET_VERSION);
@@ -89,15 +91,17 @@ bool SetUpNewWallet(CWallet& wallet, uint64_t creation_flags, bilingual_str& err
     if (wallet.IsLegacy()) wallet.SetupLegacyScriptPubKeyMan();
     const bool wants_keys =
         wallet.IsWalletFlagSet(WALLET_FLAG_EXTERNAL_SIGNER) || !wallet.IsWalletFlagSet(FLAGS_WITHOUT_KEYS);
-    if (wants_keys && !MakeFirstKeys(wallet, error)) return false;
+    if (wants_keys && !wallet.IsKeysLocked() && !MakeFirstKeys(wallet, error)) return false;
     if (wallet.HasChain()) wallet.stateFlushed(ChainstateRole::NORMAL, wallet.chain().getLocatorOfTip());
+    WalletBatch{wallet.Database()}.EraseDueRecord(record_type::SETUP_DUE);
     return true;
 }
 
 bool IsFirstRun(const CWallet& wallet)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
-    return wallet.AllKeyManagers().empty() && !wallet.IsWalletFlagSet(FLAGS_WITHOUT_KEYS);
+    return (wallet.AllKeyManagers().empty() && !wallet.IsWalletFlagSet(FLAGS_WITHOUT_KEYS)) ||
+           WalletBatch{wallet.Database()}.HasDueRecord(record_type::SETUP_DUE);
 }
 
 void WarnOfUnexpectedKeys(const CWallet& wallet, const std::string& file,
@@ -182,41 +186,80 @@ bilingual_str CreationOptionsError(const WalletDatabaseOptions& options)
     return {};
 }
 
-// Encrypts a wallet that has no keys yet, and makes them unless it is to stay blank. Leaves it locked.
-bool EncryptNewWallet(CWallet& wallet, const SecureText& passphrase, bool stays_blank,
-                      WalletDatabaseStatus& status, bilingual_str& error)
-try {
-    status = WalletDatabaseStatus::EncryptFailed;
-    if (!wallet.EncryptWithPassphrase(passphrase)) {
-        error = Text(Tr("Error: Wallet created but failed to encrypt."));
-        return false;
-    }
-    if (stays_blank) return true;
+// The first unlock makes the keys. Leaves the wallet locked.
+bool MakeKeysUnderPassphrase(CWallet& wallet, const SecureText& passphrase, WalletDatabaseStatus& status,
+                             bilingual_str& error)
+{
     if (!wallet.UnlockWithPassphrase(passphrase)) {
+        status = WalletDatabaseStatus::EncryptFailed;
         error = Text(Tr("Error: Wallet was encrypted but could not be unlocked"));
         return false;
     }
-    status = WalletDatabaseStatus::CreateFailed;
-    if (!MakeFirstKeys(wallet, error)) return false;
-    NoteFirstKeyTime(wallet);
     wallet.LockKeys();
+    if (WalletBatch{wallet.Database()}.HasDueRecord(record_type::NEW_KEYS_DUE)) {
+        status = WalletDatabaseStatus::CreateFailed;
+        error = Text(Tr("Unable to generate initial keys"));
+        return false;
+    }
+    NoteFirstKeyTime(wallet);
     return true;
-} catch (const std::runtime_error& exception) {
-    error = UntranslatedString(exception.what());
-    return false;
 }
 
-void CopyBackup(const fs::path& backup, const fs::path& wallet_file)
+// Null on failure.
+WalletRef FillNewWallet(WalletContext& context, const std::string& name,
+                        std::unique_ptr<WalletDatabase> database, const WalletDatabaseOptions& options,
+                        WalletDatabaseStatus& status, bilingual_str& error,
+                        std::vector<bilingual_str>& warnings)
+try {
+    ShowLoading(context);
+    status = WalletDatabaseStatus::CreateFailed;
+    WalletRef wallet =
+        MakeWallet(context, name, std::move(database), options.creation_flags, error, warnings);
+    if (!wallet) {
+        error = Joined(Tr("Wallet creation failed."), error);
+        return nullptr;
+    }
+    if (!options.creation_passphrase.empty() &&
+        !MakeKeysUnderPassphrase(*wallet, options.creation_passphrase, status, error)) {
+        wallet->DetachFromChain();
+        return nullptr;
+    }
+    return wallet;
+} catch (const std::runtime_error& exception) {
+    error = Joined(Tr("Wallet creation failed."), UntranslatedString(exception.what()));
+    return nullptr;
+}
+
+// Whether nothing stands in the way of a new wallet. What one that was never finished has left goes.
+bool MakeRoom(const fs::path& wallet_path)
 {
-    if (!ReadUnlessOpen(backup, [&] { fs::copy_file(backup, wallet_file, fs::copy_options::none); })) {
+    if (!fs::exists(wallet_path)) return fs::create_directories(wallet_path);
+    if (!fs::is_directory(wallet_path)) return false;
+    const std::string unfinished = SqliteDataFilePath(wallet_path).string() + NEW_FILE_SUFFIX;
+    const auto is_left = [&](const fs::directory_entry& entry) {
+        return entry.path().string().starts_with(unfinished);
+    };
+    if (!std::ranges::all_of(fs::directory_iterator{wallet_path}, is_left)) return false;
+    fs::remove(unfinished);
+    fs::remove(unfinished + "-journal");
+    return true;
+}
+
+void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
+{
+    fs::path copy = SqliteDataFilePath(wallet_path);
+    copy += NEW_FILE_SUFFIX;
+    if (!ReadUnlessOpen(backup, [&] { fs::copy_file(backup, copy, fs::copy_options::none); })) {
         throw std::runtime_error("A loaded wallet's own file is no backup");
     }
-    fs::permissions(wallet_file, fs::perms::owner_read | fs::perms::owner_write);
-    std::FILE* file = OpenFileAtPath(wallet_file, "rb+");
+    fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
+    std::FILE* file = OpenFileAtPath(copy, "rb+");
     const bool synced = file && FileCommit(file);
     if (file) std::fclose(file);
-    if (!synced) throw std::runtime_error("The restored wallet could not be written to the disk");
-    SyncDirectoryEntry(wallet_file.parent_path());
+    if (!synced || !RenameReplacing(copy, SqliteDataFilePath(wallet_path))) {
+        throw std::runtime_error("The restored wallet could not be written to the disk");
+    }
+    SyncDirectoryEntry(wallet_path.parent_path());
 }
 
 // The names of wallets that are being loaded.
@@ -340,28 +383,33 @@ WalletRef CreateWallet(WalletContext& context, const std::string& name, std::opt
         status = WalletDatabaseStatus::CreateFailed;
         return nullptr;
     }
-    // The first keys are made when the wallet is encrypted, so that they never stand in the file in the
-    // clear.
     const bool encrypted = !options.creation_passphrase.empty();
-    const bool stays_blank = options.creation_flags & WALLET_FLAG_BLANK_WALLET;
-    if (encrypted) options.creation_flags |= WALLET_FLAG_BLANK_WALLET;
+    std::optional<CMasterKey> master_key;
+    if (encrypted) {
+        SecureBytes ignored;
+        master_key = MakeMasterKey(options.creation_passphrase, ignored);
+        if (!master_key) {
+            error = Text(Tr("Error: Wallet created but failed to encrypt."));
+            status = WalletDatabaseStatus::EncryptFailed;
+            return nullptr;
+        }
+    }
+    // Whenever the program ends from here on, the file is either none or the wallet that was asked for.
+    options.first_records = FirstRecords(options.creation_flags, master_key ? &*master_key : nullptr);
 
+    const fs::path path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
+    std::error_code ignored;
+    const bool is_new = !fs::exists(path, ignored);
     std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
     if (!database) {
         error = Joined(Tr("Wallet file verification failed."), error);
         status = WalletDatabaseStatus::VerifyFailed;
         return nullptr;
     }
-    ShowLoading(context);
-    WalletRef wallet =
-        MakeWallet(context, name, std::move(database), options.creation_flags, error, warnings);
+    WalletRef wallet = FillNewWallet(context, name, std::move(database), options, status, error, warnings);
     if (!wallet) {
-        error = Joined(Tr("Wallet creation failed."), error);
-        status = WalletDatabaseStatus::CreateFailed;
-        return nullptr;
-    }
-    if (encrypted && !EncryptNewWallet(*wallet, options.creation_passphrase, stays_blank, status, error)) {
-        wallet->DetachFromChain();
+        // Nobody knows its keys yet, and the name is free again.
+        if (is_new) fs::remove_all(path, ignored);
         return nullptr;
     }
     BringIntoService(context, wallet, load_on_start, warnings);
@@ -412,14 +460,17 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
             status = WalletDatabaseStatus::InvalidBackupFile;
             return nullptr;
         }
-        created = !fs::exists(wallet_path) && fs::create_directories(wallet_path);
+        {
+            const LoadingName restoring{name};
+            created = restoring.IsOurs() && MakeRoom(wallet_path);
+            if (created) CopyBackup(backup, wallet_path);
+        }
         if (!created) {
             error = formatBilingual(Tr("Failed to create database path '%s'. Database already exists."),
                                     PathToUtf8String(wallet_path));
             status = WalletDatabaseStatus::AlreadyExists;
             return nullptr;
         }
-        CopyBackup(backup, wallet_path / "wallet.dat");
         if (!load_after_restore) return nullptr;
         wallet = LoadWalletByName(context, name, load_on_start, options, status, error, warnings);
     } catch (const std::exception& exception) {

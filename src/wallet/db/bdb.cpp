@@ -65,7 +65,8 @@ bool CopyRecords(DatabaseCursor& cursor, Db& copy, std::span<const unsigned char
 BerkeleyDatabase::BerkeleyDatabase(std::shared_ptr<BerkeleyEnvironment> environment,
                                    const fs::path& file_name, const WalletDatabaseOptions& options)
     : m_env{std::move(environment)}, m_data_file_name{file_name}, m_max_log_mb{options.max_log_mb},
-      m_swap_byte_order{options.required_format == WalletFileFormat::BerkeleySwapped}
+      m_swap_byte_order{options.required_format == WalletFileFormat::BerkeleySwapped},
+      m_first_records{options.first_records}
 {
     const bool inserted = m_env->m_databases.emplace(m_data_file_name, std::ref(*this)).second;
     FATAL_CHECK(inserted);
@@ -95,6 +96,10 @@ void BerkeleyDatabase::Open()
     if (m_db) return;
 
     const std::string name = PathToUtf8String(m_data_file_name);
+    std::error_code error;
+    if (!m_first_records.empty() && !fs::exists(DataFile(), error) && !MakeDataFile()) {
+        throw std::runtime_error{formatString("BerkeleyDatabase: Can't create database %s", name)};
+    }
     // A file that comes from a crash or another directory may refer to a log that is gone: the library would
     // read it, but refuse every write.
     if (!m_env->m_fileid_by_name.contains(name)) {
@@ -222,34 +227,60 @@ bool BerkeleyDatabase::Rewrite(std::span<const unsigned char> skipped_prefix)
 
     fs::path copy = DataFile();
     copy += ".rewrite";
-    std::error_code ignored;
-    fs::remove(copy, ignored);
     // The old file stays in its place until the new one is whole and needs no log.
-    if (DetachFromLog() && WriteCopy(copy, skipped_prefix) && DetachFromLog() && SyncDataFile(copy) &&
+    if (DetachFromLog() && WriteCopy(copy, skipped_prefix) && DetachFromLog() &&
         RenameReplacing(copy, DataFile())) {
         return true;
     }
     LOG_INFO("BerkeleyBatch::Rewrite: Failed to rewrite database file %s\n",
              PathToUtf8String(copy.filename()));
+    std::error_code ignored;
     fs::remove(copy, ignored);
     return false;
 }
 
-// Outside of the environment: nothing of the copy gets into the log, and no recovery touches it.
-bool BerkeleyDatabase::WriteCopy(const fs::path& copy, std::span<const unsigned char> skipped_prefix)
+// Outside of the environment: nothing of the file gets into the log, and no recovery touches it.
+bool BerkeleyDatabase::WriteNewFile(const fs::path& path, const std::function<bool(Db& db)>& write)
 {
-    BerkeleyBatch batch{*this, /*read_only=*/true, /*flush_on_close=*/true};
+    std::error_code ignored;
+    fs::remove(path, ignored);
     Db db{nullptr, DB_CXX_NO_EXCEPTIONS};
     db.set_errcall(LogLibraryError);
     if (m_swap_byte_order) db.set_lorder(BIG_ENDIAN_PAGES);
-    if (db.open(nullptr, PathToUtf8String(copy).c_str(), "main", DB_BTREE, DB_CREATE, 0) != 0) {
-        LOG_INFO("BerkeleyBatch::Rewrite: Can't create database file %s\n",
-                 PathToUtf8String(copy.filename()));
+    if (db.open(nullptr, PathToUtf8String(path).c_str(), "main", DB_BTREE, DB_CREATE, 0) != 0) {
+        LOG_INFO("BerkeleyDatabase: Can't create database file %s\n", PathToUtf8String(path.filename()));
         return false;
     }
-    const auto cursor = batch.GetNewCursor();
-    const bool copied = cursor && CopyRecords(*cursor, db, skipped_prefix);
-    return db.close(0) == 0 && copied;
+    const bool written = write(db);
+    return db.close(0) == 0 && written && SyncDataFile(path);
+}
+
+bool BerkeleyDatabase::MakeDataFile()
+{
+    fs::path unfinished = DataFile();
+    unfinished += NEW_FILE_SUFFIX;
+    const bool written = WriteNewFile(unfinished, [this](Db& db) {
+        return std::ranges::all_of(m_first_records, [&db](const auto& record) {
+            DataStream key = record.first;
+            DataStream value = record.second;
+            Dbt key_bytes = Describe(key);
+            Dbt value_bytes = Describe(value);
+            return db.put(nullptr, &key_bytes, &value_bytes, 0) == 0;
+        });
+    });
+    if (written && RenameReplacing(unfinished, DataFile())) return true;
+    std::error_code ignored;
+    fs::remove(unfinished, ignored);
+    return false;
+}
+
+bool BerkeleyDatabase::WriteCopy(const fs::path& copy, std::span<const unsigned char> skipped_prefix)
+{
+    BerkeleyBatch batch{*this, /*read_only=*/true, /*flush_on_close=*/true};
+    return WriteNewFile(copy, [&](Db& db) {
+        const auto cursor = batch.GetNewCursor();
+        return cursor && CopyRecords(*cursor, db, skipped_prefix);
+    });
 }
 
 bool BerkeleyDatabase::Backup(const std::string& destination)
@@ -287,6 +318,9 @@ std::unique_ptr<BerkeleyDatabase> OpenBerkeleyDatabase(const fs::path& wallet_pa
     } catch (const std::runtime_error& failure) {
         error = UntranslatedString(failure.what());
         status = WalletDatabaseStatus::LoadFailed;
+        // There was none before this call.
+        std::error_code ignored;
+        if (options.must_create) fs::remove(data_file, ignored);
         return nullptr;
     }
     status = WalletDatabaseStatus::Success;

@@ -5,9 +5,11 @@
 #include "wallet/db/database.h"
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 class Db;
@@ -116,6 +118,8 @@ private:
     std::filesystem::path DataFile() const { return m_env->Directory() / m_data_file_name; }
     void WaitUntilUnused(UniqueLock<RecursiveMutex>& lock);
     void CheckFileId(Db& db);
+    bool WriteNewFile(const std::filesystem::path& path, const std::function<bool(Db& db)>& write);
+    bool MakeDataFile();
     bool WriteCopy(const std::filesystem::path& copy, std::span<const unsigned char> skipped_prefix);
 
     // m_refcount is above 0 while batches use the database, 0 when its file may need the log, and -1 when it
@@ -124,6 +128,7 @@ private:
     const std::filesystem::path m_data_file_name;
     const int64_t m_max_log_mb;
     const bool m_swap_byte_order;
+    const std::vector<std::pair<DataStream, DataStream>> m_first_records;
     std::unique_ptr<Db> m_db;
 };
 

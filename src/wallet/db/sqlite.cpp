@@ -148,7 +148,7 @@ std::string SQLiteLibraryVersion() { return sqlite3_libversion(); }
 SQLiteDatabase::SQLiteDatabase(const std::filesystem::path& directory, const std::filesystem::path& data_file,
                                const WalletDatabaseOptions& options)
     : m_directory{PathToUtf8String(directory)}, m_data_file{PathToUtf8String(data_file)},
-      m_unsafe_sync{options.unsafe_sync}
+      m_unsafe_sync{options.unsafe_sync}, m_first_records{options.first_records}
 {
     AcquireLibrary(m_directory);
     try {
@@ -232,10 +232,20 @@ void SQLiteDatabase::CreateTableIfMissing()
                     "Failed to set the application id");
         ApplyPragma(m_db, "user_version", formatString("%d", WALLET_SCHEMA_VERSION),
                     "Failed to set the wallet schema version");
+        WriteFirstRecords();
         ThrowUnlessOk(Execute(m_db, "COMMIT TRANSACTION"), "Failed to create new database");
     } catch (const std::runtime_error&) {
         Execute(m_db, "ROLLBACK TRANSACTION");
         throw;
+    }
+}
+
+void SQLiteDatabase::WriteFirstRecords()
+{
+    SQLiteBatch batch{*this};
+    for (const auto& [key, value] : m_first_records) {
+        if (batch.WriteKey(DataStream{key}, DataStream{value}, /*overwrite=*/false)) continue;
+        throw std::runtime_error{"SQLiteDatabase: Failed to create new database\n"};
     }
 }
 
@@ -341,12 +351,31 @@ void SQLiteDatabase::ReleaseRef() { FATAL_CHECK(!"SQLite databases do not count 
 
 bool SQLiteDatabase::HasActiveTxn() const { return m_db && sqlite3_get_autocommit(m_db) == 0; }
 
+namespace {
+
+// The file gets its name when it is whole. Throws std::runtime_error.
+void MakeDataFile(const std::filesystem::path& data_file, const WalletDatabaseOptions& options)
+{
+    std::filesystem::path unfinished = data_file;
+    unfinished += NEW_FILE_SUFFIX;
+    std::error_code ignored;
+    for (const char* suffix : {"", "-journal"})
+        std::filesystem::remove(unfinished.string() + suffix, ignored);
+    SQLiteDatabase{data_file.parent_path(), unfinished, options}.Close();
+    if (RenameReplacing(unfinished, data_file)) return;
+    throw std::runtime_error{"SQLiteDatabase: Failed to create new database\n"};
+}
+
+} // namespace
+
 std::unique_ptr<SQLiteDatabase> OpenSQLiteDatabase(const std::filesystem::path& wallet_path,
                                                    const WalletDatabaseOptions& options,
                                                    WalletDatabaseStatus& status, bilingual_str& error)
 {
     try {
         const std::filesystem::path data_file = SqliteDataFilePath(wallet_path);
+        if (!options.first_records.empty() && !std::filesystem::exists(data_file))
+            MakeDataFile(data_file, options);
         auto database = std::make_unique<SQLiteDatabase>(data_file.parent_path(), data_file, options);
         if (options.verify_on_open && !database->Verify(error)) {
             status = WalletDatabaseStatus::VerifyFailed;

@@ -136,12 +136,14 @@ public:
 private:
     void Connect();
     void CreateTableIfMissing();
+    void WriteFirstRecords();
     bool CopyTo(const std::filesystem::path& path);
     void Cleanup() noexcept;
 
     const std::string m_directory;
     const std::string m_data_file;
     const bool m_unsafe_sync;
+    const std::vector<std::pair<DataStream, DataStream>> m_first_records;
     std::optional<OpenFileEntry> m_open_file;
 };
 

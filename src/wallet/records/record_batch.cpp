@@ -6,6 +6,7 @@
 #include "serialize/streams.h"
 #include "util/checks.h"
 #include "wallet/records/wallet_descriptor.h"
+#include "wallet/records/wallet_features.h"
 #include "wallet/records/wallet_transaction.h"
 
 #include <array>
@@ -144,6 +145,21 @@ bool RunWithinTxn(WalletDatabase& database, std::string_view description,
         return false;
     }
     return true;
+}
+
+std::vector<std::pair<DataStream, DataStream>> FirstRecords(uint64_t flags, const CMasterKey* master_key)
+{
+    std::vector<std::pair<DataStream, DataStream>> records;
+    const auto add = [&records](const auto& key, const auto& value) {
+        records.emplace_back(ToStream(key), ToStream(value));
+    };
+    add(record_type::MIN_VERSION, int32_t{LATEST_WALLET_VERSION});
+    if (flags != 0) add(record_type::FLAGS, flags);
+    add(record_type::SETUP_DUE, PRESENT);
+    if (!master_key) return records;
+    add(Fields{record_type::MASTER_KEY, uint32_t{1}}, *master_key);
+    if (!(flags & WALLET_FLAG_BLANK_WALLET)) add(record_type::NEW_KEYS_DUE, PRESENT);
+    return records;
 }
 
 bool RewriteIfDue(WalletDatabase& database)

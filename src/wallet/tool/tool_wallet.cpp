@@ -97,6 +97,7 @@ WalletRef CreateToolWallet(ArgsManager& args, const std::string& name, const std
     ReadWalletDatabaseOptions(args, options);
     options.must_create = true;
     if (flags & WALLET_FLAG_DESCRIPTORS) options.required_format = WalletFileFormat::Sqlite;
+    options.first_records = FirstRecords(flags, /*master_key=*/nullptr);
     auto database = OpenDatabase(path, options);
     if (!database) return nullptr;
 

@@ -182,6 +182,7 @@ TEST_P(EncryptedFile, ForgetsItsPlainKeysEvenAfterAKill)
         uint256 program;
         WalletBatch batch{wallet->Database()};
         if (!wallet->ImportP2QRSeed(batch, seed, "", program)) _exit(1);
+        std::ofstream{directory.Path() / "w/wallet.dat.migrating"} << std::string(seed.begin(), seed.end());
         // The keys are stored encrypted by then, and the old ones deleted.
         wallet->NotifyLockStateChanged.connect([](CWallet*) { raise(SIGKILL); });
         wallet->EncryptWithPassphrase("secret");

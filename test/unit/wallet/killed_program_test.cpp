@@ -1,0 +1,152 @@
+#include "common/args.h"
+#include "kernel/chain_selection.h"
+#include "keys/private_key.h"
+#include "test/support/temporary_directory.h"
+#include "wallet/wallet.h"
+#include "wallet/wallet_opening.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <functional>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+// The process is killed by this call of fsync, counted from 0. These tests need no disk that lasts.
+int g_deadly_sync = -1;
+
+int Sync()
+{
+    if (g_deadly_sync-- == 0) raise(SIGKILL);
+    return 0;
+}
+
+} // namespace
+
+extern "C" int fsync(int /*descriptor*/) { return Sync(); }
+extern "C" int fdatasync(int /*descriptor*/) { return Sync(); }
+
+namespace wallet {
+namespace {
+
+class KilledProgram : public testing::Test
+{
+protected:
+    KilledProgram()
+    {
+        SelectChainParams(ChainType::REGTEST);
+        g_process_args.ForceOption("-walletdir", directory.Path());
+        args.ForceOption("-keypool", "3");
+        context.args = &args;
+    }
+
+    WalletRef Create(uint64_t flags, const SecureText& passphrase)
+    {
+        WalletDatabaseOptions options;
+        options.must_create = true;
+        options.creation_flags = flags;
+        options.creation_passphrase = passphrase;
+        return CreateWallet(context, "w", {}, options, status, error, warnings);
+    }
+    WalletRef Load()
+    {
+        WalletDatabaseOptions options;
+        options.must_exist = true;
+        return LoadWalletByName(context, "w", {}, options, status, error, warnings);
+    }
+    WalletRef Restore()
+    {
+        return RestoreWalletFromBackup(context, directory.Path() / "backup", "w", {}, status, error,
+                                       warnings);
+    }
+    void Remove(WalletRef& wallet)
+    {
+        context.wallets.clear();
+        wallet.reset();
+        std::filesystem::remove_all(directory.Path() / "w");
+    }
+
+    // Kills a program at many of its steps, and looks each time at what it leaves.
+    void KillAtManySteps(const std::function<void()>& program, const std::function<void()>& check)
+    {
+        for (int step = 0;; step += 3) {
+            SCOPED_TRACE(step);
+            const pid_t child = fork();
+            if (child == 0) {
+                g_deadly_sync = step;
+                program();
+                _exit(0);
+            }
+            int end = 0;
+            waitpid(child, &end, 0);
+            check();
+            if (HasFatalFailure()) return;
+            if (WIFEXITED(end)) {
+                EXPECT_GT(step, 1);
+                return;
+            }
+        }
+    }
+
+    const SigningContext signing;
+    const TemporaryDirectory directory;
+    ArgsManager args;
+    WalletContext context;
+    WalletDatabaseStatus status{};
+    bilingual_str error;
+    std::vector<bilingual_str> warnings;
+};
+
+TEST_F(KilledProgram, LeavesTheWalletThatWasAskedForOrNone)
+{
+    const struct {
+        uint64_t flags;
+        const char* passphrase;
+    } cases[]{
+        {WALLET_FLAG_DESCRIPTORS | WALLET_FLAG_AVOID_REUSE, "secret"},
+        {WALLET_FLAG_DESCRIPTORS | WALLET_FLAG_DISABLE_PRIVATE_KEYS | WALLET_FLAG_BLANK_WALLET, ""},
+        {WALLET_FLAG_AVOID_REUSE, "secret"},
+    };
+    for (const auto& [flags, passphrase] : cases) {
+        SCOPED_TRACE(flags);
+        KillAtManySteps([&] { Create(flags, passphrase); },
+                        [&] {
+                            WalletRef wallet = Load();
+                            if (!wallet) wallet = Create(flags, passphrase);
+                            ASSERT_TRUE(wallet) << error.untranslated;
+                            EXPECT_EQ(wallet->WalletFlags() & flags, flags);
+                            EXPECT_EQ(wallet->IsLegacy(), !(flags & WALLET_FLAG_DESCRIPTORS));
+                            EXPECT_EQ(wallet->HasMasterKeys(), *passphrase != 0);
+                            if (*passphrase) {
+                                EXPECT_TRUE(wallet->UnlockWithPassphrase(passphrase));
+                                EXPECT_TRUE(wallet->GetNewDestination(OutputType::LEGACY, ""));
+                            }
+                            Remove(wallet);
+                        });
+    }
+}
+
+TEST_F(KilledProgram, LeavesARestoredWalletOrItsNameFree)
+{
+    WalletRef wallet = Create(WALLET_FLAG_DESCRIPTORS, "");
+    const TxDestination address = *wallet->GetNewDestination(OutputType::LEGACY, "");
+    ASSERT_TRUE(wallet->BackupToFile(directory.Path() / "backup"));
+    Remove(wallet);
+    KillAtManySteps([&] { Restore(); },
+                    [&] {
+                        wallet = Load();
+                        if (!wallet) wallet = Restore();
+                        ASSERT_TRUE(wallet) << error.untranslated;
+                        {
+                            const UniqueLock lock{wallet->m_wallet_mutex};
+                            EXPECT_EQ(wallet->IsMineDestination(address), ISMINE_SPENDABLE);
+                        }
+                        Remove(wallet);
+                    });
+}
+
+} // namespace
+} // namespace wallet
