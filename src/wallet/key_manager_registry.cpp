@@ -74,7 +74,8 @@ std::optional<bool> CWallet::IsInternalScriptPubKeyMan(const ScriptPubKeyMan& ma
     if (!descriptor_manager)
         throw std::runtime_error{"IsInternalScriptPubKeyMan: unexpected ScriptPubKeyMan type."};
     const OutputType type = descriptor_manager->AddressType();
-    FATAL_CHECK(type != OutputType::UNKNOWN);
+    // A damaged file may have made a descriptor active that has no addresses of one type.
+    if (type == OutputType::UNKNOWN) return std::nullopt;
     return ActiveKeyManagerFor(type, /*internal=*/true) == &manager;
 }
 

@@ -234,7 +234,8 @@ std::vector<KeyPoolEntry> LegacyScriptPubKeyMan::RetireKeyPoolUpTo(WalletBatch& 
 void LegacyScriptPubKeyMan::AddKeypoolPubkeyWithDB(const CPubKey& pubkey, bool internal, WalletBatch& batch)
 {
     UniqueLock lock{store_mutex};
-    FATAL_CHECK(m_max_keypool_index < std::numeric_limits<int64_t>::max());
+    if (m_max_keypool_index == std::numeric_limits<int64_t>::max())
+        throw std::runtime_error{"AddKeypoolPubkeyWithDB: the keypool's last index is corrupt"};
     const int64_t index = ++m_max_keypool_index;
     if (!batch.WritePoolRecord(index, KeyPoolEntry{pubkey, internal}))
         throw std::runtime_error{"AddKeypoolPubkeyWithDB: writing imported pubkey failed"};
@@ -417,8 +418,9 @@ bool LegacyScriptPubKeyMan::CanDeriveKeys() const
 
 CPubKey LegacyScriptPubKeyMan::GenerateNewKey(WalletBatch& batch, HDChain& chain, bool internal)
 {
-    FATAL_CHECK(!m_storage.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS));
-    FATAL_CHECK(!m_storage.IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET));
+    // A damaged file may say so beside its keys.
+    if (m_storage.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS | WALLET_FLAG_BLANK_WALLET))
+        throw std::runtime_error{"GenerateNewKey: the wallet is not to have keys"};
     const bool compressed = m_storage.CanSupportFeature(FEATURE_COMPRESSED_KEYS);
     KeyMetadata metadata;
     metadata.create_time = GetMockableTimeSeconds();

@@ -123,6 +123,17 @@ TEST_F(WalletKeyManagers, AnImportedDescriptorCanBeImportedAgainAfterAFailure)
     EXPECT_EQ(wallet->DescriptorsForScript(ScriptForDestination(address)).size(), 1);
 }
 
+// As a damaged file may have it.
+TEST_F(WalletKeyManagers, AnActiveOneWithoutAddressesOfOneTypeIsNeitherInternalNorExternal)
+{
+    const ScriptPubKeyMan* manager = Import("combo(cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA)");
+    ASSERT_TRUE(manager);
+    wallet->LoadActiveScriptPubKeyMan(manager->ManagerId(), OutputType::LEGACY, /*internal=*/true);
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    EXPECT_EQ(wallet->IsInternalScriptPubKeyMan(*manager), std::nullopt);
+    EXPECT_FALSE(wallet->NewChangeDestination(OutputType::LEGACY));
+}
+
 // ---- Addresses ----
 
 TEST_F(WalletKeyManagers, AnAddressThatWasNotKeptIsLentAgain)

@@ -11,6 +11,8 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include <set>
 #include <stdexcept>
 
@@ -352,6 +354,17 @@ TEST_F(LegacyKeyManager, ADamagedPoolIsAnErrorNotTheEnd)
     EXPECT_THROW(m_manager.OldestKeyPoolTime(), std::runtime_error);
     int64_t index;
     EXPECT_THROW(m_manager.ReserveDestination(OutputType::LEGACY, false, index, entry), std::runtime_error);
+}
+
+TEST_F(LegacyKeyManager, DamageThatForbidsNewKeysIsAnErrorNotTheEnd)
+{
+    SetUpKeys();
+    m_storage.flags = WALLET_FLAG_BLANK_WALLET;
+    EXPECT_THROW(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE), std::runtime_error);
+    m_storage.flags = 0;
+    m_manager.AcceptKeyPoolEntry(std::numeric_limits<int64_t>::max(),
+                                 {KnownPubKey(1), /*is_internal=*/false});
+    EXPECT_THROW(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE), std::runtime_error);
 }
 
 } // namespace wallet
