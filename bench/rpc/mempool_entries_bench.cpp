@@ -38,4 +38,20 @@ void ListMempool(benchmark::State& state, bool verbose)
 BENCHMARK_CAPTURE(ListMempool, ids, false)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(ListMempool, verbose, true)->Unit(benchmark::kMillisecond);
 
+// What getmempoolinfo does; it costs the same whether peers know all transactions or none.
+void DescribeMempool(benchmark::State& state, bool is_broadcast)
+{
+    bilingual_str error;
+    CTxMemPool mempool{{}, error};
+    FillMempool(mempool);
+    if (!is_broadcast) {
+        const UniqueLock lock{mempool.cs_mempool};
+        for (const CTxMemPoolEntry* entry : mempool.GetSortedEntries())
+            mempool.AddUnbroadcastTx(entry->GetTxid());
+    }
+    for (auto _ : state) benchmark::DoNotOptimize(MempoolInfoToJSON(mempool));
+}
+BENCHMARK_CAPTURE(DescribeMempool, broadcast, true);
+BENCHMARK_CAPTURE(DescribeMempool, unbroadcast, false);
+
 } // namespace

@@ -46,7 +46,7 @@ public:
         std::vector<CSubNet> allowed_clients{}; // beside this host
         int worker_threads{DEFAULT_HTTP_WORKER_THREADS};
         int work_queue_depth{DEFAULT_HTTP_WORK_QUEUE_DEPTH};
-        int timeout{DEFAULT_HTTP_SERVER_TIMEOUT};
+        int timeout{DEFAULT_HTTP_SERVER_TIMEOUT}; // seconds
     };
 
     // While the signal is set, every reply closes its connection.
