@@ -21,7 +21,7 @@ constexpr size_t MAX_BODY_SIZE = 0x8000000;
 // Enough for any call that can be refused in a friendly way.
 constexpr size_t MAX_BODY_OF_STRANGERS = 0x10000;
 constexpr size_t MAX_LINE = 8192;
-// Of all replies that clients have not fetched.
+// Of all replies that strangers have not fetched.
 constexpr size_t MAX_UNSENT = 256 << 20;
 constexpr std::string_view AUTHORIZATION = "authorization:";
 
@@ -172,7 +172,7 @@ void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
     const evhttp_connection* const handle = evhttp_request_get_connection(request);
     const UniqueLock lock{m_mutex};
     const auto found = m_connections.find(handle);
-    if (found == m_connections.end()) return;
+    if (found == m_connections.end() || found->second.is_trusted) return;
     found->second.unsent += bytes;
     m_unsent += bytes;
     while (m_unsent > MAX_UNSENT) {

@@ -37,7 +37,7 @@ public:
 
     // The request is open until its reply is sent or the connection ends.
     void AddRequest(evhttp_request* request);
-    // The reply counts until then. Whoever fetches none is cut off when all of them get too large.
+    // A stranger's reply counts until then. Whoever fetches none is cut off when all of them get too large.
     void AddReply(evhttp_request* request, size_t bytes);
 
     // Connections with open requests; from any thread.

@@ -43,6 +43,18 @@ RPCHelpMan whoami()
             [](const RPCCall& call) -> UniValue { return call.request.auth_user + " " + call.request.uri; }};
 }
 
+constexpr size_t LARGE = 60 << 20;
+
+RPCHelpMan large()
+{
+    return {"large",
+            "",
+            {},
+            RPCResult{RPCResult::Type::UNCHECKED, "", ""},
+            RPCExampleText{""},
+            [](const RPCCall&) -> UniValue { return std::string(LARGE, 'x'); }};
+}
+
 class RpcEndpoint : public testing::Test
 {
 protected:
@@ -88,7 +100,8 @@ protected:
     LocalHttpServer server;
 
 private:
-    const std::array<CRPCCommand, 2> m_commands{CRPCCommand{"test", &echo}, CRPCCommand{"test", &whoami}};
+    const std::array<CRPCCommand, 3> m_commands{CRPCCommand{"test", &echo}, CRPCCommand{"test", &whoami},
+                                                CRPCCommand{"test", &large}};
     std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
 };
 
@@ -104,6 +117,16 @@ TEST_F(RpcEndpoint, OnlyKnownUsersMaySendLargeBodies)
     const std::string call = R"({"method": "echo", "params": [1]})";
     const HttpReply reply = server.Post("/", std::string(1'000'000, ' ') + call, USER);
     EXPECT_EQ(reply.status, 200) << reply.body;
+}
+
+TEST_F(RpcEndpoint, KnownUsersGetTheirRepliesHoweverLargeAllAre)
+{
+    std::vector<std::future<HttpReply>> calls;
+    for (int i = 0; i < 8; ++i) {
+        calls.push_back(std::async(std::launch::async,
+                                   [this] { return server.Post("/", R"({"method":"large"})", USER); }));
+    }
+    for (auto& call : calls) EXPECT_GT(call.get().body.size(), LARGE);
 }
 
 // Four workers would need 2.5 seconds if they waited themselves.
