@@ -60,7 +60,7 @@ std::optional<IndexedTransaction> TxIndex::FindTx(const uint256& txid) const
 {
     TxDiskPosition position;
     if (!m_db->Read(TransactionKey{TRANSACTION_KEY, txid}, position)) return std::nullopt;
-    AutoFile file{m_services.chainman.m_blockman.OpenBlockFile(position.block, /*read_only=*/true)};
+    AutoFile file{m_services.chainman.m_blockman.OpenBlockFile(position.block)};
     if (file.IsNull()) {
         LOG_ERROR("%s: OpenBlockFile failed\n", __func__);
         return std::nullopt;

@@ -135,7 +135,22 @@ int64_t AutoFile::tell() const
 
 bool AutoFile::SyncToDisk() { return FileCommit(m_file); }
 
+void AutoFile::StartWritingOut() { ::StartWritingOut(m_file); }
+
 bool AutoFile::TruncateTo(uint32_t size) { return TruncateOpenFile(m_file, size); }
+
+void BufferedWriter::write(std::span<const unsigned char> bytes)
+{
+    while (!bytes.empty()) {
+        const size_t count = std::min(bytes.size(), m_buffer.size() - m_size);
+        std::memcpy(m_buffer.data() + m_size, bytes.data(), count);
+        m_size += count;
+        bytes = bytes.subspan(count);
+        if (m_size == m_buffer.size()) Flush();
+    }
+}
+
+void BufferedWriter::Flush() { m_target.write(std::span{m_buffer}.first(std::exchange(m_size, 0))); }
 
 BufferedFile::BufferedFile(AutoFile& source, uint64_t ring_size, uint64_t rewind_limit)
     : m_source{source}, m_rewind_limit{rewind_limit},

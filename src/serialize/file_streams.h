@@ -2,6 +2,7 @@
 
 #include "serialize/serialize.h"
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
@@ -43,6 +44,8 @@ public:
     int64_t tell() const;
 
     bool SyncToDisk();
+    // Lets the disk begin with what a later sync would wait for.
+    void StartWritingOut();
     bool TruncateTo(uint32_t size);
 
 private:
@@ -55,6 +58,22 @@ private:
     std::vector<unsigned char> m_key;
     // Unknown when the C library did not tell it.
     std::optional<int64_t> m_position;
+};
+
+// Collects small pieces on their way to a file, which it must not outlive.
+class BufferedWriter
+{
+public:
+    explicit BufferedWriter(AutoFile& target) : m_target{target} {}
+
+    void write(std::span<const unsigned char> bytes);
+    // To be called at the end: what is still here gets lost otherwise.
+    void Flush();
+
+private:
+    AutoFile& m_target;
+    size_t m_size{0};
+    std::array<unsigned char, 64 << 10> m_buffer;
 };
 
 // Reads ahead in a file through a ring of fixed size, and goes back a bounded distance.

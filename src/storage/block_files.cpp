@@ -26,6 +26,7 @@ namespace {
 constexpr uint32_t MAX_BLOCK_FILE_BYTES = 128 << 20;
 constexpr uint32_t FAST_PRUNE_BLOCK_FILE_BYTES = 64 << 10;
 constexpr size_t XOR_KEY_BYTES = 8;
+constexpr size_t READ_BUFFER_BYTES = 128 << 10;
 
 const char* BlockfileTypeName(BlockfileType type)
 {
@@ -62,26 +63,19 @@ std::vector<unsigned char> ToBytes(const auto& value)
     return bytes;
 }
 
-// Whether everything has reached the file, of which the last bytes may leave only when it is closed.
-bool WriteAndClose(AutoFile& file, const auto&... values)
-{
-    try {
-        (file << ... << values);
-    } catch (const std::ios_base::failure& error) {
-        LOG_ERROR("%s\n", error.what());
-        return false;
-    }
-    return file.close() == 0;
-}
-
-// Reads the contents of the record at the position in one go; the size stands in front of them.
-std::vector<unsigned char> ReadContents(AutoFile& file, const FlatFilePos& position)
+// The size of a record stands in front of its contents, where the file stands afterwards.
+uint32_t ReadRecordSize(AutoFile& file, const FlatFilePos& position)
 {
     uint32_t size;
     file.seek(int64_t{position.nPos} - int64_t{sizeof(size)}, SEEK_SET);
     file >> size;
     if (size > MAX_SERIALIZED_SIZE) throw std::ios_base::failure("Record too large");
-    std::vector<unsigned char> contents(size);
+    return size;
+}
+
+std::vector<unsigned char> ReadContents(AutoFile& file, const FlatFilePos& position)
+{
+    std::vector<unsigned char> contents(ReadRecordSize(file, position));
     file.read(contents);
     return contents;
 }
@@ -125,31 +119,28 @@ std::vector<unsigned char> BlockManager::LoadXorKey(const BlockManagerOptions& o
     return key;
 }
 
-AutoFile BlockManager::OpenBlockFile(const FlatFilePos& position, bool read_only) const
+AutoFile BlockManager::OpenBlockFile(const FlatFilePos& position) const
 {
-    return AutoFile{m_block_files.Open(position, read_only), m_xor_key};
+    return AutoFile{m_block_files.Open(position, /*read_only=*/true), m_xor_key};
 }
 
-AutoFile BlockManager::OpenUndoFile(const FlatFilePos& position, bool read_only) const
+AutoFile BlockManager::OpenUndoFile(const FlatFilePos& position) const
 {
-    return AutoFile{m_undo_files.Open(position, read_only), m_xor_key};
+    return AutoFile{m_undo_files.Open(position, /*read_only=*/true), m_xor_key};
 }
 
 // ---- Writing ----
 
 FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
 {
-    const std::vector<unsigned char> contents = ToBytes(WithParams(WITH_WITNESS, block));
-    const uint32_t size = contents.size();
+    const uint32_t size = ComputeSerializedSize(block, WITH_WITNESS);
     FlatFilePos position = FindNextBlockPos(size + RECORD_HEADER_BYTES, height, block.GetBlockTime());
     if (position.IsNull()) {
         LOG_ERROR("FindNextBlockPos failed");
         return {};
     }
-    AutoFile file{OpenBlockFile(position, /*read_only=*/false)};
-    if (file.IsNull()) LOG_ERROR("OpenBlockFile failed");
-    if (file.IsNull() ||
-        !WriteAndClose(file, m_options.chain_params.messageStart, size, std::span{contents})) {
+    if (!m_block_writer.Write(position, m_options.chain_params.messageStart, size,
+                              WithParams(WITH_WITNESS, block))) {
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Failed to write block.")));
         return {};
     }
@@ -171,10 +162,8 @@ bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& 
         LOG_ERROR("FindUndoPos failed");
         return false;
     }
-    AutoFile file{OpenUndoFile(position, /*read_only=*/false)};
-    if (file.IsNull()) LOG_ERROR("OpenUndoFile failed");
-    if (file.IsNull() || !WriteAndClose(file, m_options.chain_params.messageStart, size, std::span{contents},
-                                        UndoChecksum(entry, contents))) {
+    if (!m_undo_writer.Write(position, m_options.chain_params.messageStart, size, std::span{contents},
+                             UndoChecksum(entry, contents))) {
         return ReportFatalError(m_options.notifications, state,
                                 TranslatedLiteralToBilingual(Tr("Failed to write undo data.")));
     }
@@ -209,14 +198,18 @@ template <typename BlockOrHeader>
 bool BlockManager::ReadBlockOrHeader(BlockOrHeader& result, const FlatFilePos& position) const
 {
     result.SetNull();
-    AutoFile file{OpenBlockFile(position, /*read_only=*/true)};
+    AutoFile file{OpenBlockFile(position)};
     if (file.IsNull()) {
         LOG_ERROR("%s: OpenBlockFile failed for %s\n", __func__, position.ToString());
         return false;
     }
     try {
         if constexpr (std::is_same_v<BlockOrHeader, CBlock>) {
-            SpanReader{ReadContents(file, position)} >> WithParams(WITH_WITNESS, result);
+            // Piece by piece, so that a large block passes through the processor's cache.
+            const uint32_t size = ReadRecordSize(file, position);
+            BufferedFile reader{file, std::clamp<size_t>(size, 1, READ_BUFFER_BYTES), /*rewind_limit=*/0};
+            reader.LimitTo(size);
+            reader >> WithParams(WITH_WITNESS, result);
         } else {
             file >> WithParams(WITH_WITNESS, result);
         }
@@ -291,7 +284,7 @@ bool BlockManager::ReadRawBlock(std::vector<unsigned char>& bytes, const FlatFil
     const FlatFilePos record = position.nPos < RECORD_HEADER_BYTES
                                    ? FlatFilePos{}
                                    : FlatFilePos{position.nFile, position.nPos - RECORD_HEADER_BYTES};
-    AutoFile file{OpenBlockFile(record, /*read_only=*/true)};
+    AutoFile file{OpenBlockFile(record)};
     if (file.IsNull()) {
         LOG_ERROR("%s: OpenBlockFile failed for %s\n", __func__, position.ToString());
         return false;
@@ -324,7 +317,7 @@ bool BlockManager::ReadRawBlock(std::vector<unsigned char>& bytes, const FlatFil
 bool BlockManager::ReadBlockUndo(CBlockUndo& undo, const CBlockIndex& entry) const
 {
     const FlatFilePos position = WithMainLock([&] { return entry.UndoFilePos(); });
-    AutoFile file{OpenUndoFile(position, /*read_only=*/true)};
+    AutoFile file{OpenUndoFile(position)};
     if (file.IsNull()) {
         LOG_ERROR("OpenUndoFile failed for %s", position.ToString());
         return false;

@@ -123,7 +123,7 @@ bool BlockManager::AllBlockFilesPresent() const
         if (entry.nStatus & BLOCK_HAVE_DATA) files.insert(entry.nFile);
     }
     return std::ranges::all_of(files, [this](int file) {
-        return !OpenBlockFile({file, 0}, /*read_only=*/true).IsNull();
+        return !OpenBlockFile({file, 0}).IsNull();
     });
 }
 

@@ -13,6 +13,7 @@
 #include "storage/block_index_database.h"
 #include "storage/flat_files.h"
 #include "storage/header_cache.h"
+#include "storage/record_writer.h"
 #include "util/locks.h"
 #include "util/uint256.h"
 
@@ -125,8 +126,8 @@ public:
     // Files.
 
     std::filesystem::path BlockFilePath(int file) const { return m_block_files.PathOf({file, 0}); }
-    // The stream holds no file when it could not be opened.
-    AutoFile OpenBlockFile(const FlatFilePos& position, bool read_only) const;
+    // To be read. The stream holds no file when it could not be opened.
+    AutoFile OpenBlockFile(const FlatFilePos& position) const;
     // Records a block that already stands in a file, with its first header byte at the position.
     void UpdateBlockFileInfo(const CBlock& block, int height, const FlatFilePos& position);
     // Throws std::out_of_range for a file that is not known.
@@ -179,6 +180,8 @@ private:
     const std::vector<unsigned char> m_xor_key;
     const FlatFileSequence m_block_files;
     const FlatFileSequence m_undo_files;
+    RecordWriter m_block_writer{m_block_files, m_xor_key};
+    RecordWriter m_undo_writer{m_undo_files, m_xor_key};
     mutable HeaderCache m_header_cache;
 
     // Guarded by cs_LastBlockFile.
@@ -197,7 +200,7 @@ private:
     void RestoreCursors();
 
     static std::vector<unsigned char> LoadXorKey(const BlockManagerOptions& options);
-    AutoFile OpenUndoFile(const FlatFilePos& position, bool read_only) const;
+    AutoFile OpenUndoFile(const FlatFilePos& position) const;
     template <typename BlockOrHeader>
     bool ReadBlockOrHeader(BlockOrHeader& result, const FlatFilePos& position) const;
     template <typename BlockOrHeader>

@@ -90,6 +90,8 @@ bool BlockManager::PruneFiles(const std::set<int>& files)
     }
     // The index must never point into a file that is gone.
     if (!WriteDirtyBlockIndex()) return false;
+    m_block_writer.CloseFile();
+    m_undo_writer.CloseFile();
     UnlinkPrunedFiles(files);
     return true;
 }
@@ -106,7 +108,7 @@ void BlockManager::KeepProofs(int file)
     if (merged.empty()) return;
     std::ranges::sort(merged, {}, &CBlockIndex::nBlockFilePos);
 
-    AutoFile stream{OpenBlockFile({file, 0}, /*read_only=*/true)};
+    AutoFile stream{OpenBlockFile({file, 0})};
     std::vector<CBlockHeader> headers;
     size_t bytes = 0;
     const auto store = [&] {

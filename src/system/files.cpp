@@ -83,6 +83,8 @@ bool FileCommit(std::FILE* file)
     return true;
 }
 
+void StartWritingOut(std::FILE* file) { sync_file_range(fileno(file), 0, 0, SYNC_FILE_RANGE_WRITE); }
+
 bool TruncateOpenFile(std::FILE* file, uint32_t length) { return ftruncate(fileno(file), length) == 0; }
 
 void ExtendFileTo(std::FILE* file, uint32_t offset, uint32_t length)

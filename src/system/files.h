@@ -25,6 +25,8 @@ std::FILE* CreatePrivateFile(const std::filesystem::path& path);
 bool WriteAndClose(std::FILE* file, std::string_view contents);
 // True when everything written to the file has reached the disk.
 bool FileCommit(std::FILE* file);
+// Lets the disk begin with what a later commit would wait for.
+void StartWritingOut(std::FILE* file);
 bool TruncateOpenFile(std::FILE* file, uint32_t length);
 // Takes disk space for the range, so that writing there does not fail later; never makes the file shorter.
 void ExtendFileTo(std::FILE* file, uint32_t offset, uint32_t length);

@@ -345,7 +345,7 @@ bool ReindexBlockFiles(ChainstateManager& chainman)
     BlocksByUnknownParent waiting;
     for (int number = 0; std::filesystem::exists(chainman.m_blockman.BlockFilePath(number)); ++number) {
         FlatFilePos position{number, 0};
-        AutoFile file = chainman.m_blockman.OpenBlockFile(position, /*read_only=*/true);
+        AutoFile file = chainman.m_blockman.OpenBlockFile(position);
         if (file.IsNull()) {
             // To go on without it would give its blocks up.
             chainman.GetNotifications().fatalErrorRaised(

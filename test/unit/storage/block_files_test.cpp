@@ -1,6 +1,7 @@
 #include "primitives/auxpow.h"
 #include "serialize/streams.h"
 #include "system/files.h"
+#include "test/support/full_disk.h"
 #include "test/support/merged_mining.h"
 #include "test/unit/storage/block_storage_fixture.h"
 
@@ -111,17 +112,20 @@ TEST_F(BlockFilesTest, AFullDiskIsFatalAndNothingCountsAsStored)
 {
     CBlockIndex* genesis = Store(params->genesis);
     CBlockIndex* entry = Store(MakeBlock(genesis->GetBlockHash(), 1));
-    std::filesystem::remove(BlockFile("rev00000.dat"));
-    std::filesystem::create_symlink("/dev/full", BlockFile("rev00000.dat"));
-    BlockValidationState state;
-    EXPECT_FALSE(manager->WriteBlockUndo({}, state, *entry));
-    EXPECT_TRUE(state.IsError());
-    EXPECT_TRUE(entry->UndoFilePos().IsNull());
-
-    std::filesystem::remove(BlockFile("blk00000.dat"));
-    std::filesystem::create_symlink("/dev/full", BlockFile("blk00000.dat"));
-    EXPECT_TRUE(manager->WriteBlock(params->genesis, 0).IsNull());
+    {
+        const FullDisk full_disk{10};
+        BlockValidationState state;
+        EXPECT_FALSE(manager->WriteBlockUndo({}, state, *entry));
+        EXPECT_TRUE(state.IsError());
+        EXPECT_TRUE(entry->UndoFilePos().IsNull());
+        EXPECT_TRUE(manager->WriteBlock(params->genesis, 0).IsNull());
+    }
     EXPECT_THAT(fatal_errors, ElementsAre("Failed to write undo data.", "Failed to write block."));
+
+    // There is room again.
+    BlockValidationState state;
+    EXPECT_TRUE(manager->WriteBlockUndo({}, state, *entry));
+    EXPECT_FALSE(manager->WriteBlock(params->genesis, 0).IsNull());
 }
 
 TEST_F(BlockFilesTest, TheIndexOnlySpeaksOfWhatIsOnTheDisk)
@@ -170,6 +174,8 @@ TEST_F(BlockFilesTest, PruningKeepsTheProofsOfHeaders)
     Store(block);
     ASSERT_TRUE(manager->PruneFiles({0}));
     EXPECT_FALSE(std::filesystem::exists(BlockFile("blk00000.dat")));
+    CBlock read;
+    EXPECT_TRUE(manager->ReadBlock(read, manager->WriteBlock(params->genesis, 0))); // into a new file
 
     Open(); // nothing is at hand from before
     ASSERT_TRUE(manager->LoadBlockIndexDB({}));
