@@ -150,14 +150,9 @@ private:
     {
         auto bytes = std::make_unique_for_overwrite<unsigned char[]>(size);
         m_reader.read({bytes.get(), size});
-        auto parse = [this, size, bytes = std::move(bytes)]() mutable -> std::shared_ptr<const CBlock> {
+        auto parse = [this, size, bytes = std::move(bytes)]() mutable {
             const auto contents = std::move(bytes);
-            const auto block = std::make_shared<CBlock>();
-            SpanReader{std::span{contents.get(), size}} >> WithParams(WITH_WITNESS, *block);
-            // The block remembers that it passed; why it did not is found out when it is accepted.
-            BlockValidationState ignored;
-            CheckBlock(*block, ignored, m_chainman.GetConsensus());
-            return block;
+            return ReadCheckedBlock(m_chainman, {contents.get(), size});
         };
         if (size < MIN_BYTES_FOR_THREAD) return std::async(std::launch::deferred, std::move(parse));
         return std::async(std::move(parse));

@@ -3,6 +3,7 @@
 #include "consensus/block_checks.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
+#include "serialize/streams.h"
 #include "util/checks.h"
 #include "validation/chainstate_manager.h"
 
@@ -16,6 +17,16 @@ constexpr uint32_t MIN_TRANSACTIONS_FOR_THREAD = 50;
 
 } // namespace
 
+std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman,
+                                               std::span<const unsigned char> bytes)
+{
+    const auto block = std::make_shared<CBlock>();
+    SpanReader{bytes} >> WithParams(WITH_WITNESS, *block);
+    BlockValidationState ignored;
+    CheckBlock(*block, ignored, chainman.GetConsensus());
+    return block;
+}
+
 // Whoever waits for the block may hold cs_main: the other thread must do without it.
 std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
                                                              const FlatFilePos& position)
@@ -23,7 +34,6 @@ std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateMan
     return std::async([&chainman, position]() -> std::shared_ptr<const CBlock> {
         const auto block = std::make_shared<CBlock>();
         if (!chainman.m_blockman.ReadBlock(*block, position)) return nullptr;
-        // The block remembers that it passed; why it did not is found out when it is used.
         BlockValidationState ignored;
         CheckBlock(*block, ignored, chainman.GetConsensus());
         return block;

@@ -6,13 +6,18 @@
 #include <deque>
 #include <future>
 #include <memory>
+#include <span>
 #include <utility>
 
 class CBlockIndex;
 class ChainstateManager;
 
-// Reads a stored block on another thread, and checks all of it that does not depend on its place in the
-// chain. Null when it cannot be read.
+// Reads a block with all its checks that do not depend on its place in the chain. What they say is found out
+// when the block is used: it remembers only that it passed. Throws when the bytes are no block.
+std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman,
+                                               std::span<const unsigned char> bytes);
+
+// The same for a stored block, on another thread. Null when it cannot be read.
 std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
                                                              const FlatFilePos& position);
 

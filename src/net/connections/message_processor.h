@@ -7,6 +7,7 @@
 #include <atomic>
 
 class CNode;
+struct CNetMessage;
 
 // Held by the thread that processes messages for as long as it lives.
 inline Mutex MessageProcessingMutex;
@@ -21,6 +22,9 @@ public:
 
     // Whether a peer with these services is worth an outbound connection.
     virtual bool HasAllDesirableServiceFlags(ServiceFlags services) const = 0;
+
+    // Runs on the thread that reads the sockets, before the message waits for its turn.
+    virtual void MessageArrived(CNetMessage& /*message*/) {}
 
     // Both run under MessageProcessingMutex. The first handles what the peer sent and tells whether more work
     // is waiting; it returns early once `interrupt` is set.

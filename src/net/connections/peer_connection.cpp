@@ -2,6 +2,7 @@
 
 #include "logging/logger.h"
 #include "net/connections/encrypted_transport.h"
+#include "net/connections/message_processor.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
@@ -135,10 +136,13 @@ bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& comp
     return true;
 }
 
-void CNode::MoveReceivedToProcessQueue()
+void CNode::MoveReceivedToProcessQueue(NetEventsInterface& processor)
 {
     size_t moved_size = 0;
-    for (const CNetMessage& message : m_recv_msgs) moved_size += message.MemoryUsage();
+    for (CNetMessage& message : m_recv_msgs) {
+        processor.MessageArrived(message);
+        moved_size += message.MemoryUsage();
+    }
 
     const UniqueLock lock{m_process_queue_mutex};
     m_process_queue.splice(m_process_queue.end(), m_recv_msgs);

@@ -27,6 +27,8 @@
 #include <string_view>
 #include <utility>
 
+class NetEventsInterface;
+
 struct CNodeOptions {
     NetPermissionFlags permission_flags{NetPermissionFlags::None};
     std::unique_ptr<I2PSession> i2p_sam_session{}; // made for this connection alone
@@ -130,7 +132,7 @@ public:
     // For the thread that reads the sockets. False when the peer must be disconnected; `complete` tells
     // whether messages are ready to be moved.
     bool AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& complete);
-    void MoveReceivedToProcessQueue();
+    void MoveReceivedToProcessQueue(NetEventsInterface& processor);
 
     // Memory for messages in both directions: unfinished, waiting to be processed and waiting to be sent.
     size_t MessageMemoryUsage() const;

@@ -181,7 +181,7 @@ void CConnman::ReadFromSocket(CNode& node)
         }
         m_total_bytes_recv += count;
         if (complete) {
-            node.MoveReceivedToProcessQueue();
+            node.MoveReceivedToProcessQueue(*m_msgproc);
             WakeMessageHandler();
         }
     } else if (count == 0) {

@@ -13,10 +13,14 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <future>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
+
+class CBlock;
 
 // The largest payload that a message may have.
 inline constexpr uint32_t MAX_PROTOCOL_MESSAGE_LENGTH = MAX_SERIALIZED_SIZE;
@@ -30,6 +34,8 @@ struct CNetMessage {
     uint32_t m_payload_size{0};
     uint32_t m_wire_size{0};
     std::string m_type;
+    // A large block, read out of the payload on another thread while the message waits.
+    std::future<std::shared_ptr<const CBlock>> m_block{};
 
     size_t MemoryUsage() const;
 };

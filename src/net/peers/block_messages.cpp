@@ -10,7 +10,10 @@
 #include "net/protocol_versions.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "validation/block_source.h"
 #include "validation/chainstate_manager.h"
+
+#include <future>
 
 using tinyformat::formatString;
 
@@ -38,6 +41,19 @@ bool HasTooManyHashes(CNode& node, const LocatorRequest& request, std::string_vi
 }
 
 int HeightOf(const CBlockIndex* block) { return block ? block->nHeight : -1; }
+
+// A smaller block is read before a thread has started.
+constexpr size_t MIN_BYTES_FOR_THREAD = 64 << 10;
+// They take as much memory again as their messages.
+constexpr long MAX_BLOCKS_READ_AHEAD = 4;
+
+std::shared_ptr<const CBlock> TakeBlock(CNetMessage& message)
+{
+    if (message.m_block.valid()) return message.m_block.get();
+    auto block = std::make_shared<CBlock>();
+    message.m_payload >> WithParams(WITH_WITNESS, *block);
+    return block;
+}
 
 // The only witness that an honest parent coinbase carries: the value that goes with its commitment.
 constexpr size_t COINBASE_WITNESS_SIZE = 32;
@@ -243,14 +259,27 @@ void PeerManagerImpl::HandleGetBlocks(CNode& node, Peer& peer, DataStream& paylo
     }
 }
 
-void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, DataStream& payload)
+// Reading and hashing a full block takes longer than its signatures: it goes on while others are connected.
+void PeerManagerImpl::MessageArrived(CNetMessage& message)
+{
+    const bool is_large = message.m_payload.size() >= MIN_BYTES_FOR_THREAD;
+    if (message.m_type != NetMsgType::BLOCK || !is_large || m_chainman.m_blockman.IsImportingOrIndexing())
+        return;
+    if (m_read_ahead_mark.use_count() > MAX_BLOCKS_READ_AHEAD) return;
+    // The payload stays where it is until the message is gone, which waits for the other thread.
+    const std::span<const unsigned char> bytes{message.m_payload};
+    message.m_block = std::async([&chainman = m_chainman, bytes, mark = m_read_ahead_mark] {
+        return ReadCheckedBlock(chainman, bytes);
+    });
+}
+
+void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
 {
     if (m_chainman.m_blockman.IsImportingOrIndexing()) {
         LOG_DEBUG(LogCategory::NET, "Unexpected block message received from peer %d\n", node.m_id);
         return;
     }
-    const auto block = std::make_shared<CBlock>();
-    payload >> WithParams(WITH_WITNESS, *block);
+    const std::shared_ptr<const CBlock> block = TakeBlock(message);
     const uint256 hash = block->GetHash();
     LOG_DEBUG(LogCategory::NET, "received block %s peer=%d\n", hash.ToString(), node.m_id);
 

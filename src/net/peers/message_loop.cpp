@@ -58,7 +58,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
 void PeerManagerImpl::ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt)
 {
     try {
-        ProcessMessage(node, message.m_type, message.m_payload, message.m_time, interrupt);
+        ProcessMessage(node, message, interrupt);
     } catch (const std::exception& error) {
         LOG_DEBUG(LogCategory::NET, "%s(%s, %u bytes): Exception '%s' (%s) caught\n", "ProcessMessages",
                   SanitizeText(message.m_type), message.m_payload_size, error.what(), typeid(error).name());
@@ -95,10 +95,10 @@ bool PeerManagerImpl::ProcessOrphanTx(Peer& peer)
     return false;
 }
 
-void PeerManagerImpl::ProcessMessage(CNode& node, const std::string& message_type, DataStream& payload,
-                                     std::chrono::microseconds time_received,
-                                     const std::atomic<bool>& interrupt)
+void PeerManagerImpl::ProcessMessage(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt)
 {
+    const std::string& message_type = message.m_type;
+    DataStream& payload = message.m_payload;
     LOG_DEBUG(LogCategory::NET, "received: %s (%u bytes) peer=%d\n", SanitizeText(message_type),
               payload.size(), node.m_id);
     const PeerRef peer = GetPeerRef(node.m_id);
@@ -117,8 +117,8 @@ void PeerManagerImpl::ProcessMessage(CNode& node, const std::string& message_typ
                   SanitizeText(message_type), node.m_id);
         return;
     }
-    if (message_type == NetMsgType::PONG) return HandlePong(node, *peer, payload, time_received);
-    HandleRelayMessage(node, *peer, message_type, payload, interrupt);
+    if (message_type == NetMsgType::PONG) return HandlePong(node, *peer, payload, message.m_time);
+    HandleRelayMessage(node, *peer, message, interrupt);
 }
 
 bool PeerManagerImpl::HandleNegotiation(CNode& node, Peer& peer, const std::string& type, DataStream& payload)
@@ -141,10 +141,12 @@ bool PeerManagerImpl::HandleNegotiation(CNode& node, Peer& peer, const std::stri
     return true;
 }
 
-void PeerManagerImpl::HandleRelayMessage(CNode& node, Peer& peer, const std::string& type,
-                                         DataStream& payload, const std::atomic<bool>& interrupt)
+void PeerManagerImpl::HandleRelayMessage(CNode& node, Peer& peer, CNetMessage& message,
+                                         const std::atomic<bool>& interrupt)
 {
     using namespace NetMsgType;
+    const std::string& type = message.m_type;
+    DataStream& payload = message.m_payload;
     if (type == ADDR || type == ADDRV2) return HandleAddresses(node, peer, type, payload, interrupt);
     if (type == INV) return HandleInv(node, peer, payload, interrupt);
     if (type == GETDATA) return HandleGetData(node, peer, payload, interrupt);
@@ -155,7 +157,7 @@ void PeerManagerImpl::HandleRelayMessage(CNode& node, Peer& peer, const std::str
     if (type == CMPCTBLOCK) return HandleCompactBlock(node, peer, payload);
     if (type == BLOCKTXN) return HandleBlockTxn(node, peer, payload);
     if (type == HEADERS) return HandleHeaders(node, peer, payload);
-    if (type == BLOCK) return HandleBlock(node, peer, payload);
+    if (type == BLOCK) return HandleBlock(node, peer, message);
     if (type == GETADDR) return HandleGetAddr(node, peer);
     if (type == MEMPOOL) return HandleMempool(node, peer);
     if (type == PING) return HandlePing(node, payload);

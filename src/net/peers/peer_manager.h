@@ -91,9 +91,7 @@ public:
 
     virtual void CheckForStaleTipAndEvictPeers() = 0;
     // Under MessageProcessingMutex.
-    virtual void ProcessMessage(CNode& node, const std::string& message_type, DataStream& payload,
-                                std::chrono::microseconds time_received,
-                                const std::atomic<bool>& interrupt) = 0;
+    virtual void ProcessMessage(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt) = 0;
 
     // For tests.
     virtual void SetLastBlockAnnouncement(NodeId peer_id, std::chrono::seconds time) = 0;

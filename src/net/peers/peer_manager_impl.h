@@ -75,6 +75,7 @@ public:
     void InitializeNode(const CNode& node, ServiceFlags offered_services) override; // [peer_manager.cpp]
     void FinalizeNode(const CNode& node) override;                                  // [peer_manager.cpp]
     bool HasAllDesirableServiceFlags(ServiceFlags services) const override;         // [peer_manager.cpp]
+    void MessageArrived(CNetMessage& message) override;                             // [block_messages.cpp]
     bool ProcessMessages(CNode& node, std::atomic<bool>& interrupt) override;       // [message_loop.cpp]
     bool SendMessages(CNode& node) override;                                        // [sending.cpp]
 
@@ -91,8 +92,7 @@ public:
     PeerManagerInfo ManagerInfo() const override;                              // [peer_manager.cpp]
     ServiceFlags DesirableServiceFlags(ServiceFlags services) const override;  // [peer_manager.cpp]
     void CheckForStaleTipAndEvictPeers() override;                             // [outbound_checks.cpp]
-    void ProcessMessage(CNode& node, const std::string& message_type, DataStream& payload,
-                        std::chrono::microseconds time_received,
+    void ProcessMessage(CNode& node, CNetMessage& message,
                         const std::atomic<bool>& interrupt) override;                  // [message_loop.cpp]
     void SetLastBlockAnnouncement(NodeId peer_id, std::chrono::seconds time) override; // [peer_manager.cpp]
 
@@ -214,7 +214,7 @@ private:
     void ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt);
     // Before the handshake is complete these are all that is understood. False for any other message.
     bool HandleNegotiation(CNode& node, Peer& peer, const std::string& type, DataStream& payload);
-    void HandleRelayMessage(CNode& node, Peer& peer, const std::string& type, DataStream& payload,
+    void HandleRelayMessage(CNode& node, Peer& peer, CNetMessage& message,
                             const std::atomic<bool>& interrupt);
 
     // [handshake.cpp]
@@ -243,7 +243,7 @@ private:
     void HandleGetHeaders(CNode& node, Peer& peer, DataStream& payload);
     void HandleHeaders(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlocks(CNode& node, Peer& peer, DataStream& payload);
-    void HandleBlock(CNode& node, Peer& peer, DataStream& payload);
+    void HandleBlock(CNode& node, Peer& peer, CNetMessage& message);
     // The one way in for blocks from peers.
     void ProcessBlock(CNode& node, const std::shared_ptr<const CBlock>& block, bool force_processing,
                       bool min_pow_checked);
@@ -463,4 +463,7 @@ private:
     std::map<NodeId, HeadersPresyncStats> m_presync_stats;
     NodeId m_presync_best_peer{-1};
     std::atomic<bool> m_presync_should_signal{false}; // there is progress to show
+
+    // Shared by all blocks that are read ahead, and so counts them.
+    const std::shared_ptr<const int> m_read_ahead_mark{std::make_shared<int>()};
 };

@@ -31,10 +31,7 @@ public:
     PeerManagerInfo ManagerInfo() const override { return {}; }
     ServiceFlags DesirableServiceFlags(ServiceFlags) const override { return NODE_NONE; }
     void CheckForStaleTipAndEvictPeers() override {}
-    void ProcessMessage(CNode&, const std::string&, DataStream&, std::chrono::microseconds,
-                        const std::atomic<bool>&) override
-    {
-    }
+    void ProcessMessage(CNode&, CNetMessage&, const std::atomic<bool>&) override {}
     void SetLastBlockAnnouncement(NodeId, std::chrono::seconds) override {}
     void InitializeNode(const CNode&, ServiceFlags) override {}
     void FinalizeNode(const CNode&) override {}

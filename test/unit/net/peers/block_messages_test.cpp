@@ -117,6 +117,36 @@ TEST_F(BlockMessagesTest, ANewBlockBecomesTheTipAndAChangedOneIsPunished)
     EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
 }
 
+// They are read on other threads while they wait.
+TEST_F(BlockMessagesTest, LargeBlocksWaitForTheirTurn)
+{
+    const auto make_block = [&](const CBlockIndex& parent) {
+        const std::shared_ptr<CBlock> block = chain.MakeBlock(parent);
+        CMutableTransaction coinbase{*block->vtx[0]};
+        coinbase.vout.resize(3'000, {0, AnyoneCanSpendScript()});
+        block->vtx[0] = MakeTransactionRef(std::move(coinbase));
+        chain.Solve(*block);
+        return block;
+    };
+    const std::shared_ptr<CBlock> first = make_block(*chain.Tip());
+    const std::shared_ptr<CBlock> rival = make_block(*chain.Tip());
+    SetMockTime(first->GetBlockTime());
+    std::vector<unsigned char> cut_off;
+    ByteVectorWriter{cut_off, 0} << WithParams(WITH_WITNESS, *first);
+    cut_off.resize(69'000);
+
+    TestPeer& peer = ConnectPeer();
+    peer.Queue(NetMsgType::BLOCK, std::span{cut_off});
+    peer.Queue(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *first));
+    peer.Queue(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *rival));
+    peer.Process();
+    EXPECT_EQ(chain.Tip()->nHeight, 0);
+    peer.Process();
+    EXPECT_EQ(chain.Tip()->GetBlockHash(), first->GetHash());
+    EXPECT_FALSE(peer.IsDisconnected());
+    // The last one is still being read when the connection ends.
+}
+
 TEST_F(BlockMessagesTest, ALongListOfBlocksGoesOnOnceItsEndWasFetched)
 {
     chain.MineBlocks(502);

@@ -93,7 +93,7 @@ public:
             EXPECT_TRUE(m_node.AbsorbReceivedBytes(bytes, complete));
             transport.MarkBytesSent(bytes.size());
         }
-        m_node.MoveReceivedToProcessQueue();
+        m_node.MoveReceivedToProcessQueue(m_manager);
     }
     // Lets the node take one message. True when it wants to go on.
     bool Process() { return m_manager.ProcessMessages(m_node, m_interrupt); }
