@@ -1,9 +1,8 @@
+#include "bench/support/chain_files.h"
 #include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
-#include "crypto/mldsa87.h"
 #include "kernel/cs_main.h"
 #include "mempool/mempool.h"
-#include "script/p2qr_scripts.h"
 #include "system/process.h"
 #include "test/support/regtest_chain.h"
 #include "test/support/stored_chain.h"
@@ -26,59 +25,6 @@
 namespace {
 
 using Clock = std::chrono::steady_clock;
-
-constexpr int SPENDS = 4'000;
-constexpr CAmount COIN_VALUE = 1'000'000;
-constexpr CAmount FEE = 10'000;
-
-// Moves coins that lie on one ML-DSA-87 key.
-class KeyOwner
-{
-public:
-    KeyOwner()
-    {
-        MLDSA87KeyGenFromSeed(std::vector<unsigned char>(MLDSA87_SEED_SIZE, 1), m_public_key, m_secret_key);
-    }
-
-    CTxOut Coin() const { return {COIN_VALUE, GetScriptForP2QR(ComputeP2QRProgram(m_public_key))}; }
-
-    // Makes as many coins as one block will spend.
-    TransactionRef Fund(const CTransaction& coinbase) const
-    {
-        CMutableTransaction funding = RegtestChain::Spend(coinbase, 0);
-        funding.vout.assign(SPENDS, Coin());
-        return MakeTransactionRef(std::move(funding));
-    }
-
-    std::vector<TransactionRef> SpendAll(const CTransaction& funding) const
-    {
-        std::vector<TransactionRef> spends;
-        for (uint32_t i = 0; i < SPENDS; ++i) spends.push_back(Spend(funding, i));
-        return spends;
-    }
-
-private:
-    TransactionRef Spend(const CTransaction& funding, uint32_t output) const
-    {
-        CMutableTransaction tx = RegtestChain::Spend(funding, FEE, output);
-        tx.vin[0].scriptSig = {};
-        const std::vector<CTxOut> spent{funding.vout[output]};
-        const CTransaction unsigned_tx{tx};
-        std::vector<unsigned char> signature;
-        MLDSA87Sign(m_secret_key,
-                    SignatureHash(unsigned_tx, 0, spent[0], spent, BuildSighashMidstate(unsigned_tx, spent)),
-                    signature);
-        tx.vin[0].scriptSig = ScriptFromParts(signature, m_public_key);
-        return MakeTransactionRef(std::move(tx));
-    }
-
-    std::vector<unsigned char> m_public_key, m_secret_key;
-};
-
-RegtestChainOptions AllCores()
-{
-    return {.script_check_threads = HardwareThreadCount() - 1, .check_block_index = 0};
-}
 
 // A regtest chain with a block, stored but not connected, that spends 4,000 outputs of one ML-DSA-87 key.
 struct FullBlock {
@@ -180,24 +126,6 @@ void ConnectSpendsFromTheMempool(benchmark::State& state)
 }
 BENCHMARK(ConnectSpendsFromTheMempool)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Writes a chain that ends in full blocks into a file for the import.
-void WriteFullBlocks(const std::filesystem::path& path, int count)
-{
-    RegtestChain chain{AllCores()};
-    const KeyOwner owner;
-    AutoFile file{OpenFileAtPath(path, "wb")};
-    const auto mine = [&](const std::vector<TransactionRef>& transactions) {
-        const std::shared_ptr<const CBlock> block = chain.Mine(transactions);
-        file << chain.params->messageStart << static_cast<uint32_t>(GetSerializedSize(*block, WITH_WITNESS))
-             << WithParams(WITH_WITNESS, *block);
-        return block;
-    };
-    std::vector<TransactionRef> coinbases, fundings;
-    for (int i = 0; i < count + 99; ++i) coinbases.push_back(mine({})->vtx[0]);
-    for (int i = 0; i < count; ++i) fundings.push_back(mine({owner.Fund(*coinbases[i])})->vtx[1]);
-    for (const TransactionRef& funding : fundings) mine(owner.SpendAll(*funding));
-}
-
 double ProcessorSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
 
 // Takes cs_main again and again, as calls and messages do. Gives the longest wait when it is told to stop.
@@ -228,12 +156,13 @@ private:
     std::jthread m_thread{[this](const std::stop_token& stop) { Run(stop); }};
 };
 
-// "busy" says how much of all cores was used. Only a machine without other work shows what is possible.
-// "wait" is how many seconds a call may have to wait meanwhile; a single block is the limit.
+// "of_limit" is the share of the time that all cores take for the signatures alone, "busy" how much of all
+// cores was used. "wait" is how many seconds a call may have to wait meanwhile; a single block is the limit.
 void ReindexFullBlocks(benchmark::State& state)
 {
     constexpr int FULL_BLOCKS = 12;
     PrepareProcessEnvironment();
+    const std::chrono::duration<double> limit = FULL_BLOCKS * FullBlock{}.Verify();
     const TemporaryDirectory directory;
     const std::vector files{directory.Path() / "blocks.dat"};
     WriteFullBlocks(files[0], FULL_BLOCKS);
@@ -243,7 +172,7 @@ void ReindexFullBlocks(benchmark::State& state)
     chain.Open();
     ImportBlocks(*chain.chainman, files);
 
-    double busy = 0, wait = 0;
+    double busy = 0, of_limit = 0, wait = 0;
     for (auto _ : state) {
         chain.Close();
         ImpatientThread other;
@@ -254,11 +183,13 @@ void ReindexFullBlocks(benchmark::State& state)
         wait = std::max(wait, other.LongestWaitInSeconds());
         busy =
             std::max(busy, (ProcessorSeconds() - processor_start) / elapsed.count() / HardwareThreadCount());
+        of_limit = std::max(of_limit, limit / elapsed);
         state.SetIterationTime(elapsed.count());
         FATAL_CHECK(chain.Height() == 99 + 3 * FULL_BLOCKS);
     }
     state.counters["busy"] = busy;
     state.counters["wait"] = wait;
+    state.counters["of_limit"] = of_limit;
 }
 BENCHMARK(ReindexFullBlocks)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 
