@@ -40,7 +40,7 @@ auto WithMainLock(const auto& function)
 
 // Blocks that are read while those before them are being stored.
 constexpr size_t MAX_BLOCKS_WAITING = 16;
-constexpr size_t MAX_BYTES_AHEAD = 4 * MAX_BLOCK_BYTES;
+constexpr size_t MAX_BYTES_AHEAD = 8 * MAX_BLOCK_BYTES;
 // A smaller block is read before a thread has started.
 constexpr size_t MIN_BYTES_FOR_THREAD = 64 << 10;
 
@@ -355,12 +355,26 @@ bool ReindexBlockFiles(ChainstateManager& chainman)
     return FinishReindex(chainman);
 }
 
+bool ConnectBestBlocks(ChainstateManager& chainman)
+{
+    for (Chainstate* chainstate : chainman.GetAll()) {
+        BlockValidationState state;
+        if (chainstate->ActivateBestChain(state)) continue;
+        chainman.GetNotifications().fatalErrorRaised(
+            tinyformat::formatBilingual(Tr("Failed to connect best block (%s)."), state.ToString()));
+        return false;
+    }
+    return true;
+}
+
 } // namespace
 
 void ImportBlocks(ChainstateManager& chainman, std::span<const std::filesystem::path> import_paths)
 {
     const ImportMark mark{chainman.m_blockman.m_importing};
     if (!chainman.m_blockman.m_blockfiles_indexed && !ReindexBlockFiles(chainman)) return;
+    // A new node has only stored the genesis block, which no file need contain.
+    if (!import_paths.empty() && !ConnectBestBlocks(chainman)) return;
 
     for (const std::filesystem::path& path : import_paths) {
         AutoFile file{OpenFileAtPath(path, "rb")};
@@ -373,13 +387,7 @@ void ImportBlocks(ChainstateManager& chainman, std::span<const std::filesystem::
         if (IsInterrupted(chainman)) return;
     }
 
-    for (Chainstate* chainstate : chainman.GetAll()) {
-        BlockValidationState state;
-        if (chainstate->ActivateBestChain(state)) continue;
-        chainman.GetNotifications().fatalErrorRaised(
-            tinyformat::formatBilingual(Tr("Failed to connect best block (%s)."), state.ToString()));
-        return;
-    }
+    ConnectBestBlocks(chainman);
 }
 
 void ChainstateManager::LoadExternalBlockFile(AutoFile& file, FlatFilePos* position,

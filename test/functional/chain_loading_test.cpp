@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -24,7 +26,9 @@ TEST(ChainLoading, BlocksOfAnotherNodeAreImported)
 
     NodeProcess node;
     node.Stop();
+    std::filesystem::remove_all(node.NetworkDirectory()); // as new
     const std::string file = source.NetworkDirectory() / "blocks" / "blk00000.dat";
+    std::fstream{file, std::ios::in | std::ios::out | std::ios::binary}.put('\0'); // without a genesis block
     const ProcessEnd end =
         RunDaemon(With(node.BaseArguments(), {"-loadblock=" + file, "-stopafterblockimport"}));
     EXPECT_EQ(end.status, 0);
