@@ -69,7 +69,7 @@ util::Outcome<P2QRDomain> DetermineP2QRContext(const CWallet& wallet,
 
 // ---- Change ----
 
-util::Outcome<CScript> SelectChangeScript(CWallet& wallet, const CoinControlSettings& coin_control,
+util::Outcome<CScript> SelectChangeScript(const CWallet& wallet, const CoinControlSettings& coin_control,
                                           P2QRDomain context)
 {
     if (!std::holds_alternative<CNoDestination>(coin_control.m_change_dest)) {
@@ -87,9 +87,8 @@ util::Outcome<CScript> SelectChangeScript(CWallet& wallet, const CoinControlSett
         return script;
     }
 
-    const auto script = context == P2QRDomain::NATIVE ? NewNativeP2QRChangeScript(wallet)
-                                                      : NewWrappedP2QRChangeScript(wallet);
-    return script ? *script : CScript{};
+    return context == P2QRDomain::NATIVE ? GetScriptForP2QR(uint256{})
+                                         : GetScriptForP2SHCarriedP2QR(uint256{});
 }
 
 namespace {

@@ -36,7 +36,6 @@ constexpr int MAX_TX_WEIGHT = MAX_BLOCK_WEIGHT;
 constexpr int MIN_TX_WEIGHT = 260;
 // Version, lock time, the number of inputs and one byte to spare.
 constexpr int FIXED_TX_SIZE = 10;
-constexpr int UNKNOWN_CHANGE_SPEND_SIZE = 91;
 constexpr uint32_t SEQUENCE_REPLACEABLE = 0xFFFFFFFD;
 constexpr uint32_t SEQUENCE_NOT_REPLACEABLE = 0xFFFFFFFE;
 
@@ -228,8 +227,10 @@ util::Outcome<void> PaymentDrafter::PrepareChange()
 
     const CTxOut output{0, m_change_script};
     m_params.change_output_size = static_cast<int>(GetSerializedSize(output));
-    const int spend_size = SignedInputSize(output, m_wallet).charged_bytes;
-    m_params.change_spend_size = spend_size == -1 ? UNKNOWN_CHANGE_SPEND_SIZE : spend_size;
+    P2QRSpendInfo one_new_key;
+    one_new_key.input_size = MaxSignedInputVsize(output, m_wallet);
+    const P2QRSpendInfo spend = m_wallet.GetP2QRSpendInfo(m_change_script).value_or(one_new_key);
+    m_params.change_spend_size = SignedInputSize(spend).charged_bytes;
     return {};
 }
 

@@ -113,6 +113,17 @@ TEST_F(TransactionBuildingTest, VaultsKeepTheirChangeAndNeedAllTheirKeys)
     EXPECT_EQ(payment->tx->vout[0].scriptPubKey, GetScriptForP2SHCarriedP2QR(vault));
 }
 
+TEST_F(TransactionBuildingTest, AKeyForChangeIsMadeOnlyWhenThereIsChange)
+{
+    AddCoin();
+    const auto count_scripts = [&] { return wallet->P2QRKeyManager()->ScriptPubKeySet().size(); };
+    const size_t before = count_scripts();
+    EXPECT_TRUE(Send({To(payee, COIN, /*subtract_fee=*/true)}));
+    EXPECT_EQ(count_scripts(), before);
+    EXPECT_TRUE(Send({To(payee, COIN / 2)}));
+    EXPECT_EQ(count_scripts(), before + 2); // native and wrapped
+}
+
 TEST_F(TransactionBuildingTest, OnlyNativePaymentsMayBeHeavy)
 {
     for (int i = 0; i < 20; ++i) AddCoin();
@@ -142,8 +153,9 @@ TEST_F(TransactionBuildingTest, CoinsWithTooManyRelativesAreLeftAlone)
     const TransactionRef pending = MakeCoin(COIN, NewP2QRScript());
     chain.AddToMempool(pending);
     settings.SelectInput({pending->GetHash(), 0});
-    EXPECT_EQ(ErrorOf({To(payee, COIN / 2)}), "Failed to calculate bump fees, because unconfirmed UTXOs depend "
-                                              "on enormous cluster of unconfirmed transactions.");
+    EXPECT_EQ(ErrorOf({To(payee, COIN / 2)}),
+              "Failed to calculate bump fees, because unconfirmed UTXOs depend "
+              "on enormous cluster of unconfirmed transactions.");
 }
 
 TEST_F(TransactionBuildingTest, LockTimesKeepOthersFromMiningTheLastBlockAgain)
@@ -173,8 +185,7 @@ TEST_F(TransactionBuildingTest, FundingKeepsWhatItIsGiven)
     tx.nLockTime = 77;
     tx.vin.emplace_back(second, ScriptFromParts(5), 9);
     tx.vin.emplace_back(first, CScript{}, 8);
-    const auto funded =
-        FundExistingTransaction(*wallet, tx, {To(payee, 5 * COIN / 2)}, {}, true, settings);
+    const auto funded = FundExistingTransaction(*wallet, tx, {To(payee, 5 * COIN / 2)}, {}, true, settings);
     ASSERT_TRUE(funded) << util::OutcomeErrorText(funded).untranslated;
     const CTransaction& result = *funded->tx;
     ASSERT_EQ(result.vin.size(), 3);
@@ -185,10 +196,10 @@ TEST_F(TransactionBuildingTest, FundingKeepsWhatItIsGiven)
     EXPECT_EQ(wallet->ListLockedOutputs().size(), 3);
 
     tx.vin[0].prevout = ForeignCoin();
-    EXPECT_EQ(util::OutcomeErrorText(
-                  FundExistingTransaction(*wallet, tx, {To(payee, COIN)}, {}, false, settings))
-                  .untranslated,
-              "Unable to find UTXO for external input");
+    EXPECT_EQ(
+        util::OutcomeErrorText(FundExistingTransaction(*wallet, tx, {To(payee, COIN)}, {}, false, settings))
+            .untranslated,
+        "Unable to find UTXO for external input");
 }
 
 TEST_F(TransactionBuildingTest, UnsignedSpendsPayTheNodesMinimumForTheirSignedForm)
