@@ -1,5 +1,6 @@
 #include "wallet/spend/vault_payment.h"
 
+#include "common/messages.h"
 #include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
@@ -115,7 +116,11 @@ util::Outcome<void> PayFeeOfFinalSize(CWallet& wallet, const BuiltTransaction& b
                                       const std::vector<SpendRecipient>& recipients, CFeeRatePerKvB fee_rate,
                                       VaultPaymentPackage& package)
 {
-    const CAmount missing = fee_rate.FeeFor(FinalSize(wallet, *built.tx, package.inputs)) - built.fee;
+    const CAmount needed = fee_rate.FeeFor(FinalSize(wallet, *built.tx, package.inputs));
+    if (needed > wallet.m_settings.max_tx_fee) {
+        return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
+    }
+    const CAmount missing = needed - built.fee;
     if (missing <= 0) return {};
     const ChangeRange change{built.change_pos, built.change_pos ? 1U : 0U};
     if (CoverFeeDeficit(package.transaction, change, missing, wallet.chain().relayDustFeeRate(),

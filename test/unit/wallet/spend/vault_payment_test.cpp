@@ -168,6 +168,24 @@ TEST_F(VaultPaymentTest, OneVaultPaysWithCoinsAndAFeeThatTheUserChose)
     EXPECT_EQ(ErrorOf(recipients), "vault package requires an explicit user-selected fee rate");
 }
 
+TEST_F(VaultPaymentTest, TheGreatestFeeHoldsForThePaymentWithItsSignatures)
+{
+    SelectCoin(GetScriptForP2QR(vault));
+    wallet->m_settings.max_tx_fee = 10'000; // for 10,000 bytes
+    EXPECT_THAT(ErrorOf({To(payee, COIN / 2)}), testing::HasSubstr("-maxtxfee"));
+}
+
+TEST_F(VaultPaymentTest, AVaultThatOneSignerCanEmptyIsNotKept)
+{
+    const CScript shared = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {signer, other_signer}, ""));
+    SelectCoin(shared);
+    const auto package = Create({To(payee, COIN / 2)});
+    ASSERT_TRUE(package) << OutcomeErrorText(package).untranslated;
+    EXPECT_TRUE(ApproveElsewhere(*package));
+    const UniqueLock lock{other->m_wallet_mutex};
+    EXPECT_EQ(other->IsMine(shared), ISMINE_NO);
+}
+
 TEST_F(VaultPaymentTest, StrangersNeitherApproveNorKeepTheVault)
 {
     SelectCoin(GetScriptForP2QR(vault));
