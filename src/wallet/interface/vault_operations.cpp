@@ -92,14 +92,15 @@ private:
     std::unordered_map<CScript, std::optional<P2QRSpendInfo>, SipKeyedHasher> m_answers;
 };
 
+// Coins of payments that are neither in a block nor in the mempool may never exist.
 template <typename Function>
-void ForEachVaultCoin(const CWallet& wallet, VaultFinder& vaults, const Function& function)
+void ForEachVaultOutput(const CWallet& wallet, VaultFinder& vaults, const Function& function)
 {
     for (const auto& [txid, wtx] : wallet.Transactions()) {
+        if (!std::holds_alternative<TxConfirmed>(wtx.m_state) && !wtx.InMempool()) continue;
         for (uint32_t i = 0; i < wtx.tx->vout.size(); ++i) {
-            const CTxOut& output = wtx.tx->vout[i];
-            const P2QRSpendInfo* vault = vaults.Find(output.scriptPubKey);
-            if (vault && !wallet.IsOutputSpent({txid, i})) function(wtx, i, output, *vault);
+            const P2QRSpendInfo* vault = vaults.Find(wtx.tx->vout[i].scriptPubKey);
+            if (vault) function(wtx, COutPoint{txid, i}, *vault);
         }
     }
 }
@@ -252,19 +253,19 @@ std::vector<interfaces::VaultCoin> ListVaultCoins(const CWallet& wallet)
     UniqueLock lock{wallet.m_wallet_mutex};
     std::vector<interfaces::VaultCoin> coins;
     VaultFinder vaults{wallet};
-    ForEachVaultCoin(
-        wallet, vaults,
-        [&](const CWalletTx& wtx, uint32_t index, const CTxOut& output, const P2QRSpendInfo& vault) {
-            interfaces::VaultCoin& coin = coins.emplace_back();
-            coin.txid = wtx.GetHash();
-            coin.vout = index;
-            coin.label = LabelOf(wallet, QuorvaneP2QRDestination{vault.program});
-            coin.address = NativeAddress(vault.program);
-            coin.program_hex = BytesToHex(vault.program);
-            coin.kind = vault.wrapped ? WRAPPED_KIND : NATIVE_KIND;
-            coin.amount = output.nValue;
-            coin.depth = wallet.TxDepthInMainChain(wtx);
-        });
+    const auto add = [&](const CWalletTx& wtx, const COutPoint& outpoint, const P2QRSpendInfo& vault) {
+        if (wallet.IsOutputSpent(outpoint)) return;
+        interfaces::VaultCoin& coin = coins.emplace_back();
+        coin.txid = outpoint.hash;
+        coin.vout = outpoint.n;
+        coin.label = LabelOf(wallet, QuorvaneP2QRDestination{vault.program});
+        coin.address = NativeAddress(vault.program);
+        coin.program_hex = BytesToHex(vault.program);
+        coin.kind = vault.wrapped ? WRAPPED_KIND : NATIVE_KIND;
+        coin.amount = wtx.tx->vout[outpoint.n].nValue;
+        coin.depth = wallet.TxDepthInMainChain(wtx);
+    };
+    ForEachVaultOutput(wallet, vaults, add);
     std::sort(coins.begin(), coins.end(), [](const interfaces::VaultCoin& a, const interfaces::VaultCoin& b) {
         return std::tuple{-a.depth, -a.amount, a.txid.GetHex(), a.vout} <
                std::tuple{-b.depth, -b.amount, b.txid.GetHex(), b.vout};
@@ -277,21 +278,17 @@ std::vector<interfaces::VaultSummary> ListVaults(const CWallet& wallet)
     UniqueLock lock{wallet.m_wallet_mutex};
     auto summaries = SummarizePolicies(wallet);
     VaultFinder vaults{wallet};
-    ForEachVaultCoin(wallet, vaults,
-                     [&](const CWalletTx&, uint32_t, const CTxOut& output, const P2QRSpendInfo& vault) {
-                         interfaces::VaultSummary& summary = summaries.at(vault.program);
-                         summary.amount += output.nValue;
-                         ++summary.coin_count;
-                         if (vault.wrapped) summary.kind = WRAPPED_KIND;
-                     });
-    for (const auto& [txid, wtx] : wallet.Transactions()) {
-        for (const CTxIn& input : wtx.tx->vin) {
-            const CWalletTx* previous = wallet.GetWalletTx(input.prevout.hash);
-            if (!previous || input.prevout.n >= previous->tx->vout.size()) continue;
-            const P2QRSpendInfo* vault = vaults.Find(previous->tx->vout[input.prevout.n].scriptPubKey);
-            if (vault) ++summaries.at(vault->program).spent_count;
+    const auto add = [&](const CWalletTx& wtx, const COutPoint& outpoint, const P2QRSpendInfo& vault) {
+        interfaces::VaultSummary& summary = summaries.at(vault.program);
+        if (wallet.IsOutputSpent(outpoint)) {
+            ++summary.spent_count;
+            return;
         }
-    }
+        summary.amount += wtx.tx->vout[outpoint.n].nValue;
+        ++summary.coin_count;
+        if (vault.wrapped) summary.kind = WRAPPED_KIND;
+    };
+    ForEachVaultOutput(wallet, vaults, add);
 
     std::vector<interfaces::VaultSummary> sorted;
     for (auto& [program, summary] : summaries) sorted.push_back(std::move(summary));

@@ -98,6 +98,16 @@ TEST_F(VaultOperationsTest, VaultsAndTheirCoinsAreListedTheRichestFirst)
     ASSERT_TRUE(payment) << OutcomeErrorText(payment).untranslated;
     Commit(*payment);
     EXPECT_EQ(ListVaults(*wallet)[0].spent_count, 1);
+
+    // A payment to the vault that was given up brings nothing.
+    const CAmount amount = ListVaults(*wallet)[0].amount;
+    const size_t coin_count = ListVaultCoins(*wallet).size();
+    const TransactionRef gift = MakeCoin(5 * COIN, ScriptOf(*rich));
+    chain.AddToMempool(gift);
+    EXPECT_EQ(ListVaults(*wallet)[0].amount, amount + 5 * COIN);
+    chain.RemoveFromMempool(gift, MemPoolRemovalReason::EXPIRY);
+    EXPECT_EQ(ListVaults(*wallet)[0].amount, amount);
+    EXPECT_EQ(ListVaultCoins(*wallet).size(), coin_count);
 }
 
 TEST_F(VaultOperationsTest, AVaultMovesToAnotherWalletInAFile)
