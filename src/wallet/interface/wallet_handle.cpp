@@ -6,6 +6,7 @@
 #include "system/fast_random.h"
 #include "util/hex.h"
 #include "wallet/balances.h"
+#include "wallet/encryption.h"
 #include "wallet/interface/vault_operations.h"
 #include "wallet/spend/available_coins.h"
 #include "wallet/spend/coin_selection.h"
@@ -14,6 +15,7 @@
 #include "wallet/wallet.h"
 
 #include <ios>
+#include <stdexcept>
 #include <utility>
 
 namespace wallet {
@@ -34,7 +36,9 @@ public:
 
     bool encryptWallet(const SecureText& passphrase) override
     {
-        return m_wallet->EncryptWithPassphrase(passphrase);
+        if (m_wallet->EncryptWithPassphrase(passphrase)) return true;
+        if (m_wallet->HasMasterKeys()) throw std::runtime_error{NEW_KEYS_MISSING};
+        return false;
     }
     bool hasPassphrase() override { return m_wallet->HasMasterKeys(); }
     bool lock() override { return m_wallet->LockKeys(); }

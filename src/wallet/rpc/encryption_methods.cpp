@@ -3,6 +3,7 @@
 #include "rpc/framework/help_text.h"
 #include "util/clock.h"
 #include "util/secret_allocators.h"
+#include "wallet/encryption.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
 #include "wallet/wallet.h"
@@ -106,12 +107,9 @@ UniValue EncryptWallet(const RPCCall& call)
     const SecureText passphrase = ReadPassphrase(call, "passphrase");
     RequirePassphrase(passphrase);
     if (!wallet->EncryptWithPassphrase(passphrase)) {
-        throw JSONRPCErrorObject(RPC_WALLET_ENCRYPTION_FAILED,
-                                 wallet->HasMasterKeys()
-                                     ? "Error: The wallet is encrypted, but its new keys could not be "
-                                       "stored. They are made when it "
-                                       "is unlocked the next time: make a new backup then."
-                                     : "Error: Failed to encrypt the wallet.");
+        throw JSONRPCErrorObject(RPC_WALLET_ENCRYPTION_FAILED, wallet->HasMasterKeys()
+                                                                   ? std::string{"Error: "} + NEW_KEYS_MISSING
+                                                                   : "Error: Failed to encrypt the wallet.");
     }
     return "wallet encrypted; The keypool has been flushed and a new HD seed was generated. You need to make "
            "a new backup with the backupwallet RPC.";
