@@ -165,9 +165,8 @@ TEST_F(PacketsTest, MessageTypesAreDecodedOrTheirMessageDropped)
 {
     const auto long_type = [](std::string type) {
         type.resize(12);
-        Bytes contents{0};
-        contents.insert(contents.end(), type.begin(), type.end());
-        return contents;
+        type.insert(type.begin(), '\0');
+        return Bytes(type.begin(), type.end());
     };
     const struct {
         Bytes contents;
