@@ -1,6 +1,6 @@
-// Nodes that live through anything: forks, sudden ends, power cuts, full disks and other options at each
-// start. Every other one begins with the coins of another node. In the end each must have the right tip and
-// coins.
+// Nodes that live through anything: forks, barred blocks, sudden ends, power cuts, full disks and other
+// options at each start. Every other one begins with the coins of another node. In the end each must have the
+// right tip and coins.
 //
 // RANDOM_RUNS sets how many there are, RANDOM_SEED which is the first.
 #include "kernel/cs_main.h"
@@ -46,7 +46,7 @@ private:
 };
 
 // Blocks of a chain with forks, parents first, and what a node must have that knows them all.
-struct BlockTree {
+struct BranchedChain {
     std::vector<std::string> blocks; // as hex
     std::string tip;
     std::string coins_hash;
@@ -55,13 +55,13 @@ struct BlockTree {
 // One of the network's snapshot points.
 constexpr int SNAPSHOT_BASE = 110;
 
-BlockTree GrowTree(Dice& dice)
+BranchedChain GrowTree(Dice& dice)
 {
     constexpr int PLAIN_BLOCKS = 320 - SNAPSHOT_BASE; // more than are ever kept from pruning
     constexpr int FORKED_BLOCKS = 100;
     constexpr int MATURITY = 100;
     RegtestChain chain{{.check_block_index = 0}};
-    BlockTree tree;
+    BranchedChain tree;
     std::map<const CBlockIndex*, TransactionRef> coinbases;
     const auto add_block = [&](const CBlockIndex& parent) {
         std::vector<TransactionRef> transactions;
@@ -135,6 +135,7 @@ public:
         Note("last start");
         m_node.Start(m_pruned ? std::vector<std::string>{"-prune=1", "-fastprune"}
                               : std::vector<std::string>{"-fastprune"});
+        m_node.Call("reconsiderblock", m_node.Call("getblockhash", 0));
         for (const std::string& block : m_tree.blocks) Submit(block);
         m_node.WaitForTip(m_tree.tip);
         EXPECT_EQ(m_node.Call("gettxoutsetinfo")["hash_serialized_3"].get_str(), m_tree.coins_hash);
@@ -239,6 +240,22 @@ private:
             m_node.Call("pruneblockchain", m_node.Height() - 288);
         }
         if (m_dice.Once(100)) m_node.Call("gettxoutsetinfo"); // writes everything
+        if (m_dice.Once(100)) BarOrClear();
+    }
+
+    void BarOrClear()
+    {
+        const int height = m_node.Height();
+        const int barred = height - m_dice.Below(10);
+        try {
+            if (m_dice.Once(2)) {
+                m_node.Call("reconsiderblock", m_node.Call("getblockhash", 0));
+            } else if (barred > 0) {
+                m_node.Call("invalidateblock", m_node.Call("getblockhash", barred));
+            }
+        } catch (const RpcError&) {
+            // The chain has moved, or a snapshot holds the block.
+        }
     }
 
     void Submit(const std::string& block)
@@ -299,7 +316,7 @@ private:
     }
 
     Dice m_dice;
-    const BlockTree m_tree;
+    const BranchedChain m_tree;
     const TemporaryDirectory m_synced_files;
     NodeProcess m_node;
     int m_position{0};
