@@ -16,6 +16,8 @@ namespace {
 
 constexpr CAmount COIN_VALUE = 1'000'000;
 constexpr CAmount FEE = 10'000;
+// A larger transaction must not spend the anyone-can-spend coins that it starts from.
+constexpr uint32_t COINS_PER_FUNDING = 2'000;
 
 // Mines blocks and writes each behind the last one.
 class ChainFile
@@ -52,19 +54,24 @@ KeyOwner::KeyOwner()
 
 CTxOut KeyOwner::Coin() const { return {COIN_VALUE, GetScriptForP2QR(ComputeP2QRProgram(m_public_key))}; }
 
-TransactionRef KeyOwner::Fund(const CTransaction& coinbase) const
+std::vector<TransactionRef> KeyOwner::Fund(TransactionRef source) const
 {
-    CMutableTransaction funding = RegtestChain::Spend(coinbase, 0);
-    funding.vout.assign(SPENDS_PER_BLOCK, Coin());
-    return MakeTransactionRef(std::move(funding));
+    std::vector<TransactionRef> fundings;
+    while (fundings.size() < SPENDS_PER_BLOCK / COINS_PER_FUNDING) {
+        CMutableTransaction funding = RegtestChain::Spend(*source, COINS_PER_FUNDING * COIN_VALUE);
+        funding.vout.insert(funding.vout.end(), COINS_PER_FUNDING, Coin());
+        source = fundings.emplace_back(MakeTransactionRef(std::move(funding)));
+    }
+    return fundings;
 }
 
-std::vector<TransactionRef> KeyOwner::SpendAll(const CTransaction& funding) const
+std::vector<TransactionRef> KeyOwner::SpendAll(const std::vector<TransactionRef>& fundings) const
 {
     std::vector<TransactionRef> spends(SPENDS_PER_BLOCK);
     std::atomic<uint32_t> next{0};
     const auto work = [&] {
-        for (uint32_t i; (i = next++) < spends.size();) spends[i] = Spend(funding, i);
+        for (uint32_t i; (i = next++) < spends.size();)
+            spends[i] = Spend(*fundings[i / COINS_PER_FUNDING], 1 + i % COINS_PER_FUNDING);
     };
     std::vector<std::jthread> threads;
     for (int i = 0; i < HardwareThreadCount(); ++i) threads.emplace_back(work);
@@ -90,10 +97,11 @@ void WriteFullBlocks(const std::filesystem::path& path, int count)
 {
     ChainFile file{path};
     const KeyOwner owner;
-    std::vector<TransactionRef> coinbases, fundings;
+    std::vector<TransactionRef> coinbases;
+    std::vector<std::vector<TransactionRef>> fundings;
     for (int i = 0; i < count + 99; ++i) coinbases.push_back(file.Mine()->vtx[0]);
-    for (int i = 0; i < count; ++i) fundings.push_back(file.Mine({owner.Fund(*coinbases[i])})->vtx[1]);
-    for (const TransactionRef& funding : fundings) file.Mine(owner.SpendAll(*funding));
+    for (int i = 0; i < count; ++i) file.Mine(fundings.emplace_back(owner.Fund(coinbases[i])));
+    for (const auto& coins : fundings) file.Mine(owner.SpendAll(coins));
 }
 
 void WriteSmallBlocks(const std::filesystem::path& path, int count)

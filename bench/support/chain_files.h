@@ -19,8 +19,8 @@ public:
 
     CTxOut Coin() const;
     // Makes as many coins as one block will spend.
-    TransactionRef Fund(const CTransaction& coinbase) const;
-    std::vector<TransactionRef> SpendAll(const CTransaction& funding) const;
+    std::vector<TransactionRef> Fund(TransactionRef source) const;
+    std::vector<TransactionRef> SpendAll(const std::vector<TransactionRef>& fundings) const;
 
 private:
     TransactionRef Spend(const CTransaction& funding, uint32_t output) const;
@@ -28,7 +28,7 @@ private:
     std::vector<unsigned char> m_public_key, m_secret_key;
 };
 
-// Write a regtest chain into a file for the import. The first ends in full blocks, 70 at most, and is three
+// Write a regtest chain into a file for the import. The first ends in full blocks, 150 at most, and is three
 // times as long and 99 blocks more.
 void WriteFullBlocks(const std::filesystem::path& path, int count);
 void WriteSmallBlocks(const std::filesystem::path& path, int count);

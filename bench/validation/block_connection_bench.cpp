@@ -32,7 +32,9 @@ struct FullBlock {
     {
         const TransactionRef coinbase = chain.Mine()->vtx[0];
         chain.MineBlocks(100);
-        spends = owner.SpendAll(*chain.Mine({owner.Fund(*coinbase)})->vtx[1]);
+        const std::vector<TransactionRef> fundings = owner.Fund(coinbase);
+        chain.Mine(fundings);
+        spends = owner.SpendAll(fundings);
     }
 
     void StoreBlock()
