@@ -22,6 +22,7 @@ constexpr double BYTES_PER_MIB = 1 << 20;
 
 // So many changes are put in order at a time.
 constexpr size_t SORTED_CHANGES = 1'000'000;
+constexpr size_t FETCHED_AHEAD = 8;
 
 // A changed coin, in the order of the keys. The start of its transaction's hash settles nearly all
 // comparisons without a look at the coin.
@@ -138,35 +139,38 @@ std::vector<uint256> CCoinsViewDB::ListHeadBlocks() const
     return Database().Read(HEAD_BLOCKS_KEY, heads) ? heads : std::vector<uint256>{};
 }
 
+std::optional<uint256> CCoinsViewDB::FindStartOfWrite(const uint256& target) const
+{
+    const uint256 best_block = GetBestBlock();
+    if (!best_block.IsNull()) return best_block;
+    const std::vector<uint256> heads = ListHeadBlocks();
+    if (heads.size() != 2) return best_block;
+    if (heads[0] == target) return heads[1];
+    LOG_LINE(LogCategory::COINDB, LogLevel::Error,
+             "The coins database detected an inconsistent state, likely due to a previous crash or "
+             "shutdown. You will need to restart quorvaned with the -reindex-chainstate or -reindex "
+             "configuration option.\n");
+    return std::nullopt;
+}
+
 bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
 {
     FATAL_CHECK(!target.IsNull());
-    uint256 old_tip = GetBestBlock();
-    if (old_tip.IsNull()) {
-        const std::vector<uint256> heads = ListHeadBlocks();
-        if (heads.size() == 2) {
-            if (heads[0] != target) {
-                LOG_LINE(
-                    LogCategory::COINDB, LogLevel::Error,
-                    "The coins database detected an inconsistent state, likely due to a previous crash or "
-                    "shutdown. You will need to restart quorvaned with the -reindex-chainstate or -reindex "
-                    "configuration option.\n");
-                return false;
-            }
-            old_tip = heads[1];
-        }
-    }
+    const std::optional<uint256> old_tip = FindStartOfWrite(target);
+    if (!old_tip) return false;
 
     // Until the last batch, the database says between which blocks it stands.
     CDBWriteBatch batch{Database()};
     batch.Erase(BEST_BLOCK_KEY);
-    batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, old_tip});
+    batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, *old_tip});
     size_t changed = 0, visited = 0;
     std::vector<ChangedCoin> changes;
     const auto write_changes = [&] {
         std::sort(changes.begin(), changes.end());
-        for (const ChangedCoin& change : changes) {
-            WriteCoin(batch, *change.entry);
+        for (size_t i = 0; i < changes.size(); ++i) {
+            // In this order the coins lie all over the memory: each is fetched some steps before its turn.
+            if (i + FETCHED_AHEAD < changes.size()) __builtin_prefetch(changes[i + FETCHED_AHEAD].entry);
+            WriteCoin(batch, *changes[i].entry);
             if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
         }
         changed += changes.size();
