@@ -9,9 +9,11 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <filesystem>
+#include <future>
 #include <map>
 #include <sstream>
 #include <string>
@@ -28,7 +30,11 @@ using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
 constexpr int PEERS = 100;
-constexpr int TRANSACTIONS = 50'000;
+constexpr int COINS_OF_A_FUNDING = 2'000; // larger transactions are not allowed
+constexpr int FUNDINGS = 25;
+constexpr int TRANSACTIONS = FUNDINGS * COINS_OF_A_FUNDING;
+
+const std::vector<std::string> NO_SELF_CHECKS{"-checkmempool=0", "-checkblockindex=0", "-rpcdoccheck=0"};
 
 // Peers that only listen. The node must have stopped when they go.
 class Audience
@@ -65,24 +71,30 @@ std::map<std::string, Seconds> ThreadTimes(const ChildProcess& process)
     return times;
 }
 
-// Independent ones, whose coins anyone can spend.
-std::vector<CTransaction> MakeTransactions(const NodeProcess& node)
+// Each has coins that anyone can spend, made from the coinbase of another block from `first_height` on. All
+// of them go into one block.
+std::vector<CTransaction> MineFundings(const NodeProcess& node, int first_height)
 {
-    constexpr int COINS_OF_A_FUNDING = 2'000; // larger ones are not allowed
-    constexpr int FUNDINGS = TRANSACTIONS / COINS_OF_A_FUNDING;
+    std::vector<CTransaction> fundings;
+    std::vector<UniValue> texts;
+    for (int i = 0; i < FUNDINGS; ++i) {
+        CMutableTransaction funding = RegtestChain::Spend(*BlockAt(node, first_height + i).vtx[0], 0);
+        funding.vout.assign(COINS_OF_A_FUNDING, {100'000, AnyoneCanSpendScript()});
+        texts.emplace_back(HexOf(fundings.emplace_back(funding)));
+    }
+    node.Call("generateblock", ANYONE_CAN_SPEND_ADDRESS, UniValue{texts});
+    return fundings;
+}
+
+std::vector<CTransaction> MakeIndependentTransactions(const NodeProcess& node)
+{
     node.Mine(FUNDINGS + 100);
     std::vector<CTransaction> transactions;
-    std::vector<UniValue> fundings;
-    for (int height = 1; height <= FUNDINGS; ++height) {
-        CMutableTransaction draft = RegtestChain::Spend(*BlockAt(node, height).vtx[0], 0);
-        draft.vout.assign(COINS_OF_A_FUNDING, {1'000'000, AnyoneCanSpendScript()});
-        const CTransaction funding{draft};
-        fundings.emplace_back(HexOf(funding));
+    for (const CTransaction& funding : MineFundings(node, 1)) {
         for (uint32_t i = 0; i < COINS_OF_A_FUNDING; ++i) {
             transactions.emplace_back(RegtestChain::Spend(funding, /*fee=*/10'000 + i, i));
         }
     }
-    node.Call("generateblock", ANYONE_CAN_SPEND_ADDRESS, UniValue{fundings});
     return transactions;
 }
 
@@ -116,8 +128,8 @@ Waits MeasureWaits(NodeProcess& node, RawPeer& peer, Clock::duration time)
 // milliseconds. The same figures of the idle node are the limit.
 void AnnounceManyTransactions(benchmark::State& state)
 {
-    NodeProcess node{{"-checkmempool=0", "-checkblockindex=0", "-rpcdoccheck=0"}};
-    const std::vector<CTransaction> transactions = MakeTransactions(node);
+    NodeProcess node{NO_SELF_CHECKS};
+    const std::vector<CTransaction> transactions = MakeIndependentTransactions(node);
     const Audience audience{node};
     RawPeer peer{node.PeerPort()};
     peer.Handshake();
@@ -138,5 +150,41 @@ void AnnounceManyTransactions(benchmark::State& state)
     node.Stop();
 }
 BENCHMARK(AnnounceManyTransactions)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
+
+// Calls until the flag is set. Gives the longest wait for an answer.
+Seconds LongestCall(const NodeProcess& node, const char* method, const std::atomic<bool>& done)
+{
+    Seconds longest{};
+    while (!done) {
+        const auto asked = Clock::now();
+        node.Call(method);
+        longest = std::max(longest, Seconds{Clock::now() - asked});
+    }
+    return longest;
+}
+
+// A million coins go to the disk. Meanwhile "free_call" is the longest wait in milliseconds for a call that
+// needs no lock, and "call" for one that needs the chain's.
+void CallWhileCoinsAreWritten(benchmark::State& state)
+{
+    constexpr int BLOCKS = 20;
+    std::vector<std::string> options{NO_SELF_CHECKS};
+    options.emplace_back("-dbcache=1000");
+    NodeProcess node{options};
+    node.Mine(BLOCKS * FUNDINGS + 100);
+    for (int i = 0; i < BLOCKS; ++i) MineFundings(node, 1 + i * FUNDINGS);
+
+    for (auto _ : state) {
+        std::atomic<bool> done{false};
+        auto free_call = std::async(std::launch::async, [&] { return LongestCall(node, "uptime", done); });
+        auto call = std::async(std::launch::async, [&] { return LongestCall(node, "getblockcount", done); });
+        node.Call("gettxoutsetinfo", "none");
+        done = true;
+        state.counters["free_call"] = free_call.get() / Seconds{1ms};
+        state.counters["call"] = call.get() / Seconds{1ms};
+    }
+    node.Stop();
+}
+BENCHMARK(CallWhileCoinsAreWritten)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
 } // namespace
