@@ -187,7 +187,10 @@ public:
     }
     bool disconnectPeerById(NodeId id) override { return connections() && connections()->DisconnectNode(id); }
     uint64_t getTotalBytesRecv() override { return connections() ? connections()->GetTotalBytesRecv() : 0; }
-    uint64_t getTotalBytesSent() override { return connections() ? connections()->GetTotalBytesSent() : 0; }
+    uint64_t getTotalBytesSent() override
+    {
+        return connections() ? connections()->GetUploadBudget().TotalSent() : 0;
+    }
     std::map<CNetAddr, LocalServiceInfo> getLocalAddresses() override
     {
         return connections() ? CopyLocalAddresses() : std::map<CNetAddr, LocalServiceInfo>{};

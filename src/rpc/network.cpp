@@ -336,15 +336,15 @@ UniValue NetworkInfoToJSON(const node::NodeContext& node)
     return result;
 }
 
-UniValue UploadTargetToJSON(const CConnman& connman)
+UniValue UploadTargetToJSON(const UploadBudget& budget)
 {
     UniValue target = UniValue::Object();
-    target.Add("timeframe", connman.GetMaxOutboundTimeframe().count());
-    target.Add("target", connman.GetMaxOutboundTarget());
-    target.Add("target_reached", connman.IsUploadTargetReached(/*historical_block_serving=*/false));
-    target.Add("serve_historical_blocks", !connman.IsUploadTargetReached(/*historical_block_serving=*/true));
-    target.Add("bytes_left_in_cycle", connman.GetOutboundTargetBytesLeft());
-    target.Add("time_left_in_cycle", connman.GetMaxOutboundTimeLeftInCycle().count());
+    target.Add("timeframe", UploadBudget::CYCLE.count());
+    target.Add("target", budget.Limit());
+    target.Add("target_reached", budget.IsReached(/*for_old_blocks=*/false));
+    target.Add("serve_historical_blocks", !budget.IsReached(/*for_old_blocks=*/true));
+    target.Add("bytes_left_in_cycle", budget.BytesLeft());
+    target.Add("time_left_in_cycle", budget.TimeLeft().count());
     return target;
 }
 
@@ -410,9 +410,9 @@ RPCHelpMan getnettotals()
             const auto now = std::chrono::system_clock::now().time_since_epoch();
             UniValue result = UniValue::Object();
             result.Add("totalbytesrecv", connman.GetTotalBytesRecv());
-            result.Add("totalbytessent", connman.GetTotalBytesSent());
+            result.Add("totalbytessent", connman.GetUploadBudget().TotalSent());
             result.Add("timemillis", std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
-            result.Add("uploadtarget", UploadTargetToJSON(connman));
+            result.Add("uploadtarget", UploadTargetToJSON(connman.GetUploadBudget()));
             return result;
         },
     };

@@ -72,10 +72,7 @@ void CConnman::Init(const Options& options)
     m_receive_flood_size = options.m_receive_flood_size;
     m_large_message_budget = options.m_large_message_budget;
     m_peer_connect_timeout = options.m_peer_connect_timeout;
-    {
-        const UniqueLock lock{m_bytes_sent_mutex};
-        m_max_outbound_limit = options.m_max_outbound_limit;
-    }
+    m_upload_budget.SetLimit(options.m_max_outbound_limit);
     m_whitelisted_incoming = options.m_whitelisted_incoming;
     m_whitelisted_outgoing = options.m_whitelisted_outgoing;
     {

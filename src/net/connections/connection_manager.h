@@ -8,6 +8,7 @@
 #include "net/connections/message_processor.h"
 #include "net/connections/peer_connection.h"
 #include "net/connections/transport.h"
+#include "net/connections/upload_budget.h"
 #include "net/i2p_session.h"
 #include "net/message_types.h"
 #include "net/name_lookup.h"
@@ -211,14 +212,7 @@ public:
     // ---- Traffic ----
 
     uint64_t GetTotalBytesRecv() const { return m_total_bytes_recv; }
-    uint64_t GetTotalBytesSent() const;
-    // The daily budget; all give 0 when there is none.
-    uint64_t GetMaxOutboundTarget() const;
-    std::chrono::seconds GetMaxOutboundTimeframe() const { return UPLOAD_CYCLE; }
-    std::chrono::seconds GetMaxOutboundTimeLeftInCycle() const;
-    uint64_t GetOutboundTargetBytesLeft() const;
-    // For old blocks a part of the budget stays reserved for new ones.
-    bool IsUploadTargetReached(bool historical_block_serving) const;
+    const UploadBudget& GetUploadBudget() const { return m_upload_budget; }
 
     // A keyed hasher that differs for each purpose.
     SipHasher GetDeterministicRandomizer(uint64_t purpose) const;
@@ -243,8 +237,6 @@ private:
     struct OutboundCensus;
     struct OutboundPlan;
     struct OutboundState;
-
-    static constexpr std::chrono::seconds UPLOAD_CYCLE{86'400};
 
     // [connection_manager.cpp]
     void Init(const Options& options);
@@ -300,7 +292,6 @@ private:
     std::pair<size_t, bool> SocketSendData(CNode& node) const;
     void InactivityCheck(CNode& node) const;
     void LimitMessageMemory(const std::vector<CNode*>& nodes) const;
-    void CountBytesSent(uint64_t count);
 
     // [outbound_choice.cpp]
     void ThreadOpenConnections(const std::vector<std::string>& connect,
@@ -340,9 +331,6 @@ private:
     void ThreadI2PAccept();
     // False when interrupted.
     bool AwaitI2PConnection(I2PConnection& connection, bool& advertising);
-
-    // [connection_reports.cpp]
-    std::chrono::seconds TimeLeftInCycle() const; // with m_bytes_sent_mutex held
 
     bool HasLocalService(ServiceFlags service) const { return (m_local_services & service) != 0; }
 
@@ -387,11 +375,7 @@ private:
     std::atomic<NodeId> m_next_node_id{0};
 
     std::atomic<uint64_t> m_total_bytes_recv{0};
-    mutable Mutex m_bytes_sent_mutex; // guards the four below
-    uint64_t m_total_bytes_sent{0};
-    uint64_t m_cycle_bytes_sent{0};
-    std::chrono::seconds m_cycle_start{0}; // 0: nothing sent yet
-    uint64_t m_max_outbound_limit{0};
+    UploadBudget m_upload_budget;
 
     // A slot belongs to a node until it is deleted.
     std::unique_ptr<CountingSemaphore> m_outbound_slots;

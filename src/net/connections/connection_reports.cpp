@@ -13,10 +13,6 @@ namespace {
 
 constexpr uint64_t RANDOMIZER_ADDRESS_CACHE = 0x1cf2e4ddd306dda9;
 
-// While old blocks are served, room stays for a full block every ten minutes.
-constexpr uint64_t RESERVED_BYTES_PER_INTERVAL = 32'000'000;
-constexpr std::chrono::minutes RESERVED_INTERVAL{10};
-
 constexpr std::chrono::hours ADDRESS_CACHE_LIFETIME{21};
 constexpr std::chrono::microseconds ADDRESS_CACHE_LIFETIME_SPREAD{std::chrono::hours{6}};
 
@@ -144,50 +140,4 @@ std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max
         response.m_expiry = now + ADDRESS_CACHE_LIFETIME + spread;
     }
     return response.m_addresses;
-}
-
-// ---- Traffic ----
-
-uint64_t CConnman::GetTotalBytesSent() const
-{
-    const UniqueLock lock{m_bytes_sent_mutex};
-    return m_total_bytes_sent;
-}
-
-uint64_t CConnman::GetMaxOutboundTarget() const
-{
-    const UniqueLock lock{m_bytes_sent_mutex};
-    return m_max_outbound_limit;
-}
-
-std::chrono::seconds CConnman::TimeLeftInCycle() const
-{
-    using std::chrono::seconds;
-    if (m_max_outbound_limit == 0) return seconds{0};
-    if (m_cycle_start == seconds{0}) return UPLOAD_CYCLE;
-    return std::max(seconds{0}, m_cycle_start + UPLOAD_CYCLE - seconds{GetMockableTimeSeconds()});
-}
-
-std::chrono::seconds CConnman::GetMaxOutboundTimeLeftInCycle() const
-{
-    const UniqueLock lock{m_bytes_sent_mutex};
-    return TimeLeftInCycle();
-}
-
-uint64_t CConnman::GetOutboundTargetBytesLeft() const
-{
-    const UniqueLock lock{m_bytes_sent_mutex};
-    return m_max_outbound_limit - std::min(m_max_outbound_limit, m_cycle_bytes_sent);
-}
-
-bool CConnman::IsUploadTargetReached(bool historical_block_serving) const
-{
-    const UniqueLock lock{m_bytes_sent_mutex};
-    if (m_max_outbound_limit == 0) return false;
-    uint64_t reserved = 0;
-    if (historical_block_serving) {
-        reserved = TimeLeftInCycle() / RESERVED_INTERVAL * RESERVED_BYTES_PER_INTERVAL;
-        if (reserved >= m_max_outbound_limit) return true;
-    }
-    return m_cycle_bytes_sent >= m_max_outbound_limit - reserved;
 }

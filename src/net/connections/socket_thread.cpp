@@ -153,7 +153,7 @@ void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
             const auto [sent, data_left] = SocketSendData(*node);
             lock.unlock();
             if (sent > 0) {
-                CountBytesSent(sent);
+                m_upload_budget.CountSent(sent);
                 // A peer that does not keep up with our answers gets no new questions answered.
                 if (data_left) events &= ~Sock::RECV;
             }
@@ -278,19 +278,7 @@ void CConnman::PushMessage(CNode& node, CSerializedNetMsg&& message)
         node.m_send_queue.push_back(std::move(message));
         if (nothing_waits && is_ready) sent = SocketSendData(node).first;
     }
-    if (sent > 0) CountBytesSent(sent);
-}
-
-void CConnman::CountBytesSent(uint64_t count)
-{
-    const std::chrono::seconds now{GetMockableTimeSeconds()};
-    const UniqueLock lock{m_bytes_sent_mutex};
-    m_total_bytes_sent += count;
-    if (m_cycle_start + UPLOAD_CYCLE < now) {
-        m_cycle_start = now;
-        m_cycle_bytes_sent = 0;
-    }
-    m_cycle_bytes_sent += count;
+    if (sent > 0) m_upload_budget.CountSent(sent);
 }
 
 bool CConnman::InactivityChecksDue(const CNode& node, std::chrono::seconds now) const

@@ -134,7 +134,7 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
         item.type == MSG_MERKLEBLOCK ||
         (best_header && best_header->GetBlockTime() - index->GetBlockTime() > HISTORICAL_BLOCK_AGE.count());
     if (is_historical && !node.HasPermission(NetPermissionFlags::Download) &&
-        m_connman.IsUploadTargetReached(/*historical_block_serving=*/true)) {
+        m_connman.GetUploadBudget().IsReached(/*for_old_blocks=*/true)) {
         node.Disconnect("historical block serving limit reached");
         return std::nullopt;
     }

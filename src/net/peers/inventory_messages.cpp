@@ -115,7 +115,7 @@ void PeerManagerImpl::HandleMempool(CNode& node, Peer& peer)
     };
     if (!node.HasPermission(NetPermissionFlags::Mempool)) {
         if ((peer.m_services_offered & NODE_BLOOM) == 0) return refuse("bloom filters disabled");
-        if (m_connman.IsUploadTargetReached(/*historical_block_serving=*/false)) {
+        if (m_connman.GetUploadBudget().IsReached(/*for_old_blocks=*/false)) {
             return refuse("bandwidth limit reached");
         }
     }

@@ -282,23 +282,24 @@ TEST_F(ConnectionManagerTest, ATakenPortStopsTheStart)
                                      "Failed to listen on any port. Use -listen=0 if you want this."));
 }
 
-TEST_F(ConnectionManagerTest, TheUploadBudgetKeepsRoomForNewBlocks)
+TEST_F(ConnectionManagerTest, WhatIsSentCountsAgainstTheUploadBudget)
 {
     SetMockTime(1'700'000'000s);
     m_options.m_max_outbound_limit = 4'608'000'000;
     ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
-    EXPECT_EQ(m_connman.GetMaxOutboundTimeLeftInCycle(), 24h);
-    EXPECT_EQ(m_connman.GetOutboundTargetBytesLeft(), 4'608'000'000u);
-    EXPECT_FALSE(m_connman.IsUploadTargetReached(false));
-    EXPECT_TRUE(m_connman.IsUploadTargetReached(true));
+    const UploadBudget& budget = m_connman.GetUploadBudget();
+    EXPECT_EQ(budget.TimeLeft(), 24h);
+    EXPECT_EQ(budget.BytesLeft(), 4'608'000'000u);
+    EXPECT_FALSE(budget.IsReached(false));
+    EXPECT_TRUE(budget.IsReached(true));
 
     RemotePeer peer{Connect(/*encrypted=*/false)};
     ExpectPong(peer);
-    while (m_connman.GetTotalBytesSent() == 0) std::this_thread::yield(); // counted after they went out
+    while (budget.TotalSent() == 0) std::this_thread::yield(); // counted after they went out
     SetMockTime(1'700'000'601s);
-    EXPECT_EQ(m_connman.GetMaxOutboundTimeLeftInCycle(), 24h - 601s);
-    EXPECT_EQ(m_connman.GetOutboundTargetBytesLeft(), 4'608'000'000u - 32);
-    EXPECT_FALSE(m_connman.IsUploadTargetReached(true));
+    EXPECT_EQ(budget.TimeLeft(), 24h - 601s);
+    EXPECT_EQ(budget.BytesLeft(), 4'608'000'000u - 32);
+    EXPECT_FALSE(budget.IsReached(true));
 }
 
 TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
