@@ -142,11 +142,7 @@ const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const CBlockInde
     const uint256 hash = block.GetBlockHash();
     if (m_compact_block_message.first == hash) return &m_compact_block_message.second;
 
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block;
-    {
-        const UniqueLock lock{m_recent_block_lock};
-        if (m_recent_block_hash == hash) compact_block = m_recent_compact_block;
-    }
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block = m_recent_block.FindCompact(hash);
     if (!compact_block) {
         std::shared_ptr<const CBlock> whole_block = BlockAtHand(hash);
         if (!whole_block) whole_block = ReadBlockForPeer(hash, block.DataFilePos());

@@ -208,13 +208,8 @@ void PeerManagerImpl::ReportHeadersPresync()
 
 void PeerManagerImpl::ActivateRecentBlock()
 {
-    std::shared_ptr<const CBlock> recent_block;
-    {
-        const UniqueLock lock{m_recent_block_lock};
-        recent_block = m_recent_block;
-    }
     BlockValidationState state;
-    if (!m_chainman.GetActiveChainstate().ActivateBestChain(state, recent_block)) {
+    if (!m_chainman.GetActiveChainstate().ActivateBestChain(state, m_recent_block.Get())) {
         LOG_DEBUG(LogCategory::NET, "failed to activate chain (%s)\n", state.ToString());
     }
 }

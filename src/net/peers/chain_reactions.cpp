@@ -105,11 +105,11 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
     // Others are announced once they are the tip.
     const bool is_announced_now =
         index->nHeight >= m_chain_params.consensus.segwitHeight && block->vtx.size() <= MAX_COMPACT_BLOCK_TXS;
-    if (!is_announced_now) return RememberRecentBlock(hash, block, nullptr);
+    if (!is_announced_now) return m_recent_block.Set(hash, block, nullptr);
 
     const auto compact_block =
         std::make_shared<const CBlockHeaderAndShortTxIDs>(*block, FastRandomGenerator{}.Rand64());
-    RememberRecentBlock(hash, block, compact_block);
+    m_recent_block.Set(hash, block, compact_block);
 
     CSerializedNetMsg message; // made for the first peer that wants it
     m_connman.ForEachNode([&](CNode& node) {
@@ -127,20 +127,4 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
         m_connman.PushMessage(node, CSerializedNetMsg{message});
         state.m_best_header_sent = index;
     });
-}
-
-void PeerManagerImpl::RememberRecentBlock(
-    const uint256& hash, const std::shared_ptr<const CBlock>& block,
-    const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block)
-{
-    auto transactions = std::make_shared<std::map<uint256, TransactionRef>>();
-    for (const TransactionRef& tx : block->vtx) {
-        transactions->emplace(tx->GetHash(), tx);
-        transactions->emplace(tx->GetWitnessHash(), tx);
-    }
-    const UniqueLock lock{m_recent_block_lock};
-    m_recent_block_hash = hash;
-    m_recent_block = block;
-    m_recent_compact_block = compact_block;
-    m_recent_block_txs = std::move(transactions);
 }

@@ -71,11 +71,7 @@ TransactionRef PeerManagerImpl::FindRelayTransaction(const TxRelayState& tx_rela
         last_sequence = tx_relay.m_last_inv_mempool_sequence;
     }
     if (TransactionRef tx = m_mempool.InfoForRelay(id, last_sequence).tx) return tx;
-
-    const UniqueLock lock{m_recent_block_lock};
-    if (!m_recent_block_txs) return nullptr;
-    const auto found = m_recent_block_txs->find(id.GetHash());
-    return found == m_recent_block_txs->end() ? nullptr : found->second;
+    return m_recent_block.FindTransaction(id.GetHash());
 }
 
 void PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item)
@@ -169,11 +165,8 @@ bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item,
     if (item.type == MSG_MERKLEBLOCK) {
         SendFilteredBlock(node, peer, *block);
     } else if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
-        std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block;
-        {
-            const UniqueLock lock{m_recent_block_lock};
-            if (m_recent_block_hash == item.hash) compact_block = m_recent_compact_block;
-        }
+        std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block =
+            m_recent_block.FindCompact(item.hash);
         if (!compact_block) {
             compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*block, m_rng.Rand64());
         }
@@ -188,8 +181,7 @@ bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item,
 std::shared_ptr<const CBlock> PeerManagerImpl::BlockAtHand(const uint256& hash)
 {
     if (m_last_read_block.first == hash) return m_last_read_block.second;
-    const UniqueLock lock{m_recent_block_lock};
-    return m_recent_block_hash == hash ? m_recent_block : nullptr;
+    return m_recent_block.Find(hash);
 }
 
 std::shared_ptr<const CBlock> PeerManagerImpl::ReadBlockForPeer(const uint256& hash,

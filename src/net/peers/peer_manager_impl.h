@@ -9,6 +9,7 @@
 #include "net/peer_address.h"
 #include "net/peers/peer_manager.h"
 #include "net/peers/peer_records.h"
+#include "net/relay/recent_block.h"
 #include "policy/packages.h"
 #include "primitives/block.h"
 #include "primitives/transaction.h"
@@ -155,11 +156,6 @@ private:
                         int window_end, const CBlockIndexChain* active_chain, NodeId* staller,
                         std::vector<const CBlockIndex*>& blocks);
     void MaybeSetPeerAsAnnouncingHeaderAndIDs(NodeId peer_id);
-
-    // [chain_reactions.cpp]
-
-    void RememberRecentBlock(const uint256& hash, const std::shared_ptr<const CBlock>& block,
-                             const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block);
 
     // [headers_messages.cpp]
 
@@ -443,12 +439,7 @@ private:
     std::atomic<std::chrono::seconds> m_stalling_timeout{std::chrono::seconds{2}};
     std::atomic<std::chrono::microseconds> m_next_inbound_inventory_time{std::chrono::microseconds{0}};
 
-    // The newest block.
-    Mutex m_recent_block_lock;
-    std::shared_ptr<const CBlock> m_recent_block;
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_recent_compact_block; // null until it is announced so
-    uint256 m_recent_block_hash;
-    std::shared_ptr<const std::map<uint256, TransactionRef>> m_recent_block_txs; // by txid and by wtxid
+    RecentBlock m_recent_block;
 
     // These two only for the thread that processes messages. Of the block announced last, for all peers:
     std::pair<uint256, CSerializedNetMsg> m_compact_block_message;

@@ -1,0 +1,35 @@
+// The newest block, kept at hand: many peers ask for it, or for parts of it, as soon as they hear of it.
+#pragma once
+
+#include "primitives/block.h"
+#include "primitives/transaction.h"
+#include "util/locks.h"
+#include "util/uint256.h"
+
+#include <map>
+#include <memory>
+
+class CBlockHeaderAndShortTxIDs;
+
+// Any thread may use it. Everything is null until there is a block.
+class RecentBlock
+{
+public:
+    // The compact block is null for one that was not announced so.
+    void Set(const uint256& hash, const std::shared_ptr<const CBlock>& block,
+             const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block);
+
+    std::shared_ptr<const CBlock> Get() const;
+    // Both are null for any other block.
+    std::shared_ptr<const CBlock> Find(const uint256& hash) const;
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> FindCompact(const uint256& hash) const;
+    // By txid or by wtxid.
+    TransactionRef FindTransaction(const uint256& id) const;
+
+private:
+    mutable Mutex m_mutex; // guards all below
+    uint256 m_hash;
+    std::shared_ptr<const CBlock> m_block;
+    std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_compact_block;
+    std::map<uint256, TransactionRef> m_transactions;
+};
