@@ -130,8 +130,9 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     }
     // Others are at it, but perhaps we have everything already.
     PartiallyDownloadedBlock partial_block{m_mempool};
-    const bool reconstructed = FindTransactions(partial_block, compact_block) == ReadStatus::OK &&
-                               partial_block.FillBlock(block, {}) == ReadStatus::OK;
+    const bool reconstructed =
+        partial_block.InitData(compact_block, m_extra_transactions.All()) == ReadStatus::OK &&
+        partial_block.FillBlock(block, {}) == ReadStatus::OK;
     return reconstructed ? CompactBlockUse::RECONSTRUCTED : CompactBlockUse::NONE;
 }
 
@@ -151,7 +152,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
         request->m_partial_block = std::make_unique<PartiallyDownloadedBlock>(m_mempool);
     }
     PartiallyDownloadedBlock& partial_block = *request->m_partial_block;
-    const ReadStatus status = FindTransactions(partial_block, compact_block);
+    const ReadStatus status = partial_block.InitData(compact_block, m_extra_transactions.All());
     if (status == ReadStatus::INVALID) {
         RemoveBlockRequest(hash, peer.m_id);
         Misbehaving(peer, "invalid compact block");
@@ -180,13 +181,6 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
         RemoveBlockRequest(hash, peer.m_id);
     }
     return CompactBlockUse::NONE;
-}
-
-ReadStatus PeerManagerImpl::FindTransactions(PartiallyDownloadedBlock& partial_block,
-                                             const CBlockHeaderAndShortTxIDs& compact_block)
-{
-    const UniqueLock lock{m_tx_download_lock};
-    return partial_block.InitData(compact_block, m_extra_txns);
 }
 
 void PeerManagerImpl::RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash)

@@ -9,6 +9,7 @@
 #include "net/peer_address.h"
 #include "net/peers/peer_manager.h"
 #include "net/peers/peer_records.h"
+#include "net/relay/extra_transactions.h"
 #include "net/relay/recent_block.h"
 #include "policy/packages.h"
 #include "primitives/block.h"
@@ -273,8 +274,6 @@ private:
     CompactBlockUse DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
                                          const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
                                          bool is_first);
-    ReadStatus FindTransactions(PartiallyDownloadedBlock& partial_block,
-                                const CBlockHeaderAndShortTxIDs& compact_block);
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
     void SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block, const BlockTxnRequest& request);
@@ -294,7 +293,6 @@ private:
                                                       bool first_time_failure);
     void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result);
     static void MarkTxKnown(const Peer& peer, const uint256& id);
-    void AddExtraTransaction(const TransactionRef& tx);
     // In ten to fifteen minutes, and then again and again.
     void ScheduleInitialBroadcast(CScheduler& scheduler);
     // Announces what this node sent itself and no peer has fetched yet.
@@ -440,15 +438,12 @@ private:
     std::atomic<std::chrono::microseconds> m_next_inbound_inventory_time{std::chrono::microseconds{0}};
 
     RecentBlock m_recent_block;
+    ExtraTransactions m_extra_transactions{m_options.max_extra_txs};
 
     // These two only for the thread that processes messages. Of the block announced last, for all peers:
     std::pair<uint256, CSerializedNetMsg> m_compact_block_message;
     // Peers ask for the same block, and for parts of it, one after the other.
     std::pair<uint256, std::shared_ptr<const CBlock>> m_last_read_block;
-
-    // Transactions outside the mempool that a compact block may need, in a ring; with m_tx_download_lock.
-    std::vector<TransactionRef> m_extra_txns;
-    size_t m_next_extra_txn{0};
 
     Mutex m_presync_lock;
     std::map<NodeId, HeadersPresyncStats> m_presync_stats;

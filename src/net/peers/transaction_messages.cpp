@@ -139,7 +139,7 @@ void PeerManagerImpl::ProcessValidTx(NodeId peer_id, const TransactionRef& tx,
               tx->GetHash().ToString(), tx->GetWitnessHash().ToString(), m_mempool.size(),
               m_mempool.DynamicMemoryUsage() / 1000);
     AnnounceTransaction(tx->GetHash(), tx->GetWitnessHash());
-    for (const TransactionRef& old : replaced) AddExtraTransaction(old);
+    for (const TransactionRef& old : replaced) m_extra_transactions.Add(old);
 }
 
 std::optional<PackageToValidate> PeerManagerImpl::ProcessInvalidTx(NodeId peer_id, const TransactionRef& tx,
@@ -150,7 +150,7 @@ std::optional<PackageToValidate> PeerManagerImpl::ProcessInvalidTx(NodeId peer_i
               tx->GetHash().ToString(), tx->GetWitnessHash().ToString(), peer_id, state.ToString());
     RejectedTxOutcome outcome = m_tx_download->MempoolRejectedTx(tx, state, peer_id, first_time_failure);
     if (outcome.m_add_extra_compact_tx && TransactionMemoryUsage(*tx) < MAX_EXTRA_TX_USAGE) {
-        AddExtraTransaction(tx);
+        m_extra_transactions.Add(tx);
     }
     if (const PeerRef peer = GetPeerRef(peer_id)) {
         for (const uint256& parent : outcome.m_unique_parents) MarkTxKnown(*peer, parent);
@@ -181,14 +181,6 @@ void PeerManagerImpl::HandlePackageOutcome(const PackageToValidate& package,
         case MempoolAcceptResult::ResultType::MEMPOOL_ENTRY: break;
         }
     }
-}
-
-void PeerManagerImpl::AddExtraTransaction(const TransactionRef& tx)
-{
-    if (m_options.max_extra_txs == 0) return;
-    if (m_extra_txns.empty()) m_extra_txns.resize(m_options.max_extra_txs);
-    m_extra_txns[m_next_extra_txn] = tx;
-    m_next_extra_txn = (m_next_extra_txn + 1) % m_options.max_extra_txs;
 }
 
 // ---- Transactions of this node that nobody has fetched yet ----
