@@ -186,6 +186,35 @@ bilingual_str CreationOptionsError(const WalletDatabaseOptions& options)
     return {};
 }
 
+// Settles what the file of a new wallet is and holds from its first moment: whenever the program ends, there
+// is either none or the wallet that was asked for.
+bool DescribeNewFile(const ArgsManager& args, WalletDatabaseOptions& options, WalletDatabaseStatus& status,
+                     bilingual_str& error)
+{
+    if (options.creation_flags & WALLET_FLAG_DESCRIPTORS) {
+        options.required_format = WalletFileFormat::Sqlite;
+    } else if (args.OptionBool("-swapbdbendian", false)) {
+        options.required_format = WalletFileFormat::BerkeleySwapped;
+    }
+    status = WalletDatabaseStatus::CreateFailed;
+    error = CreationOptionsError(options);
+    if (!error.untranslated.empty()) return false;
+
+    std::optional<CMasterKey> record;
+    if (!options.creation_passphrase.empty()) {
+        status = WalletDatabaseStatus::EncryptFailed;
+        // The wallet finds it when it is unlocked.
+        SecureBytes master_key;
+        record = MakeMasterKey(options.creation_passphrase, master_key);
+        if (!record) {
+            error = Text(Tr("Error: Wallet created but failed to encrypt."));
+            return false;
+        }
+    }
+    options.first_records = FirstRecords(options.creation_flags, record ? &*record : nullptr);
+    return true;
+}
+
 // The first unlock makes the keys. Leaves the wallet locked.
 bool MakeKeysUnderPassphrase(CWallet& wallet, const SecureText& passphrase, WalletDatabaseStatus& status,
                              bilingual_str& error)
@@ -373,30 +402,7 @@ WalletRef CreateWallet(WalletContext& context, const std::string& name, std::opt
                        WalletDatabaseOptions& options, WalletDatabaseStatus& status, bilingual_str& error,
                        std::vector<bilingual_str>& warnings)
 {
-    if (options.creation_flags & WALLET_FLAG_DESCRIPTORS) {
-        options.required_format = WalletFileFormat::Sqlite;
-    } else if (context.args->OptionBool("-swapbdbendian", false)) {
-        options.required_format = WalletFileFormat::BerkeleySwapped;
-    }
-    error = CreationOptionsError(options);
-    if (!error.untranslated.empty()) {
-        status = WalletDatabaseStatus::CreateFailed;
-        return nullptr;
-    }
-    const bool encrypted = !options.creation_passphrase.empty();
-    std::optional<CMasterKey> master_key;
-    if (encrypted) {
-        SecureBytes ignored;
-        master_key = MakeMasterKey(options.creation_passphrase, ignored);
-        if (!master_key) {
-            error = Text(Tr("Error: Wallet created but failed to encrypt."));
-            status = WalletDatabaseStatus::EncryptFailed;
-            return nullptr;
-        }
-    }
-    // Whenever the program ends from here on, the file is either none or the wallet that was asked for.
-    options.first_records = FirstRecords(options.creation_flags, master_key ? &*master_key : nullptr);
-
+    if (!DescribeNewFile(*context.args, options, status, error)) return nullptr;
     const fs::path path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
     std::error_code ignored;
     const bool is_new = !fs::exists(path, ignored);
