@@ -2,7 +2,13 @@
 
 #include "system/fast_random.h"
 
-HashKeys::HashKeys() : k0{FastRandomGenerator{}.Rand64()}, k1{FastRandomGenerator{}.Rand64()} {}
+HashKeys::HashKeys()
+{
+    // Every block has containers of its own, and a new generator asks the random pool first.
+    thread_local FastRandomGenerator random;
+    k0 = random.Rand64();
+    k1 = random.Rand64();
+}
 
 OutpointSipHasher::OutpointSipHasher(bool deterministic)
     : m_keys{deterministic ? HashKeys{0x8E819F2607A18DE6, 0xF4020D2E3983B0EB} : HashKeys{}}
