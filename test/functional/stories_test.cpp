@@ -5,12 +5,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <map>
 #include <random>
 #include <set>
+#include <stdexcept>
 #include <string>
+#include <thread>
 #include <tuple>
 #include <vector>
 
@@ -203,4 +206,53 @@ TEST(Stories, TwoPeoplePayEachOtherThroughAReorganisation)
     }
     EXPECT_GT(fees, 0);
     EXPECT_EQ(Balance(anna, "w") + Balance(ben, "w"), all - fees);
+}
+
+TEST(Stories, AWalletKilledAtWorkOwnsAllThatItPromised)
+{
+    NodeProcess node{{"-fallbackfee=0.0001"}};
+    node.CallWithParams("createwallet", Json(R"({"wallet_name":"w","load_on_startup":true})"));
+    node.Mine(5, NewAddress(node, "w").c_str());
+    node.Mine(100);
+    // So that the blocks are on the disk.
+    node.Stop();
+    node.Start();
+
+    const auto is_encrypted = [&] { return node.Call("getwalletinfo").Find("unlocked_until") != nullptr; };
+    const auto unlock = [&] { node.Call("walletpassphrase", "secret", 1000); };
+    std::vector<std::string> addresses;
+    std::vector<std::string> payments;
+    std::mt19937 dice{1};
+    constexpr int KILLS = 8;
+    for (int i = 0; i < KILLS; ++i) {
+        std::thread work{[&] {
+            try {
+                if (i > KILLS / 2 && !is_encrypted()) node.Call("encryptwallet", "secret");
+                if (is_encrypted()) unlock();
+                while (true) {
+                    addresses.push_back(NewAddress(node, "w"));
+                    payments.push_back(node.Call("sendtoaddress", addresses.back(), 1).get_str());
+                    node.Call("keypoolrefill");
+                }
+            } catch (const std::runtime_error&) {
+                // The node is gone.
+            }
+        }};
+        std::this_thread::sleep_for(std::chrono::milliseconds{std::uniform_int_distribution{0, 400}(dice)});
+        node.Kill();
+        work.join();
+        node.Start();
+    }
+
+    if (!is_encrypted()) node.Call("encryptwallet", "secret");
+    unlock();
+    EXPECT_GT(addresses.size(), 0u);
+    for (const std::string& address : addresses) {
+        EXPECT_EQ(node.Call("dumpquorvanep2qrseed", address)["address"].get_str(), address);
+    }
+    for (const std::string& txid : payments) EXPECT_NO_THROW(node.Call("gettransaction", txid)) << txid;
+    node.Mine(1);
+    const std::string balance = node.Call("getbalance").get_number_text();
+    node.Call("rescanblockchain");
+    EXPECT_EQ(node.Call("getbalance").get_number_text(), balance);
 }
