@@ -225,11 +225,13 @@ UniValue SendAll(const RPCCall& call)
     }
     DivideRemainder(tx, recipients.without_amount, value - assigned, wallet->chain().relayDustFeeRate());
 
+    const LockedOutputs locked_before = wallet->ListLockedOutputs();
     const UniValue* const lock_inputs = options.Find("lock_unspents");
     if (lock_inputs && lock_inputs->get_bool()) {
         for (const CTxIn& input : tx.vin) wallet->LockOutput(input.prevout);
     }
-    return FinishSpend(*wallet, options, tx);
+    return FinishOrUnlock(*wallet, CTransaction{tx}, locked_before,
+                          [&] { return FinishSpend(*wallet, options, tx); });
 }
 
 std::vector<RPCArg> SendAllOptions()

@@ -56,6 +56,12 @@ BuiltTransaction Fund(CWallet& wallet, CMutableTransaction tx, const std::vector
     return FundTransaction(wallet, tx, recipients, options, settings, override_min_fee);
 }
 
+LockedOutputs LockedCoins(const CWallet& wallet)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    return wallet.ListLockedOutputs();
+}
+
 // ---- send ----
 
 UniValue Send(const RPCCall& call)
@@ -70,9 +76,11 @@ UniValue Send(const RPCCall& call)
     const auto recipients = ReadRecipients(outputs, options["subtract_fee_from_outputs"]);
     const CMutableTransaction tx =
         BuildRawTransaction(options["inputs"], outputs, options["locktime"], replaceable);
+    const LockedOutputs locked_before = LockedCoins(*wallet);
     const BuiltTransaction funded =
         Fund(*wallet, tx, recipients, UniValue{options["inputs"]}, options, false);
-    return FinishSpend(*wallet, options, CMutableTransaction{*funded.tx});
+    return FinishOrUnlock(*wallet, *funded.tx, locked_before,
+                          [&] { return FinishSpend(*wallet, options, CMutableTransaction{*funded.tx}); });
 }
 
 const std::string& AddInputsHint()
@@ -160,18 +168,20 @@ UniValue CreateFundedPsbt(const RPCCall& call)
     const UniValue& outputs = call["outputs"];
     const CMutableTransaction tx = BuildRawTransaction(inputs, outputs, call["locktime"], replaceable);
     const auto recipients = ReadRecipients(outputs, options["subtractFeeFromOutputs"]);
+    const LockedOutputs locked_before = LockedCoins(*wallet);
     const BuiltTransaction funded = Fund(*wallet, tx, recipients, inputs, options, true);
-
-    Psbt psbt{CMutableTransaction{*funded.tx}};
-    bool complete = true;
-    const auto error =
-        wallet->FillPsbt(psbt, complete, SIGHASH_ALL, false, call.ArgOrDefault<bool>("bip32derivs"));
-    if (error) throw JSONRPCPsbtErrorObject(*error);
-    UniValue result = UniValue::Object();
-    result.Add("psbt", PsbtToBase64(psbt));
-    result.Add("fee", AmountToUniv(funded.fee));
-    result.Add("changepos", funded.change_pos ? static_cast<int64_t>(*funded.change_pos) : -1);
-    return result;
+    return FinishOrUnlock(*wallet, *funded.tx, locked_before, [&] {
+        Psbt psbt{CMutableTransaction{*funded.tx}};
+        bool complete = true;
+        const auto error =
+            wallet->FillPsbt(psbt, complete, SIGHASH_ALL, false, call.ArgOrDefault<bool>("bip32derivs"));
+        if (error) throw JSONRPCPsbtErrorObject(*error);
+        UniValue result = UniValue::Object();
+        result.Add("psbt", PsbtToBase64(psbt));
+        result.Add("fee", AmountToUniv(funded.fee));
+        result.Add("changepos", funded.change_pos ? static_cast<int64_t>(*funded.change_pos) : -1);
+        return result;
+    });
 }
 
 std::vector<RPCArg> FundedPsbtOptions()
@@ -237,6 +247,20 @@ UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTra
     }
     result.Add("complete", complete);
     return result;
+}
+
+UniValue FinishOrUnlock(CWallet& wallet, const CTransaction& tx, const LockedOutputs& locked_before,
+                        const std::function<UniValue()>& finish)
+{
+    try {
+        return finish();
+    } catch (...) {
+        const UniqueLock lock{wallet.m_wallet_mutex};
+        for (const CTxIn& input : tx.vin) {
+            if (!locked_before.contains(input.prevout)) wallet.UnlockOutput(input.prevout);
+        }
+        throw;
+    }
 }
 
 std::vector<RPCResult> FinishSpendResult()

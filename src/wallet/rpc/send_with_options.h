@@ -2,8 +2,10 @@
 
 #include "primitives/transaction.h"
 #include "rpc/framework/method_description.h"
+#include "wallet/address_book.h"
 #include "json/univalue.h"
 
+#include <functional>
 #include <vector>
 
 namespace wallet {
@@ -14,5 +16,8 @@ class CWallet;
 // transaction back instead, and so do missing signatures.
 UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTransaction& tx);
 std::vector<RPCResult> FinishSpendResult();
+// The answer of `finish`. If it fails, inputs that were free before the method began are free again.
+UniValue FinishOrUnlock(CWallet& wallet, const CTransaction& tx, const LockedOutputs& locked_before,
+                        const std::function<UniValue()>& finish);
 
 } // namespace wallet

@@ -91,6 +91,23 @@ TEST_F(SpendingMethods, P2QRCoinsNeverGoIntoAPsbt)
     EXPECT_EQ(CallError(psbtbumpfee(), "[" + paid.Write() + "]"), P2QR_IN_PSBT);
 }
 
+TEST_F(SpendingMethods, ARefusedPaymentLocksNoCoins)
+{
+    const COutPoint locked_before = AddCoin(1);
+    const auto locked = [&] {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        return wallet->ListLockedOutputs();
+    };
+    Call(lockunspent(), R"([false, [{"txid": ")" + locked_before.hash.GetHex() + R"(", "vout": 0}]])");
+    const std::string options = R"({"lock_unspents": true})";
+    EXPECT_EQ(CallError(send(), "[" + Pay1() + ", null, null, null, " + options + "]"), P2QR_IN_PSBT);
+    EXPECT_EQ(CallError(sendall(), R"([[")" + payee + R"("], null, null, null, )" + options + "]"),
+              P2QR_IN_PSBT);
+    EXPECT_EQ(CallError(walletcreatefundedpsbt(), "[[], " + Pay1() + R"(, 0, {"lockUnspents": true}])"),
+              P2QR_IN_PSBT);
+    EXPECT_EQ(locked(), LockedOutputs{locked_before});
+}
+
 TEST_F(SpendingMethods, SendReadsItsFeeFromOnePlace)
 {
     EXPECT_EQ(CallError(send(), "[" + Pay1() + R"(, 6, "economical", null, {"conf_target": 6}])"),
