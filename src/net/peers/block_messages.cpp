@@ -190,19 +190,8 @@ void PeerManagerImpl::HandleHeaders(CNode& node, Peer& peer, DataStream& payload
         ReadCompactSize(payload); // the number of transactions that follow: none
     }
     ProcessHeadersMessage(node, peer, std::move(headers), /*via_compact_block=*/false);
-    if (m_presync_should_signal.exchange(false)) ReportHeadersPresync();
-}
-
-void PeerManagerImpl::ReportHeadersPresync()
-{
-    HeadersPresyncStats best;
-    {
-        const UniqueLock lock{m_presync_lock};
-        const auto found = m_presync_stats.find(m_presync_best_peer);
-        if (found != m_presync_stats.end()) best = found->second;
-    }
-    if (const auto& last_header = best.second) {
-        m_chainman.ReportHeadersPresync(best.first, last_header->first, last_header->second);
+    if (const auto news = m_presync_progress.TakeNews()) {
+        m_chainman.ReportHeadersPresync(news->work, news->position->height, news->position->time);
     }
 }
 

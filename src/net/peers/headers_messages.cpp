@@ -178,27 +178,17 @@ bool PeerManagerImpl::IsContinuationOfLowWorkHeadersSync(Peer& peer, CNode& node
 void PeerManagerImpl::EndHeadersPresync(Peer& peer)
 {
     peer.m_headers_sync.reset();
-    const UniqueLock lock{m_presync_lock};
-    m_presync_stats.erase(peer.m_id);
+    m_presync_progress.Forget(peer.m_id);
 }
 
 void PeerManagerImpl::NotePresyncProgress(const Peer& peer)
 {
     const HeadersSyncState& sync = *peer.m_headers_sync;
-    const bool is_first_phase = sync.GetState() == HeadersSyncState::State::PRESYNC;
     HeadersPresyncStats stats{sync.GetPresyncWork(), std::nullopt};
-    if (is_first_phase) stats.second.emplace(sync.GetPresyncHeight(), sync.GetPresyncTime());
-
-    const UniqueLock lock{m_presync_lock};
-    m_presync_stats[peer.m_id] = stats;
-    auto best = m_presync_stats.find(m_presync_best_peer);
-    if (best == m_presync_stats.end()) {
-        // The leading peer is gone.
-        best = std::ranges::max_element(m_presync_stats, {}, [](const auto& entry) { return entry.second; });
+    if (sync.GetState() == HeadersSyncState::State::PRESYNC) {
+        stats.position = {sync.GetPresyncHeight(), sync.GetPresyncTime()};
     }
-    if (stats > best->second) best = m_presync_stats.find(peer.m_id);
-    m_presync_best_peer = best->first;
-    if (m_presync_best_peer == peer.m_id && is_first_phase) m_presync_should_signal = true;
+    m_presync_progress.Update(peer.m_id, stats);
 }
 
 // ---- Headers that go on from known ones, or do not ----

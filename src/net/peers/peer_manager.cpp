@@ -92,10 +92,7 @@ void PeerManagerImpl::FinalizeNode(const CNode& node)
     if (node.m_successfully_connected && !node.IsInbound() && !node.IsBlockRelayOnly()) {
         m_addrman.MarkConnected(node.m_addr);
     }
-    {
-        const UniqueLock lock{m_presync_lock};
-        m_presync_stats.erase(node.m_id);
-    }
+    m_presync_progress.Forget(node.m_id);
     LOG_DEBUG(LogCategory::NET, "Cleared nodestate for peer=%d\n", node.m_id);
 }
 

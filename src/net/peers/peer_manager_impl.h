@@ -10,6 +10,7 @@
 #include "net/peers/peer_manager.h"
 #include "net/peers/peer_records.h"
 #include "net/relay/extra_transactions.h"
+#include "net/relay/presync_progress.h"
 #include "net/relay/recent_block.h"
 #include "policy/packages.h"
 #include "primitives/block.h"
@@ -41,18 +42,12 @@ class FeeFilterQuantizer;
 class TimeOffsets;
 class TxDownloadManager;
 class TxReconciliationTracker;
-class PartiallyDownloadedBlock;
 enum class BlockFilterType : uint8_t;
-enum class ReadStatus;
 struct BlockTxnRequest;
 struct BlockTxns;
 struct ChainParams;
 struct PackageMempoolAcceptResult;
 struct PackageToValidate;
-
-// How far the headers of a peer's low-work chain have been followed: by work, then height and time of the
-// last one, which are known in the first phase only.
-using HeadersPresyncStats = std::pair<arith_uint256, std::optional<std::pair<int64_t, uint32_t>>>;
 
 // Locks are taken in this order: cs_main, m_tx_download_lock, the mempool's, m_peer_mutex, those of a peer.
 // Nobody is called with m_peer_mutex held.
@@ -248,7 +243,6 @@ private:
     const CBlockIndex* FirstBlockAfter(const CBlockLocator& locator) const;
     // From this block on, if there is one. Needs cs_main.
     void SendHeaders(CNode& node, const CBlockIndex* block, const uint256& stop_hash);
-    void ReportHeadersPresync();
     // Peers may know of a block before it is the tip, and then ask for it. Without cs_main.
     void ActivateRecentBlock();
 
@@ -439,16 +433,12 @@ private:
 
     RecentBlock m_recent_block;
     ExtraTransactions m_extra_transactions{m_options.max_extra_txs};
+    HeadersPresyncProgress m_presync_progress;
 
     // These two only for the thread that processes messages. Of the block announced last, for all peers:
     std::pair<uint256, CSerializedNetMsg> m_compact_block_message;
     // Peers ask for the same block, and for parts of it, one after the other.
     std::pair<uint256, std::shared_ptr<const CBlock>> m_last_read_block;
-
-    Mutex m_presync_lock;
-    std::map<NodeId, HeadersPresyncStats> m_presync_stats;
-    NodeId m_presync_best_peer{-1};
-    std::atomic<bool> m_presync_should_signal{false}; // there is progress to show
 
     // Shared by all blocks that are read ahead, and so counts them.
     const std::shared_ptr<const int> m_read_ahead_mark{std::make_shared<int>()};
