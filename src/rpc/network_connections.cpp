@@ -145,12 +145,12 @@ RPCHelpMan addnode()
                 connman.OpenNetworkConnection(CAddress{}, /*count_failure=*/false, SemaphoreGrant{},
                                               node.c_str(), ConnectionType::MANUAL, use_v2);
             } else if (command == "remove") {
-                if (!connman.RemoveAddedNode(node)) {
+                if (!connman.GetAddedNodes().Remove(node)) {
                     throw JSONRPCErrorObject(
                         RPC_CLIENT_NODE_NOT_ADDED,
                         "Error: Node could not be removed. It has not been added previously.");
                 }
-            } else if (!connman.AddNode({node, use_v2})) {
+            } else if (!connman.GetAddedNodes().Add({node, use_v2})) {
                 throw JSONRPCErrorObject(RPC_CLIENT_NODE_ALREADY_ADDED, "Error: Node already added");
             }
             return {};

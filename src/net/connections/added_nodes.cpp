@@ -1,107 +1,52 @@
-// The peers that the operator wants to be connected to at all times (-addnode).
-#include "net/connections/connection_manager.h"
-
-#include "net/name_lookup.h"
+#include "net/connections/added_nodes.h"
 
 #include <algorithm>
 
-namespace {
-
-constexpr std::chrono::milliseconds PAUSE_BETWEEN_ATTEMPTS{500};
-constexpr std::chrono::seconds PAUSE_WHEN_ALL_CONNECTED{2};
-constexpr std::chrono::seconds PAUSE_AFTER_ATTEMPTS{60};
-
-} // namespace
-
-bool CConnman::AddNode(const AddedNodeEntry& entry)
+void AddedNodes::AddAll(const std::vector<std::string>& texts, bool use_v2)
 {
-    const auto resolve = [this](const std::string& text) {
-        return LookupNumericService(text, DefaultPortFor(text));
-    };
-    const CService service{resolve(entry.m_text)};
-    const UniqueLock lock{m_added_nodes_mutex};
-    for (const AddedNodeEntry& present : m_added_nodes) {
+    const UniqueLock lock{m_mutex};
+    for (const std::string& text : texts) m_entries.push_back({text, use_v2});
+}
+
+bool AddedNodes::Add(const AddedNodeEntry& entry)
+{
+    const CService address{m_read_address(entry.m_text)};
+    const UniqueLock lock{m_mutex};
+    for (const AddedNodeEntry& present : m_entries) {
         if (present.m_text == entry.m_text) return false;
-        if (service.IsValid() && resolve(present.m_text) == service) return false;
+        if (address.IsValid() && m_read_address(present.m_text) == address) return false;
     }
-    m_added_nodes.push_back(entry);
+    m_entries.push_back(entry);
     return true;
 }
 
-bool CConnman::RemoveAddedNode(std::string_view text)
+bool AddedNodes::Remove(std::string_view text)
 {
-    const UniqueLock lock{m_added_nodes_mutex};
-    const auto entry = std::ranges::find(m_added_nodes, text, &AddedNodeEntry::m_text);
-    if (entry == m_added_nodes.end()) return false;
-    m_added_nodes.erase(entry);
+    const UniqueLock lock{m_mutex};
+    const auto entry = std::ranges::find(m_entries, text, &AddedNodeEntry::m_text);
+    if (entry == m_entries.end()) return false;
+    m_entries.erase(entry);
     return true;
 }
 
-bool CConnman::IsAddedNodeAddress(const CAddress& address) const
+bool AddedNodes::IsEmpty() const
+{
+    const UniqueLock lock{m_mutex};
+    return m_entries.empty();
+}
+
+bool AddedNodes::Contains(const CService& address) const
 {
     const std::string host{address.ToAddrString()};
     const std::string host_and_port{address.ToAddrPortString()};
-    const UniqueLock lock{m_added_nodes_mutex};
-    return std::ranges::any_of(m_added_nodes, [&](const AddedNodeEntry& entry) {
+    const UniqueLock lock{m_mutex};
+    return std::ranges::any_of(m_entries, [&](const AddedNodeEntry& entry) {
         return entry.m_text == host || entry.m_text == host_and_port;
     });
 }
 
-std::vector<AddedNodeStatus> CConnman::GetAddedNodeInfo(bool include_connected) const
+std::vector<AddedNodeEntry> AddedNodes::All() const
 {
-    std::vector<AddedNodeEntry> entries;
-    {
-        const UniqueLock lock{m_added_nodes_mutex};
-        entries = m_added_nodes;
-    }
-    struct Connected {
-        CService service;
-        bool is_inbound;
-    };
-    std::map<CService, Connected> by_service;
-    std::map<std::string, Connected> by_name;
-    {
-        const UniqueLock lock{m_nodes_mutex};
-        for (const CNode* node : m_nodes) {
-            const Connected connected{node->m_addr, node->IsInbound()};
-            if (node->m_addr.IsValid()) by_service.insert_or_assign(node->m_addr, connected);
-            by_name.insert_or_assign(node->m_addr_name, connected);
-        }
-    }
-
-    const auto find_in = [](const auto& nodes, const auto& key) {
-        const auto found = nodes.find(key);
-        return found == nodes.end() ? nullptr : &found->second;
-    };
-    std::vector<AddedNodeStatus> result;
-    for (const AddedNodeEntry& entry : entries) {
-        const CService service{
-            ToCJDNSIfReachable(LookupNumericService(entry.m_text, DefaultPortFor(entry.m_text)))};
-        const Connected* const connected =
-            service.IsValid() ? find_in(by_service, service) : find_in(by_name, entry.m_text);
-        if (!connected) {
-            result.push_back({entry, CService{}, false, false});
-        } else if (include_connected) {
-            result.push_back({entry, connected->service, true, connected->is_inbound});
-        }
-    }
-    return result;
-}
-
-void CConnman::ThreadOpenAddedConnections()
-{
-    while (true) {
-        SemaphoreGrant grant{*m_manual_slots};
-        const std::vector<AddedNodeStatus> missing{GetAddedNodeInfo(/*include_connected=*/false)};
-        for (const AddedNodeStatus& status : missing) {
-            OpenNetworkConnection(CAddress{}, false, std::move(grant), status.m_entry.m_text.c_str(),
-                                  ConnectionType::MANUAL, status.m_entry.m_use_v2);
-            if (!m_interrupt_net.SleepFor(PAUSE_BETWEEN_ATTEMPTS)) return;
-            grant = SemaphoreGrant{*m_manual_slots, /*try_only=*/true};
-            if (!grant) break;
-        }
-        RetryQueuedReconnections();
-        const auto pause = missing.empty() ? PAUSE_WHEN_ALL_CONNECTED : PAUSE_AFTER_ATTEMPTS;
-        if (!m_interrupt_net.SleepFor(pause)) return;
-    }
+    const UniqueLock lock{m_mutex};
+    return m_entries;
 }

@@ -75,12 +75,7 @@ void CConnman::Init(const Options& options)
     m_upload_budget.SetLimit(options.m_max_outbound_limit);
     m_whitelisted_incoming = options.m_whitelisted_incoming;
     m_whitelisted_outgoing = options.m_whitelisted_outgoing;
-    {
-        const UniqueLock lock{m_added_nodes_mutex};
-        for (const std::string& text : options.m_added_nodes) {
-            m_added_nodes.push_back({text, HasLocalService(NODE_P2P_V2)});
-        }
-    }
+    m_added_nodes.AddAll(options.m_added_nodes, HasLocalService(NODE_P2P_V2));
     m_onion_binds = options.m_onion_binds;
     m_whitelist_forcerelay = options.m_whitelist_forcerelay;
     m_whitelist_relay = options.m_whitelist_relay;

@@ -4,6 +4,7 @@
 #include "crypto/siphash.h"
 #include "net/addrman/addrman.h"
 #include "net/addrman/ban_list.h"
+#include "net/connections/added_nodes.h"
 #include "net/connections/connection_types.h"
 #include "net/connections/message_processor.h"
 #include "net/connections/peer_connection.h"
@@ -58,12 +59,6 @@ inline constexpr std::chrono::seconds DEFAULT_PEER_CONNECT_TIMEOUT{60};
 
 // What this node calls itself in its "version" messages; set once at start.
 extern std::string g_user_agent;
-
-// A peer to which the operator wants a connection at all times.
-struct AddedNodeEntry {
-    std::string m_text; // as given: an address or a name, with or without a port
-    bool m_use_v2;
-};
 
 struct AddedNodeStatus {
     AddedNodeEntry m_entry;
@@ -193,9 +188,7 @@ public:
 
     // ---- Added nodes ----
 
-    // False when the same text or address is there already.
-    bool AddNode(const AddedNodeEntry& entry);
-    bool RemoveAddedNode(std::string_view text);
+    AddedNodes& GetAddedNodes() { return m_added_nodes; }
     std::vector<AddedNodeStatus> GetAddedNodeInfo(bool include_connected) const;
 
     // ---- Addresses ----
@@ -273,6 +266,8 @@ private:
     uint64_t CalculateKeyedNetGroup(const CNetAddr& address) const;
     uint64_t MakeLocalNonce(NodeId id) const;
     uint16_t DefaultPortFor(std::string_view name) const;
+    // Invalid for a name.
+    CService ReadNumericAddress(const std::string& text) const;
     bool FindNodeByName(std::string_view name) const;
     bool FindNodeByAddress(const CNetAddr& address) const;
     bool FindNodeByService(const CService& service) const;
@@ -322,8 +317,7 @@ private:
     int QueryDnsSeed(const std::string& seed, FastRandomGenerator& random);
     int CountFullOutboundConnected() const;
 
-    // [added_nodes.cpp]
-    bool IsAddedNodeAddress(const CAddress& address) const;
+    // [added_connections.cpp]
     void ThreadOpenAddedConnections();
 
     // [message_threads.cpp]
@@ -385,8 +379,7 @@ private:
     std::vector<CNode*> m_nodes;
     std::array<uint32_t, NET_MAX> m_network_conn_counts{}; // full-relay and manual connections
 
-    mutable Mutex m_added_nodes_mutex;
-    std::vector<AddedNodeEntry> m_added_nodes;
+    AddedNodes m_added_nodes{[this](const std::string& text) { return ReadNumericAddress(text); }};
 
     Mutex m_addr_fetches_mutex;
     std::deque<std::string> m_addr_fetches;

@@ -386,6 +386,11 @@ uint16_t CConnman::DefaultPortFor(std::string_view name) const
     return m_params.defaultPort;
 }
 
+CService CConnman::ReadNumericAddress(const std::string& text) const
+{
+    return LookupNumericService(text, DefaultPortFor(text));
+}
+
 bool CConnman::FindNodeByName(std::string_view name) const
 {
     const UniqueLock lock{m_nodes_mutex};

@@ -166,9 +166,7 @@ void CConnman::AddFixedSeedsIfNeeded(OutboundState& state)
     if (networks.empty()) return;
 
     const auto nobody_else_tells = [this] {
-        if (m_ask_dns_seeds || m_has_seed_nodes) return false;
-        const UniqueLock lock{m_added_nodes_mutex};
-        return m_added_nodes.empty();
+        return !m_ask_dns_seeds && !m_has_seed_nodes && m_added_nodes.IsEmpty();
     };
     if (Now() > state.start + FIXED_SEEDS_WAIT) {
         LOG_INFO(
@@ -356,7 +354,7 @@ CAddress CConnman::ChooseAddress(const OutboundPlan& plan, const OutboundCensus&
             IsBadPort(address.GetPort())) {
             continue;
         }
-        if (IsAddedNodeAddress(address)) {
+        if (m_added_nodes.Contains(address)) {
             LOG_DEBUG(LogCategory::NET,
                       "Not making automatic %s%s connection to %s peer selected for manual (addnode) "
                       "connection%s\n",

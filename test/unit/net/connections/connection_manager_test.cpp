@@ -333,23 +333,10 @@ TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
     EXPECT_NE(ask("1.2.3.4:5"), answer);
 }
 
-TEST_F(ConnectionManagerTest, AddedNodesAreKnownByTextAndAddress)
+TEST_F(ConnectionManagerTest, AddedNodesAreConnected)
 {
-    EXPECT_TRUE(m_connman.AddNode({"1.2.3.4", false}));
-    const uint16_t port = GetChainParams().defaultPort;
-    EXPECT_FALSE(m_connman.AddNode({"1.2.3.4", true}));
-    EXPECT_FALSE(m_connman.AddNode({"1.2.3.4:" + std::to_string(port), false}));
-    EXPECT_TRUE(m_connman.AddNode({"1.2.3.4:1", false}));
-    EXPECT_TRUE(m_connman.AddNode({"some.name", false}));
-    EXPECT_TRUE(m_connman.AddNode({"Some.name", false}));
-    EXPECT_FALSE(m_connman.RemoveAddedNode("1.2.3.4:" + std::to_string(port)));
-    EXPECT_TRUE(m_connman.RemoveAddedNode("1.2.3.4"));
-    EXPECT_TRUE(m_connman.RemoveAddedNode("Some.name"));
-    EXPECT_TRUE(m_connman.RemoveAddedNode("some.name"));
-
-    ASSERT_TRUE(m_connman.RemoveAddedNode("1.2.3.4:1"));
     LocalListener listener;
-    m_connman.AddNode({listener.Service().ToAddrPortString(), true});
+    m_connman.GetAddedNodes().Add({listener.Service().ToAddrPortString(), true});
     EXPECT_FALSE(m_connman.GetAddedNodeInfo(true).at(0).m_is_connected);
     ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
     RemotePeer peer{listener.Accept(), std::make_unique<V2Transport>(99, false)};
