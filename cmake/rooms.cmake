@@ -205,7 +205,7 @@ function(quorvane_benchmarks)
                  test/functional/raw_peer.cpp)
   target_include_directories(bench_daemon PRIVATE ${CMAKE_SOURCE_DIR})
   target_compile_definitions(bench_daemon PRIVATE PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin")
-  target_link_libraries(bench_daemon PRIVATE test_support node client benchmark::benchmark
+  target_link_libraries(bench_daemon PRIVATE bench_support node client benchmark::benchmark
                         benchmark::benchmark_main)
   set_target_properties(bench_daemon PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
   add_dependencies(bench_daemon quorvaned)

@@ -1,10 +1,13 @@
+#include "bench/support/chain_files.h"
 #include "primitives/transaction.h"
 #include "system/files.h"
 #include "test/functional/node_blocks.h"
 #include "test/functional/node_process.h"
 #include "test/functional/raw_peer.h"
 #include "test/support/regtest_chain.h"
+#include "test/support/temporary_directory.h"
 #include "util/checks.h"
+#include "util/clock.h"
 
 #include <benchmark/benchmark.h>
 
@@ -13,6 +16,7 @@
 #include <chrono>
 #include <deque>
 #include <filesystem>
+#include <functional>
 #include <future>
 #include <map>
 #include <sstream>
@@ -104,12 +108,13 @@ struct Waits {
     double busy{0}; // the share of the time in which the busiest thread worked
 };
 
-Waits MeasureWaits(NodeProcess& node, RawPeer& peer, Clock::duration time)
+// Until the function says that it is over.
+Waits MeasureWaits(NodeProcess& node, RawPeer& peer, const std::function<bool()>& is_over)
 {
     Waits waits;
     const auto start = Clock::now();
     std::map<std::string, Seconds> worked_before = ThreadTimes(node.Process());
-    while (Clock::now() - start < time) {
+    while (!is_over()) {
         const auto asked = Clock::now();
         peer.Sync();
         const auto heard = Clock::now();
@@ -122,6 +127,12 @@ Waits MeasureWaits(NodeProcess& node, RawPeer& peer, Clock::duration time)
         waits.busy = std::max(waits.busy, (worked - worked_before[thread]) / Seconds{Clock::now() - start});
     }
     return waits;
+}
+
+Waits MeasureWaits(NodeProcess& node, RawPeer& peer, Clock::duration time)
+{
+    const auto end = Clock::now() + time;
+    return MeasureWaits(node, peer, [&] { return Clock::now() > end; });
 }
 
 // What 100 peers and a client notice of 50,000 transactions that have not been announced yet, in
@@ -150,6 +161,34 @@ void AnnounceManyTransactions(benchmark::State& state)
     node.Stop();
 }
 BENCHMARK(AnnounceManyTransactions)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
+
+// Blocks come from a file, the last third of them full, while 100 peers are connected. "ping" and "call" are
+// the longest waits in milliseconds, "block" is the average time for a block.
+void CallWhileBlocksAreImported(benchmark::State& state)
+{
+    constexpr int FULL_BLOCKS = 40;
+    constexpr int HEIGHT = 3 * FULL_BLOCKS + 99;
+    const TemporaryDirectory directory;
+    WriteFullBlocks(directory.Path() / "blocks.dat", FULL_BLOCKS);
+    SetMockTime(0s);
+    std::vector<std::string> options{NO_SELF_CHECKS};
+    options.push_back("-loadblock=" + (directory.Path() / "blocks.dat").string());
+
+    for (auto _ : state) {
+        NodeProcess node{options};
+        const Audience audience{node};
+        RawPeer peer{node.PeerPort()};
+        peer.Handshake();
+        const int first_height = node.Height();
+        const auto start = Clock::now();
+        const Waits waits = MeasureWaits(node, peer, [&] { return node.Height() == HEIGHT; });
+        state.counters["ping"] = waits.longest_ping / Seconds{1ms};
+        state.counters["call"] = waits.longest_call / Seconds{1ms};
+        state.counters["block"] = Seconds{Clock::now() - start} / Seconds{1ms} / (HEIGHT - first_height);
+        node.Stop();
+    }
+}
+BENCHMARK(CallWhileBlocksAreImported)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
 // Calls until the flag is set. Gives the longest wait for an answer.
 Seconds LongestCall(const NodeProcess& node, const char* method, const std::atomic<bool>& done)
