@@ -58,70 +58,13 @@ bool PeerManagerImpl::PeerKnowsBlock(const CNodeState& state, const CBlockIndex&
 
 // ---- Requests ----
 
-bool PeerManagerImpl::IsBlockInFlight(const uint256& hash) const
-{
-    FATAL_CHECK(cs_main.IsHeld());
-    return m_blocks_in_flight.contains(hash);
-}
-
 bool PeerManagerImpl::InFlightFromOutbound(const uint256& hash) const
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const auto [first, last] = m_blocks_in_flight.equal_range(hash);
-    return std::any_of(first, last, [&](const auto& entry) {
-        const PeerRef peer = GetPeerRef(entry.second.first);
+    return std::ranges::any_of(m_block_requests.PeersAskedFor(hash), [&](NodeId peer_id) {
+        const PeerRef peer = GetPeerRef(peer_id);
         return peer && !peer->m_is_inbound;
     });
-}
-
-bool PeerManagerImpl::MarkBlockInFlight(NodeId peer_id, const CBlockIndex& block,
-                                        std::list<InFlightBlock>::iterator* request)
-{
-    FATAL_CHECK(cs_main.IsHeld());
-    const uint256 hash = block.GetBlockHash();
-    CNodeState* state = State(peer_id);
-    FATAL_CHECK(state != nullptr);
-
-    const auto [first, last] = m_blocks_in_flight.equal_range(hash);
-    const auto earlier =
-        std::find_if(first, last, [&](const auto& entry) { return entry.second.first == peer_id; });
-    if (earlier != last) {
-        if (request) *request = earlier->second.second;
-        return false;
-    }
-
-    if (state->m_blocks_in_flight.empty()) {
-        state->m_download_start = MicrosecondsNow();
-        ++m_peers_downloading_from;
-    }
-    state->m_blocks_in_flight.emplace_back(
-        &block, request ? std::make_unique<PartiallyDownloadedBlock>(m_mempool) : nullptr);
-    const auto added = std::prev(state->m_blocks_in_flight.end());
-    m_blocks_in_flight.emplace(hash, std::pair{peer_id, added});
-    if (request) *request = added;
-    return true;
-}
-
-void PeerManagerImpl::RemoveBlockRequest(const uint256& hash, std::optional<NodeId> from_peer)
-{
-    FATAL_CHECK(cs_main.IsHeld());
-    auto [it, end] = m_blocks_in_flight.equal_range(hash);
-    while (it != end) {
-        const auto [node_id, request] = it->second;
-        if (from_peer && *from_peer != node_id) {
-            ++it;
-            continue;
-        }
-        CNodeState& state = *NONFATAL_CHECK(State(node_id));
-        if (request == state.m_blocks_in_flight.begin()) {
-            // The next one has been waiting for its turn until now.
-            state.m_download_start = std::max(state.m_download_start, MicrosecondsNow());
-        }
-        state.m_blocks_in_flight.erase(request);
-        if (state.m_blocks_in_flight.empty()) --m_peers_downloading_from;
-        state.m_stall_start = 0us;
-        it = m_blocks_in_flight.erase(it);
-    }
 }
 
 std::optional<std::string> PeerManagerImpl::FetchBlock(NodeId peer_id, const CBlockIndex& block)
@@ -133,14 +76,11 @@ std::optional<std::string> PeerManagerImpl::FetchBlock(NodeId peer_id, const CBl
 
     const uint256 hash = block.GetBlockHash();
     const UniqueLock lock{cs_main};
-    const auto [first, last] = m_blocks_in_flight.equal_range(hash);
-    if (std::any_of(first, last, [&](const auto& entry) { return entry.second.first == peer_id; })) {
-        return "Already requested from this peer";
-    }
+    if (m_block_requests.Find(hash, peer_id)) return "Already requested from this peer";
     const bool sent = m_connman.ForNode(peer_id, [&](CNode& node) {
         // Whoever was asked before need not answer any more.
-        RemoveBlockRequest(hash);
-        MarkBlockInFlight(peer_id, block);
+        m_block_requests.Remove(hash);
+        m_block_requests.Add(peer_id, block);
         RequestFullBlock(node, *peer, hash);
         return true;
     });
@@ -262,9 +202,8 @@ void PeerManagerImpl::FindNextBlocks(const Peer& peer, CNodeState& state, const 
                 if (active_chain && block->HaveNumChainTxs()) state.m_last_common_block = block;
                 continue;
             }
-            const auto request = m_blocks_in_flight.lower_bound(block->GetBlockHash());
-            if (request != m_blocks_in_flight.end() && request->first == block->GetBlockHash()) {
-                if (waiting_for == -1) waiting_for = request->second.first;
+            if (const auto first_asked = m_block_requests.FirstAskedFor(block->GetBlockHash())) {
+                if (waiting_for == -1) waiting_for = *first_asked;
                 continue;
             }
             if (block->nHeight > window_end) {

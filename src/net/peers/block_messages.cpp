@@ -277,7 +277,7 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
         LOG_DEBUG(LogCategory::NET, "Received mutated block from peer=%d\n", peer.m_id);
         Misbehaving(peer, "mutated block");
         const UniqueLock lock{cs_main};
-        RemoveBlockRequest(hash, peer.m_id);
+        m_block_requests.Remove(hash, peer.m_id);
         return;
     }
 
@@ -285,8 +285,8 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
     bool min_pow_checked;
     {
         const UniqueLock lock{cs_main};
-        was_requested = IsBlockInFlight(hash);
-        RemoveBlockRequest(hash, peer.m_id);
+        was_requested = m_block_requests.Contains(hash);
+        m_block_requests.Remove(hash, peer.m_id);
         m_block_sources.emplace(hash, std::pair{peer.m_id, true});
         min_pow_checked =
             parent && parent->nChainWork + GetBlockWork(block->nBits) >= GetAntiDoSWorkThreshold();
@@ -304,7 +304,7 @@ void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlo
 
     const UniqueLock lock{cs_main};
     if (is_new) {
-        RemoveBlockRequest(hash);
+        m_block_requests.Remove(hash);
     } else {
         m_block_sources.erase(hash);
     }

@@ -88,7 +88,7 @@ void PeerManagerImpl::BlockChecked(const CBlock& block, const BlockValidationSta
 
     if (state.IsInvalid()) {
         if (State(peer_id)) MaybePunishNodeForBlock(peer_id, state, /*via_compact_block=*/!may_punish);
-    } else if (state.IsValid() && m_blocks_in_flight.count(hash) == m_blocks_in_flight.size() &&
+    } else if (state.IsValid() && m_block_requests.PeersAskedFor(hash).size() == m_block_requests.Count() &&
                !m_chainman.IsInitialBlockDownload()) {
         // We are up to date, and this peer was the first with the newest block.
         MaybeSetPeerAsAnnouncingHeaderAndIDs(peer_id);

@@ -55,7 +55,7 @@ void PeerManagerImpl::HandleCompactBlock(CNode& node, Peer& peer, DataStream& pa
     }
     ProcessBlock(node, block, /*force_processing=*/true, /*min_pow_checked=*/true);
     const UniqueLock lock{cs_main};
-    if (header->index->IsValid(BLOCK_VALID_TRANSACTIONS)) RemoveBlockRequest(hash);
+    if (header->index->IsValid(BLOCK_VALID_TRANSACTIONS)) m_block_requests.Remove(hash);
 }
 
 std::optional<PeerManagerImpl::AnnouncedHeader>
@@ -108,10 +108,8 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     }
     if (index.nStatus & BLOCK_HAVE_DATA) return CompactBlockUse::NONE;
 
-    const auto [first, last] = m_blocks_in_flight.equal_range(hash);
-    const bool was_requested =
-        std::any_of(first, last, [&](const auto& request) { return request.second.first == peer.m_id; });
-    const size_t peers_asked = std::distance(first, last);
+    const bool was_requested = m_block_requests.Find(hash, peer.m_id) != nullptr;
+    const size_t peers_asked = m_block_requests.PeersAskedFor(hash).size();
     // A block that is no use, or was stored once and pruned, is taken only when we asked for it.
     if (!has_more_work || index.nTx != 0) {
         if (was_requested) RequestFullBlock(node, peer, hash);
@@ -124,8 +122,8 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
         return CompactBlockUse::NONE;
     }
     if (was_requested || (peers_asked < MAX_PEERS_PER_COMPACT_BLOCK &&
-                          state.m_blocks_in_flight.size() < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
-        const bool is_first = peers_asked == 0 || first->second.first == peer.m_id;
+                          m_block_requests.CountOf(peer.m_id) < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
+        const bool is_first = peers_asked == 0 || m_block_requests.FirstAskedFor(hash) == peer.m_id;
         return DownloadCompactBlock(node, peer, index, compact_block, peers_asked, is_first);
     }
     // Others are at it, but perhaps we have everything already.
@@ -143,18 +141,16 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
 {
     FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = index.GetBlockHash();
-    std::list<InFlightBlock>::iterator request;
-    if (!MarkBlockInFlight(peer.m_id, index, &request)) {
-        if (request->m_partial_block) {
-            LOG_DEBUG(LogCategory::NET, "Peer sent us compact block we were already syncing!\n");
-            return CompactBlockUse::NONE;
-        }
-        request->m_partial_block = std::make_unique<PartiallyDownloadedBlock>(m_mempool);
+    BlockRequest& request = m_block_requests.Add(peer.m_id, index);
+    if (request.partial_block) {
+        LOG_DEBUG(LogCategory::NET, "Peer sent us compact block we were already syncing!\n");
+        return CompactBlockUse::NONE;
     }
-    PartiallyDownloadedBlock& partial_block = *request->m_partial_block;
+    request.partial_block = std::make_unique<PartiallyDownloadedBlock>(m_mempool);
+    PartiallyDownloadedBlock& partial_block = *request.partial_block;
     const ReadStatus status = partial_block.InitData(compact_block, m_extra_transactions.All());
     if (status == ReadStatus::INVALID) {
-        RemoveBlockRequest(hash, peer.m_id);
+        m_block_requests.Remove(hash, peer.m_id);
         Misbehaving(peer, "invalid compact block");
         return CompactBlockUse::NONE;
     }
@@ -162,7 +158,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
         if (is_first) {
             RequestFullBlock(node, peer, hash);
         } else {
-            RemoveBlockRequest(hash, peer.m_id);
+            m_block_requests.Remove(hash, peer.m_id);
         }
         return CompactBlockUse::NONE;
     }
@@ -178,7 +174,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
     if (is_first || (node.m_bip152_highbandwidth_to && has_place)) {
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETBLOCKTXN, missing));
     } else {
-        RemoveBlockRequest(hash, peer.m_id);
+        m_block_requests.Remove(hash, peer.m_id);
     }
     return CompactBlockUse::NONE;
 }
@@ -240,27 +236,24 @@ void PeerManagerImpl::ProcessCompactBlockTxns(CNode& node, Peer& peer, const Blo
     const auto block = std::make_shared<CBlock>();
     {
         const UniqueLock lock{cs_main};
-        const auto [first, last] = m_blocks_in_flight.equal_range(hash);
-        const auto request = std::find_if(first, last, [&](const auto& entry) {
-            return entry.second.first == node.m_id && entry.second.second->m_partial_block;
-        });
-        if (request == last) {
+        BlockRequest* const request = m_block_requests.Find(hash, node.m_id);
+        if (!request || !request->partial_block) {
             LOG_DEBUG(LogCategory::NET, "Peer %d sent us block transactions for block we weren't expecting\n",
                       node.m_id);
             return;
         }
-        const bool first_in_flight = first->second.first == node.m_id;
+        const bool first_in_flight = m_block_requests.FirstAskedFor(hash) == node.m_id;
 
-        switch (request->second.second->m_partial_block->FillBlock(*block, block_transactions.txs)) {
+        switch (request->partial_block->FillBlock(*block, block_transactions.txs)) {
         case ReadStatus::INVALID:
-            RemoveBlockRequest(hash, node.m_id);
+            m_block_requests.Remove(hash, node.m_id);
             Misbehaving(peer, "invalid compact block/non-matching block transactions");
             return;
         case ReadStatus::FAILED:
             if (first_in_flight) {
                 RequestFullBlock(node, peer, hash);
             } else {
-                RemoveBlockRequest(hash, node.m_id);
+                m_block_requests.Remove(hash, node.m_id);
                 LOG_DEBUG(LogCategory::NET,
                           "Peer %d sent us a compact block but it failed to reconstruct, waiting on first "
                           "download to complete\n",
@@ -271,7 +264,7 @@ void PeerManagerImpl::ProcessCompactBlockTxns(CNode& node, Peer& peer, const Blo
         case ReadStatus::CHECK_BLOCK_FAILED:
             // Validation finds out what is wrong with an invalid one, and tells everybody. The sender may
             // have passed it on before it was validated, as it should.
-            RemoveBlockRequest(hash, node.m_id);
+            m_block_requests.Remove(hash, node.m_id);
             m_block_sources.try_emplace(hash, node.m_id, /*may_punish=*/false);
             break;
         }

@@ -60,8 +60,11 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
                                             std::chrono::microseconds now)
 {
     FATAL_CHECK(cs_main.IsHeld());
+    const BlockRequests::Waiting* const waiting = m_block_requests.Of(peer.m_id);
+    if (!waiting) return CheckHeadersTimeout(node, peer, state, now);
+
     const std::chrono::seconds stalling_timeout = m_stalling_timeout;
-    if (state.m_stall_start != 0us && state.m_stall_start < now - stalling_timeout) {
+    if (waiting->stalling_since != 0us && waiting->stalling_since < now - stalling_timeout) {
         node.Disconnect("Peer is stalling block download", LogLevel::Info);
         // The fault may be our own connection's: the next one gets more time.
         std::chrono::seconds expected = stalling_timeout;
@@ -72,16 +75,13 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
         }
         return true;
     }
-    if (!state.m_blocks_in_flight.empty()) {
-        // Half a block spacing more for each other peer that shares our bandwidth.
-        const std::chrono::microseconds spacing =
-            std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
-        if (now > state.m_download_start + spacing * (1 + m_peers_downloading_from) / 2) {
-            node.Disconnect(formatString("Timeout downloading block %s",
-                                         state.m_blocks_in_flight.front().m_index->GetBlockHash().ToString()),
-                            LogLevel::Info);
-            return true;
-        }
+    // Half a block spacing more for each other peer that shares our bandwidth.
+    const std::chrono::microseconds spacing = std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
+    if (now > waiting->first_since + spacing * (1 + m_block_requests.PeerCount()) / 2) {
+        node.Disconnect(formatString("Timeout downloading block %s",
+                                     waiting->requests.front().block->GetBlockHash().ToString()),
+                        LogLevel::Info);
+        return true;
     }
     return CheckHeadersTimeout(node, peer, state, now);
 }
@@ -108,13 +108,13 @@ bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& s
     return false;
 }
 
-void PeerManagerImpl::RequestBlocks(const Peer& peer, CNodeState& state, bool sync_from_peer,
-                                    std::chrono::microseconds now, std::vector<CInv>& items)
+void PeerManagerImpl::RequestBlocks(const Peer& peer, bool sync_from_peer, std::chrono::microseconds now,
+                                    std::vector<CInv>& items)
 {
     FATAL_CHECK(cs_main.IsHeld());
     const bool has_only_recent_blocks = ServesOnlyRecentBlocks(peer);
     const bool may_ask = (sync_from_peer && !has_only_recent_blocks) || !m_chainman.IsInitialBlockDownload();
-    const size_t in_flight = state.m_blocks_in_flight.size();
+    const size_t in_flight = m_block_requests.CountOf(peer.m_id);
     if (!ServesBlocks(peer) || !may_ask || in_flight >= MAX_BLOCKS_IN_FLIGHT_PER_PEER) return;
 
     const size_t budget = MAX_BLOCKS_IN_FLIGHT_PER_PEER - in_flight;
@@ -131,15 +131,13 @@ void PeerManagerImpl::RequestBlocks(const Peer& peer, CNodeState& state, bool sy
     }
     for (const CBlockIndex* const block : blocks) {
         items.emplace_back(BlockRequestType(peer), block->GetBlockHash());
-        MarkBlockInFlight(peer.m_id, *block);
+        m_block_requests.Add(peer.m_id, *block);
         LOG_DEBUG(LogCategory::NET, "Requesting block %s (%d) peer=%d\n", block->GetBlockHash().ToString(),
                   block->nHeight, peer.m_id);
     }
-    if (!state.m_blocks_in_flight.empty() || staller == -1) return;
+    if (m_block_requests.CountOf(peer.m_id) > 0 || staller == -1) return;
     // This peer has nothing to do because another one keeps us waiting.
-    CNodeState& staller_state = *State(staller);
-    if (staller_state.m_stall_start == 0us) {
-        staller_state.m_stall_start = now;
+    if (m_block_requests.NoteStalling(staller, now)) {
         LOG_DEBUG(LogCategory::NET, "Stall started peer=%d\n", staller);
     }
 }

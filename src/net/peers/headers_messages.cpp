@@ -267,7 +267,7 @@ std::vector<const CBlockIndex*> PeerManagerImpl::FindDirectFetchBlocks(const Pee
     const CBlockIndex* walk = &last_header;
     for (; !active_chain.Contains(*walk) && blocks.size() <= MAX_BLOCKS_IN_FLIGHT_PER_PEER;
          walk = walk->pprev) {
-        if (!(walk->nStatus & BLOCK_HAVE_DATA) && !IsBlockInFlight(walk->GetBlockHash()) &&
+        if (!(walk->nStatus & BLOCK_HAVE_DATA) && !m_block_requests.Contains(walk->GetBlockHash()) &&
             walk->nHeight < witness_height) {
             blocks.push_back(walk);
         }
@@ -291,9 +291,9 @@ void PeerManagerImpl::HeadersDirectFetchBlocks(CNode& node, const Peer& peer, co
     const CNodeState& state = *State(node.m_id);
     std::vector<CInv> items;
     for (const CBlockIndex* block : std::views::reverse(FindDirectFetchBlocks(peer, last_header))) {
-        if (state.m_blocks_in_flight.size() >= MAX_BLOCKS_IN_FLIGHT_PER_PEER) break;
+        if (m_block_requests.CountOf(node.m_id) >= MAX_BLOCKS_IN_FLIGHT_PER_PEER) break;
         items.emplace_back(BlockRequestType(peer), block->GetBlockHash());
-        MarkBlockInFlight(node.m_id, *block);
+        m_block_requests.Add(node.m_id, *block);
         LOG_DEBUG(LogCategory::NET, "Requesting block %s from  peer=%d\n", block->GetBlockHash().ToString(),
                   node.m_id);
     }
@@ -303,7 +303,7 @@ void PeerManagerImpl::HeadersDirectFetchBlocks(CNode& node, const Peer& peer, co
                   last_header.GetBlockHash().ToString(), last_header.nHeight);
     }
     // The newest block alone is likely to consist of what the mempool has.
-    if (items.size() == 1 && m_blocks_in_flight.size() == 1 && !m_options.ignore_incoming_txs &&
+    if (items.size() == 1 && m_block_requests.Count() == 1 && !m_options.ignore_incoming_txs &&
         state.m_provides_compact && last_header.pprev->IsValid(BLOCK_VALID_SCRIPTS)) {
         items.front().type = MSG_CMPCTBLOCK;
     }

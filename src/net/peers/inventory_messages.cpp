@@ -60,7 +60,7 @@ bool PeerManagerImpl::NoteBlockItem(const Peer& peer, const CInv& item)
     const bool have = m_chainman.m_tree.Find(item.hash) != nullptr;
     LOG_DEBUG(LogCategory::NET, "got inv: %s  %s peer=%d\n", item.ToString(), HaveOrNew(have), peer.m_id);
     NoteBlockAnnounced(peer.m_id, item.hash);
-    return !have && !m_chainman.m_blockman.IsImportingOrIndexing() && !IsBlockInFlight(item.hash);
+    return !have && !m_chainman.m_blockman.IsImportingOrIndexing() && !m_block_requests.Contains(item.hash);
 }
 
 void PeerManagerImpl::NoteTransactionItem(const Peer& peer, const CInv& item, std::chrono::microseconds now)

@@ -68,8 +68,8 @@ void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
 
     m_connman.ForNode(chosen.id, [&](CNode& node) {
         const CNodeState* state = State(node.m_id);
-        const bool is_idle =
-            !state || (now - node.m_connected >= MINIMUM_CONNECT_TIME && state->m_blocks_in_flight.empty());
+        const bool is_idle = !state || (now - node.m_connected >= MINIMUM_CONNECT_TIME &&
+                                        m_block_requests.CountOf(node.m_id) == 0);
         if (is_idle) {
             node.DisconnectQuietly();
             LOG_DEBUG(LogCategory::NET,
@@ -79,7 +79,7 @@ void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
             LOG_DEBUG(LogCategory::NET,
                       "keeping block-relay-only peer=%d chosen for eviction (connect time: %d, "
                       "blocks_in_flight: %d)\n",
-                      node.m_id, node.m_connected.count(), state->m_blocks_in_flight.size());
+                      node.m_id, node.m_connected.count(), m_block_requests.CountOf(node.m_id));
         }
         return is_idle;
     });
@@ -106,8 +106,8 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
     if (worst == -1) return;
 
     const bool disconnected = m_connman.ForNode(worst, [&](CNode& node) {
-        const CNodeState& state = *NONFATAL_CHECK(State(node.m_id));
-        if (now - node.m_connected > MINIMUM_CONNECT_TIME && state.m_blocks_in_flight.empty()) {
+        const size_t requests = m_block_requests.CountOf(node.m_id);
+        if (now - node.m_connected > MINIMUM_CONNECT_TIME && requests == 0) {
             LOG_DEBUG(LogCategory::NET,
                       "disconnecting extra outbound peer=%d (last block announcement received at time %d)\n",
                       node.m_id, oldest_announcement.count());
@@ -116,7 +116,7 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
         }
         LOG_DEBUG(LogCategory::NET,
                   "keeping outbound peer=%d chosen for eviction (connect time: %d, blocks_in_flight: %d)\n",
-                  node.m_id, node.m_connected.count(), state.m_blocks_in_flight.size());
+                  node.m_id, node.m_connected.count(), requests);
         return false;
     });
     // Another one is tried when the tip seems stale again, not before.
@@ -129,7 +129,7 @@ bool PeerManagerImpl::TipMayBeStale()
     const std::chrono::seconds now{GetMockableTimeSeconds()};
     if (m_last_tip_update.load() == 0s) m_last_tip_update = now;
     const std::chrono::seconds patience{STALE_TIP_SPACINGS * m_chain_params.consensus.targetSpacing};
-    return m_last_tip_update.load() < now - patience && m_blocks_in_flight.empty();
+    return m_last_tip_update.load() < now - patience && m_block_requests.Count() == 0;
 }
 
 void PeerManagerImpl::ConsiderEviction(CNode& node, Peer& peer, std::chrono::seconds now)

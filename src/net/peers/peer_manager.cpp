@@ -101,10 +101,7 @@ void PeerManagerImpl::ForgetNodeState(NodeId peer_id)
     const CNodeState* state = State(peer_id);
     FATAL_CHECK(state != nullptr);
     if (state->m_headers_sync_started) --m_headers_sync_peers;
-    for (const InFlightBlock& request : state->m_blocks_in_flight) {
-        auto [it, end] = m_blocks_in_flight.equal_range(request.m_index->GetBlockHash());
-        while (it != end) it = it->second.first == peer_id ? m_blocks_in_flight.erase(it) : std::next(it);
-    }
+    m_block_requests.ForgetPeer(peer_id);
     {
         const UniqueLock lock{m_tx_download_lock};
         m_tx_download->DisconnectedPeer(peer_id);
@@ -112,9 +109,7 @@ void PeerManagerImpl::ForgetNodeState(NodeId peer_id)
     if (m_tx_reconciliation) m_tx_reconciliation->ForgetPeer(peer_id);
 
     m_num_preferred_download_peers -= state->m_preferred_download ? 1 : 0;
-    m_peers_downloading_from -= state->m_blocks_in_flight.empty() ? 0 : 1;
     m_outbound_peers_with_protect_from_disconnect -= state->m_chain_sync.m_protect ? 1 : 0;
-    FATAL_CHECK(m_peers_downloading_from >= 0);
     FATAL_CHECK(m_outbound_peers_with_protect_from_disconnect >= 0);
 
     m_node_states.erase(peer_id);
@@ -123,9 +118,8 @@ void PeerManagerImpl::ForgetNodeState(NodeId peer_id)
 
 void PeerManagerImpl::CheckNothingIsLeft()
 {
-    FATAL_CHECK(m_blocks_in_flight.empty());
+    FATAL_CHECK(m_block_requests.Count() == 0);
     FATAL_CHECK(m_num_preferred_download_peers == 0);
-    FATAL_CHECK(m_peers_downloading_from == 0);
     FATAL_CHECK(m_outbound_peers_with_protect_from_disconnect == 0);
     FATAL_CHECK(m_wtxid_relay_peers == 0);
     const UniqueLock lock{m_tx_download_lock};
@@ -318,8 +312,10 @@ bool PeerManagerImpl::FillPeerStats(NodeId peer_id, CNodeStateStats& stats) cons
         const auto height_of = [](const CBlockIndex* block) { return block ? block->nHeight : -1; };
         stats.sync_height = height_of(state->m_best_known_block);
         stats.common_height = height_of(state->m_last_common_block);
-        for (const InFlightBlock& request : state->m_blocks_in_flight) {
-            if (request.m_index) stats.heights_in_flight.push_back(request.m_index->nHeight);
+        if (const auto* waiting = m_block_requests.Of(peer_id)) {
+            for (const BlockRequest& request : waiting->requests) {
+                stats.heights_in_flight.push_back(request.block->nHeight);
+            }
         }
     }
     const PeerRef peer = GetPeerRef(peer_id);

@@ -9,6 +9,7 @@
 #include "net/peer_address.h"
 #include "net/peers/peer_manager.h"
 #include "net/peers/peer_records.h"
+#include "net/relay/block_requests.h"
 #include "net/relay/extra_transactions.h"
 #include "net/relay/presync_progress.h"
 #include "net/relay/recent_block.h"
@@ -94,8 +95,6 @@ public:
     void SetLastBlockAnnouncement(NodeId peer_id, std::chrono::seconds time) override; // [peer_manager.cpp]
 
 private:
-    using BlockRequests = std::multimap<uint256, std::pair<NodeId, std::list<InFlightBlock>::iterator>>;
-
     // [peer_manager.cpp] Records. State() and what takes a CNodeState need cs_main.
 
     PeerRef GetPeerRef(NodeId peer_id) const;
@@ -131,14 +130,7 @@ private:
     bool TipIsRecent() const;
     bool MayServeBlock(const CBlockIndex& block) const;
     static bool PeerKnowsBlock(const CNodeState& state, const CBlockIndex& block);
-    bool IsBlockInFlight(const uint256& hash) const;
     bool InFlightFromOutbound(const uint256& hash) const;
-    // False when the peer has been asked already; `request` then gives that request. Whoever wants `request`
-    // gets one that can rebuild a compact block.
-    bool MarkBlockInFlight(NodeId peer_id, const CBlockIndex& block,
-                           std::list<InFlightBlock>::iterator* request = nullptr);
-    // Of one peer, or of all.
-    void RemoveBlockRequest(const uint256& hash, std::optional<NodeId> from_peer = std::nullopt);
     void ResolveAnnouncedBlock(NodeId peer_id);
     void NoteBlockAnnounced(NodeId peer_id, const uint256& hash);
     // Adds up to `count` blocks; `staller` is the peer that keeps the window from moving, or stays -1.
@@ -381,8 +373,8 @@ private:
     bool CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state, std::chrono::microseconds now);
     bool CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& state, std::chrono::microseconds now);
     // Adds to the items, which go out with those for transactions.
-    void RequestBlocks(const Peer& peer, CNodeState& state, bool sync_from_peer,
-                       std::chrono::microseconds now, std::vector<CInv>& items);
+    void RequestBlocks(const Peer& peer, bool sync_from_peer, std::chrono::microseconds now,
+                       std::vector<CInv>& items);
     void RequestTransactions(CNode& node, const Peer& peer, std::chrono::microseconds now,
                              std::vector<CInv>& items);
 
@@ -413,14 +405,13 @@ private:
 
     // Guarded by cs_main, down to the next blank line.
     std::map<NodeId, CNodeState> m_node_states;
-    BlockRequests m_blocks_in_flight; // those of one block in the order in which they were made
+    BlockRequests m_block_requests;
     // Who sent a block that is being validated, and whether that peer may be punished for it.
     std::map<uint256, std::pair<NodeId, bool>> m_block_sources;
     std::list<NodeId>
         m_hb_compact_block_peers; // who announce by compact blocks to us, the oldest choice first
     int m_headers_sync_peers{0};
     int m_num_preferred_download_peers{0};
-    int m_peers_downloading_from{0};
     int m_outbound_peers_with_protect_from_disconnect{0};
     int m_highest_fast_announce{0};
     uint256 m_last_inv_headers_sync_hash;

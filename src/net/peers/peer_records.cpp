@@ -12,11 +12,3 @@ Peer::Peer(NodeId id, ServiceFlags services_offered, bool is_inbound)
 }
 
 Peer::~Peer() = default;
-
-InFlightBlock::InFlightBlock(const CBlockIndex* index,
-                             std::unique_ptr<PartiallyDownloadedBlock> partial_block)
-    : m_index{index}, m_partial_block{std::move(partial_block)}
-{
-}
-
-InFlightBlock::~InFlightBlock() = default;

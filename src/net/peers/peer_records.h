@@ -18,7 +18,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <list>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -27,7 +26,6 @@
 inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
 
 class HeadersSyncState;
-class PartiallyDownloadedBlock;
 
 // Transactions on their way to a peer. Only for peers that may want them.
 struct TxRelayState {
@@ -125,15 +123,6 @@ inline std::chrono::microseconds MicrosecondsNow()
     return std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
 }
 
-// A block that was asked for.
-struct InFlightBlock {
-    InFlightBlock(const CBlockIndex* index, std::unique_ptr<PartiallyDownloadedBlock> partial_block);
-    ~InFlightBlock();
-
-    const CBlockIndex* m_index;
-    std::unique_ptr<PartiallyDownloadedBlock> m_partial_block; // for a compact block
-};
-
 // Whether an outbound peer keeps up with our chain.
 struct ChainSyncState {
     std::chrono::seconds m_timeout{0};
@@ -149,9 +138,6 @@ struct CNodeState {
     const CBlockIndex* m_last_common_block{nullptr};
     const CBlockIndex* m_best_header_sent{nullptr};
     bool m_headers_sync_started{false};
-    std::chrono::microseconds m_stall_start{0}; // 0: does not hold up the others
-    std::list<InFlightBlock> m_blocks_in_flight;
-    std::chrono::microseconds m_download_start{0}; // of the first of them
     bool m_preferred_download{false};
     bool m_high_bandwidth_compact{false}; // asked us for it
     bool m_provides_compact{false};

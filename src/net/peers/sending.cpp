@@ -43,9 +43,9 @@ bool PeerManagerImpl::ExchangeBlocksAndTransactions(CNode& node, Peer& peer, std
     const UniqueLock lock{cs_main};
     CNodeState& state = *State(peer.m_id);
     // Others help out only while there is nobody better, or nothing to wait for.
-    const bool sync_from_peer =
-        state.m_preferred_download || (ServesBlocks(peer) && !node.IsAddrFetch() &&
-                                       (m_num_preferred_download_peers == 0 || m_blocks_in_flight.empty()));
+    const bool sync_from_peer = state.m_preferred_download ||
+                                (ServesBlocks(peer) && !node.IsAddrFetch() &&
+                                 (m_num_preferred_download_peers == 0 || m_block_requests.Count() == 0));
 
     StartHeadersSync(node, peer, state, sync_from_peer, now);
     AnnounceBlocks(node, peer, state);
@@ -54,7 +54,7 @@ bool PeerManagerImpl::ExchangeBlocksAndTransactions(CNode& node, Peer& peer, std
     ConsiderEviction(node, peer, std::chrono::floor<std::chrono::seconds>(now));
 
     std::vector<CInv> items;
-    RequestBlocks(peer, state, sync_from_peer, now, items);
+    RequestBlocks(peer, sync_from_peer, now, items);
     RequestTransactions(node, peer, now, items);
     return true;
 }

@@ -1,0 +1,126 @@
+#include "net/relay/block_requests.h"
+
+#include "kernel/cs_main.h"
+#include "util/checks.h"
+#include "util/clock.h"
+
+#include <algorithm>
+
+using std::chrono::microseconds;
+
+namespace {
+
+microseconds Now() { return std::chrono::duration_cast<microseconds>(GetMockableTime().time_since_epoch()); }
+
+} // namespace
+
+BlockRequest& BlockRequests::Add(NodeId peer_id, const CBlockIndex& block)
+{
+    const uint256 hash = block.GetBlockHash();
+    if (BlockRequest* earlier = Find(hash, peer_id)) return *earlier;
+    Waiting& waiting = m_by_peer[peer_id];
+    if (waiting.requests.empty()) waiting.first_since = Now();
+    BlockRequest& request = waiting.requests.emplace_back(&block, nullptr);
+    m_by_block.emplace(hash, std::pair{peer_id, std::prev(waiting.requests.end())});
+    return request;
+}
+
+void BlockRequests::Remove(const uint256& hash, std::optional<NodeId> from_peer)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    auto [it, end] = m_by_block.equal_range(hash);
+    while (it != end) {
+        const auto [peer_id, request] = it->second;
+        if (from_peer && *from_peer != peer_id) {
+            ++it;
+            continue;
+        }
+        RemoveFromPeer(peer_id, request);
+        it = m_by_block.erase(it);
+    }
+}
+
+void BlockRequests::RemoveFromPeer(NodeId peer_id, RequestIterator request)
+{
+    const auto peer = m_by_peer.find(peer_id);
+    Waiting& waiting = peer->second;
+    // The next one has been waiting for its turn until now.
+    if (request == waiting.requests.begin()) waiting.first_since = std::max(waiting.first_since, Now());
+    waiting.stalling_since = microseconds{0};
+    waiting.requests.erase(request);
+    if (waiting.requests.empty()) m_by_peer.erase(peer);
+}
+
+void BlockRequests::ForgetPeer(NodeId peer_id)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    std::erase_if(m_by_block, [&](const auto& entry) { return entry.second.first == peer_id; });
+    m_by_peer.erase(peer_id);
+}
+
+bool BlockRequests::NoteStalling(NodeId peer_id, microseconds now)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    microseconds& stalling_since = m_by_peer.at(peer_id).stalling_since;
+    if (stalling_since != microseconds{0}) return false;
+    stalling_since = now;
+    return true;
+}
+
+size_t BlockRequests::Count() const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    return m_by_block.size();
+}
+
+bool BlockRequests::Contains(const uint256& hash) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    return m_by_block.contains(hash);
+}
+
+BlockRequest* BlockRequests::Find(const uint256& hash, NodeId peer_id)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto [first, last] = m_by_block.equal_range(hash);
+    const auto found =
+        std::find_if(first, last, [&](const auto& entry) { return entry.second.first == peer_id; });
+    return found == last ? nullptr : &*found->second.second;
+}
+
+std::vector<NodeId> BlockRequests::PeersAskedFor(const uint256& hash) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto [first, last] = m_by_block.equal_range(hash);
+    std::vector<NodeId> peers;
+    std::transform(first, last, std::back_inserter(peers),
+                   [](const auto& entry) { return entry.second.first; });
+    return peers;
+}
+
+std::optional<NodeId> BlockRequests::FirstAskedFor(const uint256& hash) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto first = m_by_block.lower_bound(hash);
+    if (first == m_by_block.end() || first->first != hash) return std::nullopt;
+    return first->second.first;
+}
+
+int BlockRequests::PeerCount() const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    return static_cast<int>(m_by_peer.size());
+}
+
+size_t BlockRequests::CountOf(NodeId peer_id) const
+{
+    const Waiting* const waiting = Of(peer_id);
+    return waiting ? waiting->requests.size() : 0;
+}
+
+const BlockRequests::Waiting* BlockRequests::Of(NodeId peer_id) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto found = m_by_peer.find(peer_id);
+    return found == m_by_peer.end() ? nullptr : &found->second;
+}

@@ -1,0 +1,62 @@
+// The blocks that peers were asked for and have not sent yet.
+#pragma once
+
+#include "chain/block_index.h"
+#include "net/connections/connection_types.h"
+#include "net/relay/compact_blocks.h"
+#include "util/uint256.h"
+
+#include <chrono>
+#include <cstddef>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+struct BlockRequest {
+    const CBlockIndex* block;
+    std::unique_ptr<PartiallyDownloadedBlock> partial_block; // for a compact block
+};
+
+// Needs cs_main. Several peers may be asked for one block, each of them once.
+class BlockRequests
+{
+public:
+    // What one peer still has to send. Times are since 1970.
+    struct Waiting {
+        std::list<BlockRequest> requests; // at least one
+        std::chrono::microseconds first_since{0};
+        std::chrono::microseconds stalling_since{0}; // 0: does not hold up the others
+    };
+
+    // Gives the earlier request when the peer has been asked for the block already.
+    BlockRequest& Add(NodeId peer_id, const CBlockIndex& block);
+    // Of one peer, or of all.
+    void Remove(const uint256& hash, std::optional<NodeId> from_peer = std::nullopt);
+    void ForgetPeer(NodeId peer_id);
+    // The peer, which must have requests, holds up the others. False when it did so before.
+    bool NoteStalling(NodeId peer_id, std::chrono::microseconds now);
+
+    size_t Count() const;
+    bool Contains(const uint256& hash) const;
+    // Null when the peer has not been asked for the block.
+    BlockRequest* Find(const uint256& hash, NodeId peer_id);
+    // In the order in which they were asked.
+    std::vector<NodeId> PeersAskedFor(const uint256& hash) const;
+    std::optional<NodeId> FirstAskedFor(const uint256& hash) const;
+
+    int PeerCount() const;
+    size_t CountOf(NodeId peer_id) const;
+    // Null when the peer owes us nothing.
+    const Waiting* Of(NodeId peer_id) const;
+
+private:
+    using RequestIterator = std::list<BlockRequest>::iterator;
+
+    void RemoveFromPeer(NodeId peer_id, RequestIterator request);
+
+    std::map<NodeId, Waiting> m_by_peer;
+    std::multimap<uint256, std::pair<NodeId, RequestIterator>> m_by_block; // the first asked comes first
+};
