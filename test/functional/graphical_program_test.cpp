@@ -161,7 +161,7 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     EXPECT_EQ(program.Wait().status, 0);
 }
 
-TEST_F(GraphicalProgramTest, TwoSignersPayFromTheirVault)
+TEST_F(GraphicalProgramTest, TwoOfThreeSignersPayFromTheirVault)
 {
     WindowHands hands{node.DataDirectory() / "hands"};
     ChildProcess program{"quorvane-qt", Arguments()};
@@ -172,12 +172,16 @@ TEST_F(GraphicalProgramTest, TwoSignersPayFromTheirVault)
     hands.WaitFor("Make a backup now");
     hands.Press("OK");
 
-    node.Call("createwallet", "partner");
-    const std::vector<UniValue> signers{hands.Read("Your signer address"),
-                                        node.CallWallet("partner", "getnewaddress").get_str()};
-    const std::string vault =
-        node.CallWallet("partner", "createp2qrmultisig", 2, UniValue{signers})["address"].get_str();
-    hands.Fill("Addresses of all signers, one a line", signers[1].get_str());
+    std::vector<UniValue> signers{hands.Read("Your signer address")};
+    for (const char* wallet : {"partner", "heir"}) {
+        node.Call("createwallet", wallet);
+        signers.push_back(node.CallWallet(wallet, "getnewaddress"));
+        hands.Fill("Addresses of all signers, one a line", signers.back().get_str());
+    }
+    std::string vault;
+    for (const char* wallet : {"partner", "heir"}) {
+        vault = node.CallWallet(wallet, "createp2qrmultisig", 2, UniValue{signers})["address"].get_str();
+    }
     hands.Press("Create Vault");
     hands.WaitFor("Your vault is ready. Its address: " + vault);
     hands.Press("Close");
@@ -210,6 +214,7 @@ TEST_F(GraphicalProgramTest, TwoSignersPayFromTheirVault)
     hands.WaitFor("Sent. Transaction ID:");
     node.Mine(1);
     EXPECT_EQ(node.CallWallet("shop", "getbalance").get_number_text(), "7.50000000");
+    EXPECT_EQ(node.CallWallet("heir", "listunspent").size(), 1u); // what is left in the vault
 
     node.Call("stop");
     EXPECT_EQ(program.Wait().status, 0);
