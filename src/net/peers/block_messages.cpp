@@ -10,7 +10,6 @@
 #include "net/protocol_versions.h"
 #include "util/checks.h"
 #include "util/format.h"
-#include "validation/block_source.h"
 #include "validation/chainstate_manager.h"
 
 #include <future>
@@ -44,15 +43,37 @@ int HeightOf(const CBlockIndex* block) { return block ? block->nHeight : -1; }
 
 // A smaller block is read before a thread has started.
 constexpr size_t MIN_BYTES_FOR_THREAD = 64 << 10;
-// They take as much memory again as their messages.
 constexpr long MAX_BLOCKS_READ_AHEAD = 4;
+// Memory for each byte of a message. Those that need more are read when it is their turn, one at a time: a
+// peer could keep them waiting for as long as it likes.
+constexpr size_t MAX_MEMORY_AHEAD = 3;
+// The smallest transactions that can be valid need six.
+constexpr size_t MAX_MEMORY_OF_BLOCKS = 8;
+
+// Empty transactions and witness items take up to 24 times their bytes. Null when there are too many.
+std::shared_ptr<const CBlock> ReadBlock(std::span<const unsigned char> bytes, size_t memory_per_byte)
+{
+    SpanReader reader{bytes};
+    auto block = std::make_shared<CBlock>();
+    reader >> static_cast<CBlockHeader&>(*block);
+    size_t memory_left = bytes.size() * memory_per_byte;
+    for (uint64_t count = ReadCompactSize(reader); count > 0; --count) {
+        TransactionRef tx;
+        reader >> WithParams(WITH_WITNESS, tx);
+        const size_t memory = TransactionMemoryUsage(*tx);
+        if (memory > memory_left) return nullptr;
+        memory_left -= memory;
+        block->vtx.push_back(std::move(tx));
+    }
+    return block;
+}
 
 std::shared_ptr<const CBlock> TakeBlock(CNetMessage& message)
 {
-    if (message.m_block.valid()) return message.m_block.get();
-    auto block = std::make_shared<CBlock>();
-    message.m_payload >> WithParams(WITH_WITNESS, *block);
-    return block;
+    if (message.m_block.valid()) {
+        if (std::shared_ptr<const CBlock> block = message.m_block.get()) return block;
+    }
+    return ReadBlock(message.m_payload, MAX_MEMORY_OF_BLOCKS);
 }
 
 // The only witness that an honest parent coinbase carries: the value that goes with its commitment.
@@ -253,7 +274,10 @@ void PeerManagerImpl::MessageArrived(CNetMessage& message)
     // The payload stays where it is until the message is gone, which waits for the other thread.
     const std::span<const unsigned char> bytes{message.m_payload};
     message.m_block = std::async([&chainman = m_chainman, bytes, mark = m_read_ahead_mark] {
-        return ReadCheckedBlock(chainman, bytes);
+        const std::shared_ptr<const CBlock> block = ReadBlock(bytes, MAX_MEMORY_AHEAD);
+        BlockValidationState ignored;
+        if (block) CheckBlock(*block, ignored, chainman.GetConsensus()); // it remembers that it passed
+        return block;
     });
 }
 
@@ -264,6 +288,7 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
         return;
     }
     const std::shared_ptr<const CBlock> block = TakeBlock(message);
+    if (!block) return Misbehaving(peer, "block of worthless transactions");
     const uint256 hash = block->GetHash();
     LOG_DEBUG(LogCategory::NET, "received block %s peer=%d\n", hash.ToString(), node.m_id);
 

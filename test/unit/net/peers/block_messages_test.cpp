@@ -147,6 +147,31 @@ TEST_F(BlockMessagesTest, LargeBlocksWaitForTheirTurn)
     // The last one is still being read when the connection ends.
 }
 
+// A peer can keep them waiting, and they take many times the memory of their messages.
+TEST_F(BlockMessagesTest, BlocksOfWorthlessTransactionsAreNotReadAhead)
+{
+    CMutableTransaction items;
+    items.vin.emplace_back();
+    items.vin[0].scriptWitness.stack.resize(70'000);
+    items.vin[0].scriptWitness.stack[0] = {1};
+    const std::vector<TransactionRef> empty_ones(7'000, MakeTransactionRef(CMutableTransaction{}));
+    for (const std::vector<TransactionRef>& transactions : {empty_ones, {MakeTransactionRef(items)}}) {
+        CBlock block{*chain.MakeBlock(*chain.Tip())};
+        block.vtx = transactions;
+        CNetMessage message;
+        message.m_type = NetMsgType::BLOCK;
+        message.m_payload << WithParams(WITH_WITNESS, block);
+        manager->MessageArrived(message);
+        ASSERT_TRUE(message.m_block.valid());
+        EXPECT_EQ(message.m_block.get(), nullptr);
+
+        TestPeer& peer = ConnectPeer();
+        peer.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, block));
+        peer.Pass();
+        EXPECT_TRUE(peer.IsDisconnected());
+    }
+}
+
 TEST_F(BlockMessagesTest, ALongListOfBlocksGoesOnOnceItsEndWasFetched)
 {
     chain.MineBlocks(502);
