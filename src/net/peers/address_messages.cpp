@@ -22,40 +22,17 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t MAX_ADDRESSES = 1'000; // of one message, and of a queue
+constexpr size_t MAX_ADDRESSES = AddressRelay::MAX_QUEUED; // of one message
 constexpr size_t MAX_PERCENT_OF_ADDRESSES = 23;
-// A peer's allowance: addresses that it may send a second, and at once.
-constexpr double ADDRESS_TOKENS_PER_SECOND = 0.1;
-constexpr double MAX_ADDRESS_TOKENS = 1'000;
 // Only a few fresh addresses at a time are news; the rest are answers to "getaddr".
 constexpr std::chrono::seconds FRESH_ADDRESS_AGE{10min};
 constexpr size_t MAX_ADDRESSES_TO_RELAY = 10;
 constexpr std::chrono::seconds AGE_OF_UNLIKELY_TIMES{5 * 24h};
 constexpr std::chrono::seconds HEARSAY_PENALTY{2h};
 
-constexpr std::chrono::microseconds SELF_ANNOUNCEMENT_INTERVAL{24h};
-constexpr std::chrono::microseconds ADDRESS_SENDING_INTERVAL{30s};
-// A queue with more room gives it back once it was sent.
-constexpr size_t KEPT_QUEUE_CAPACITY = 40;
-
-void RefillAddressTokens(Peer& peer, std::chrono::microseconds now)
-{
-    if (peer.m_addr_tokens < MAX_ADDRESS_TOKENS) {
-        const std::chrono::duration<double> elapsed = std::max(now - peer.m_addr_token_time, 0us);
-        peer.m_addr_tokens =
-            std::min(peer.m_addr_tokens + elapsed.count() * ADDRESS_TOKENS_PER_SECOND, MAX_ADDRESS_TOKENS);
-    }
-    peer.m_addr_token_time = now;
-}
-
 // For so long an address goes to the same peers: it cannot reach everybody by being sent again and again.
 constexpr uint64_t RELAY_TARGETS_PERIOD_SECONDS = 24 * 60 * 60;
 constexpr uint64_t ADDRESS_RELAY_RANDOMIZER = 0x3cac0035b5866b90;
-
-bool CanTakeAddress(const Peer& peer, const CAddress& address)
-{
-    return peer.m_wants_addr_v2 || address.IsAddrV1Compatible();
-}
 
 uint64_t HashOfService(const CService& service)
 {
@@ -84,7 +61,7 @@ void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string
         return;
     }
     const std::chrono::microseconds now = MicrosecondsNow();
-    RefillAddressTokens(peer, now);
+    peer.m_address_relay.RefillAllowance(now);
     // Which ones fall to the limit is not the peer's choice.
     Shuffle(addresses.begin(), addresses.end(), m_rng);
 
@@ -95,9 +72,7 @@ void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string
     uint64_t rate_limited = 0;
     for (CAddress& address : addresses) {
         if (interrupt) return;
-        if (peer.m_addr_tokens >= 1) {
-            peer.m_addr_tokens -= 1;
-        } else if (!may_exceed) {
+        if (!peer.m_address_relay.UseAllowance() && !may_exceed) {
             ++rate_limited;
             continue;
         }
@@ -109,8 +84,7 @@ void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string
         }
         if (reachable) kept.push_back(address);
     }
-    peer.m_addr_processed += processed;
-    peer.m_addr_rate_limited += rate_limited;
+    peer.m_address_relay.CountReceived(processed, rate_limited);
     LOG_DEBUG(LogCategory::NET, "Received addr: %u addresses (%u processed, %u rate-limited) from peer=%d\n",
               addresses.size(), processed, rate_limited, node.m_id);
 
@@ -127,7 +101,7 @@ bool PeerManagerImpl::TakeAddress(Peer& peer, CAddress& address, std::chrono::se
     if (address.nLastSeen <= CAddress::LAST_SEEN_UNKNOWN || address.nLastSeen > now + 10min) {
         address.nLastSeen = now - AGE_OF_UNLIKELY_TIMES;
     }
-    peer.m_addr_known->Insert(address.GetKey());
+    peer.m_address_relay.NoteKnown(address);
     return !m_banman ||
            (!m_banman->IsDiscouraged(address) && !m_banman->IsBanned(static_cast<const CNetAddr&>(address)));
 }
@@ -147,59 +121,29 @@ void PeerManagerImpl::HandleGetAddr(CNode& node, Peer& peer)
     }
     peer.m_getaddr_received = true;
 
-    peer.m_addr_queue.clear();
+    peer.m_address_relay.ClearQueue();
     const std::vector<CAddress> addresses =
         node.HasPermission(NetPermissionFlags::Addr)
             ? m_connman.GetAddresses(MAX_ADDRESSES, MAX_PERCENT_OF_ADDRESSES, /*network=*/std::nullopt)
             : m_connman.GetAddressesForPeer(node, MAX_ADDRESSES, MAX_PERCENT_OF_ADDRESSES);
-    for (const CAddress& address : addresses) PushAddress(peer, address);
+    for (const CAddress& address : addresses) peer.m_address_relay.Queue(address, m_rng);
 }
 
 void PeerManagerImpl::MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::microseconds now)
 {
-    if (!peer.m_addr_relay) return;
-    const UniqueLock lock{peer.m_addr_time_lock};
-    if (g_listen_enabled && now > peer.m_next_self_announce_time && !m_chainman.IsInitialBlockDownload()) {
-        // The peer should hear of us again, though it knows us.
-        if (peer.m_next_self_announce_time != 0us) peer.m_addr_known->Reset();
+    AddressRelay& relay = peer.m_address_relay;
+    if (!relay.IsOn()) return;
+    if (g_listen_enabled && !m_chainman.IsInitialBlockDownload() && relay.IsTimeToAnnounceUs(now, m_rng)) {
         if (const std::optional<CService> own_address = GetLocalAddrForPeer(node)) {
-            PushAddress(peer, CAddress{*own_address, peer.m_services_offered,
-                                       std::chrono::floor<std::chrono::seconds>(now)});
+            const auto last_seen = std::chrono::floor<std::chrono::seconds>(now);
+            relay.Queue({*own_address, peer.m_services_offered, last_seen}, m_rng);
         }
-        peer.m_next_self_announce_time = now + m_rng.RandExponentialDuration(SELF_ANNOUNCEMENT_INTERVAL);
     }
-
-    if (now <= peer.m_next_addr_time) return;
-    peer.m_next_addr_time = now + m_rng.RandExponentialDuration(ADDRESS_SENDING_INTERVAL);
-    std::vector<CAddress>& queue = peer.m_addr_queue;
-    if (queue.size() > MAX_ADDRESSES) queue.resize(MAX_ADDRESSES);
-    std::erase_if(queue, [&](const CAddress& address) {
-        const std::vector<unsigned char> key = address.GetKey();
-        if (peer.m_addr_known->Contains(key)) return true;
-        peer.m_addr_known->Insert(key);
-        return false;
-    });
-    if (queue.empty()) return;
-
+    const std::vector<CAddress> addresses = relay.TakeQueue(now, m_rng);
+    if (addresses.empty()) return;
     m_connman.PushMessage(
-        node, peer.m_wants_addr_v2 ? MakeNetMessage(NetMsgType::ADDRV2, WithParams(ADDRESS_V2_NETWORK, queue))
-                                   : MakeNetMessage(NetMsgType::ADDR, WithParams(ADDRESS_V1_NETWORK, queue)));
-    queue.clear();
-    if (queue.capacity() > KEPT_QUEUE_CAPACITY) queue.shrink_to_fit();
-}
-
-void PeerManagerImpl::PushAddress(Peer& peer, const CAddress& address)
-{
-    FATAL_CHECK(peer.m_addr_known != nullptr);
-    if (!address.IsValid() || !CanTakeAddress(peer, address) ||
-        peer.m_addr_known->Contains(address.GetKey())) {
-        return;
-    }
-    if (peer.m_addr_queue.size() < MAX_ADDRESSES) {
-        peer.m_addr_queue.push_back(address);
-    } else {
-        peer.m_addr_queue[m_rng.UniformBelow(peer.m_addr_queue.size())] = address;
-    }
+        node, relay.UsesV2() ? MakeNetMessage(NetMsgType::ADDRV2, WithParams(ADDRESS_V2_NETWORK, addresses))
+                             : MakeNetMessage(NetMsgType::ADDR, WithParams(ADDRESS_V1_NETWORK, addresses)));
 }
 
 void PeerManagerImpl::RelayAddress(NodeId originator, const CAddress& address, bool reachable)
@@ -217,7 +161,8 @@ void PeerManagerImpl::RelayAddress(NodeId originator, const CAddress& address, b
     // The peers with the largest keys, the best first.
     std::array<std::pair<uint64_t, PeerRef>, 2> targets;
     for (const PeerRef& peer : AllPeers()) {
-        if (!peer->m_addr_relay || peer->m_id == originator || !CanTakeAddress(*peer, address)) continue;
+        const AddressRelay& relay = peer->m_address_relay;
+        if (!relay.IsOn() || peer->m_id == originator || !relay.CanSend(address)) continue;
         const uint64_t key = SipHasher{hasher}.WriteWord(static_cast<uint64_t>(peer->m_id)).Finalize();
         if (key > targets[0].first) {
             targets[1] = std::move(targets[0]);
@@ -226,5 +171,7 @@ void PeerManagerImpl::RelayAddress(NodeId originator, const CAddress& address, b
             targets[1] = {key, peer};
         }
     }
-    for (size_t i = 0; i < target_count && targets[i].second; ++i) PushAddress(*targets[i].second, address);
+    for (size_t i = 0; i < target_count && targets[i].second; ++i) {
+        targets[i].second->m_address_relay.Queue(address, m_rng);
+    }
 }

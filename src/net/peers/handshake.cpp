@@ -26,7 +26,7 @@ namespace {
 
 constexpr size_t MAX_USER_AGENT_LENGTH = 256;
 // Room in the peer's allowance for its answer to "getaddr".
-constexpr double ADDRESS_ANSWER_TOKENS = 1'000;
+constexpr double MAX_ADDRESS_ANSWER = 1'000;
 
 // The last alert there can be, for peers that still show alerts: it overrides every other one for good.
 CSerializedNetMsg MakeFinalAlert()
@@ -198,7 +198,7 @@ void PeerManagerImpl::LearnAddresses(CNode& node, Peer& peer)
     if (StartAddressRelay(node, peer)) {
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETADDR));
         peer.m_getaddr_sent = true;
-        peer.m_addr_tokens += ADDRESS_ANSWER_TOKENS;
+        peer.m_address_relay.RaiseAllowance(MAX_ADDRESS_ANSWER);
     }
     m_addrman.Good(node.m_addr);
 }
@@ -280,7 +280,7 @@ void PeerManagerImpl::HandleSendAddrV2(CNode& node, Peer& peer)
         node.Disconnect("sendaddrv2 received after verack");
         return;
     }
-    peer.m_wants_addr_v2 = true;
+    peer.m_address_relay.UseV2();
 }
 
 void PeerManagerImpl::HandleSendTxReconciliation(CNode& node, Peer& peer, DataStream& payload)

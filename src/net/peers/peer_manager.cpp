@@ -26,8 +26,6 @@ constexpr CAmount FEE_FILTER_BASE_RATE = 1'000;
 constexpr std::chrono::seconds OUTBOUND_CHECK_INTERVAL{45};
 // A peer that keeps recent blocks only is as good as any while we need no older ones.
 constexpr int64_t LIMITED_PEERS_DEPTH = 144;
-constexpr uint32_t KNOWN_ADDRESSES = 5'000;
-constexpr double KNOWN_ADDRESSES_FALSE_POSITIVES = 0.001;
 
 } // namespace
 
@@ -180,11 +178,7 @@ TxRelayState* PeerManagerImpl::CreateTxRelay(Peer& peer)
 bool PeerManagerImpl::StartAddressRelay(const CNode& node, Peer& peer)
 {
     if (node.IsBlockRelayOnly()) return false;
-    if (!peer.m_addr_relay) {
-        peer.m_addr_known =
-            std::make_unique<RollingBloomFilter>(KNOWN_ADDRESSES, KNOWN_ADDRESSES_FALSE_POSITIVES);
-        peer.m_addr_relay = true;
-    }
+    peer.m_address_relay.Start();
     return true;
 }
 
@@ -335,9 +329,9 @@ bool PeerManagerImpl::FillPeerStats(NodeId peer_id, CNodeStateStats& stats) cons
         stats.relays_txs = tx_relay->m_relay_requested;
         stats.fee_filter_received = tx_relay->m_peer_fee_filter;
     }
-    stats.addrs_processed = peer->m_addr_processed;
-    stats.addrs_rate_limited = peer->m_addr_rate_limited;
-    stats.addr_relay_enabled = peer->m_addr_relay;
+    stats.addrs_processed = peer->m_address_relay.Processed();
+    stats.addrs_rate_limited = peer->m_address_relay.RateLimited();
+    stats.addr_relay_enabled = peer->m_address_relay.IsOn();
     {
         const UniqueLock lock{peer->m_headers_sync_lock};
         if (peer->m_headers_sync) stats.presync_height = peer->m_headers_sync->GetPresyncHeight();

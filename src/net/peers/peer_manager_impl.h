@@ -291,7 +291,6 @@ private:
     void HandleGetAddr(CNode& node, Peer& peer);
     // Corrects the address and notes that the peer knows it. False for one that is of no use to anybody.
     bool TakeAddress(Peer& peer, CAddress& address, std::chrono::seconds now) const;
-    void PushAddress(Peer& peer, const CAddress& address);
     void RelayAddress(NodeId originator, const CAddress& address, bool reachable);
     void MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::microseconds now);
 

@@ -1,13 +1,9 @@
 #include "net/peers/peer_records.h"
 
-#include "net/relay/compact_blocks.h"
 #include "net/relay/headers_presync.h"
 
-#include <utility>
-
 Peer::Peer(NodeId id, ServiceFlags services_offered, bool is_inbound)
-    : m_id{id}, m_services_offered{services_offered}, m_is_inbound{is_inbound}, m_addr_token_time{
-                                                                                    MicrosecondsNow()}
+    : m_id{id}, m_services_offered{services_offered}, m_is_inbound{is_inbound}
 {
 }
 

@@ -6,7 +6,7 @@
 #include "filters/rolling_bloom_filter.h"
 #include "net/connections/connection_types.h"
 #include "net/message_types.h"
-#include "net/peer_address.h"
+#include "net/relay/address_relay.h"
 #include "net/relay/announcement_queue.h"
 #include "primitives/amount.h"
 #include "util/clock.h"
@@ -26,6 +26,12 @@
 inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
 
 class HeadersSyncState;
+
+// Since 1970, as the records keep it.
+inline std::chrono::microseconds MicrosecondsNow()
+{
+    return std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+}
 
 // Transactions on their way to a peer. Only for peers that may want them.
 struct TxRelayState {
@@ -76,19 +82,9 @@ struct Peer {
     CAmount m_fee_filter_last_sent{0};
     std::chrono::microseconds m_next_fee_filter_time{0};
 
-    std::vector<CAddress> m_addr_queue;
-    std::unique_ptr<RollingBloomFilter> m_addr_known; // there once m_addr_relay is set
-    std::atomic<bool> m_addr_relay{false};
+    AddressRelay m_address_relay{MicrosecondsNow()};
     bool m_getaddr_sent{false};
-    Mutex m_addr_time_lock; // guards the two below
-    std::chrono::microseconds m_next_addr_time{0};
-    std::chrono::microseconds m_next_self_announce_time{0};
-    std::atomic<bool> m_wants_addr_v2{false};
     bool m_getaddr_received{false};
-    double m_addr_tokens{1.0}; // how many addresses may be taken from the peer
-    std::chrono::microseconds m_addr_token_time;
-    std::atomic<uint64_t> m_addr_rate_limited{0};
-    std::atomic<uint64_t> m_addr_processed{0};
 
     bool m_inv_started_headers_sync{false};
 
@@ -116,12 +112,6 @@ struct Peer {
 };
 
 using PeerRef = std::shared_ptr<Peer>;
-
-// Since 1970, as the records keep it.
-inline std::chrono::microseconds MicrosecondsNow()
-{
-    return std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
-}
 
 // Whether an outbound peer keeps up with our chain.
 struct ChainSyncState {
