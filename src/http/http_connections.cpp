@@ -21,8 +21,11 @@ constexpr size_t MAX_BODY_SIZE = 0x8000000;
 // Enough for any call that can be refused in a friendly way.
 constexpr size_t MAX_BODY_OF_STRANGERS = 0x10000;
 constexpr size_t MAX_LINE = 8192;
-// Of all replies that strangers have not fetched.
-constexpr size_t MAX_UNSENT = 256 << 20;
+// Of all replies that strangers have not fetched. Above the first limit slow clients are cut off, above the
+// second one anybody.
+constexpr size_t MAX_UNSENT_FOR_SLOW = 256 << 20;
+constexpr size_t MAX_UNSENT = 1 << 30;
+constexpr size_t MIN_BYTES_PER_SECOND = 4 << 20;
 constexpr std::string_view AUTHORIZATION = "authorization:";
 
 evhttp_connection* ConnectionOf(evhttp_request* request)
@@ -173,20 +176,31 @@ void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
     const UniqueLock lock{m_mutex};
     const auto found = m_connections.find(handle);
     if (found == m_connections.end() || found->second.is_trusted) return;
+    if (found->second.unsent == 0) found->second.unsent_since = std::chrono::steady_clock::now();
     found->second.unsent += bytes;
     m_unsent += bytes;
-    while (m_unsent > MAX_UNSENT) {
+    while (m_unsent > MAX_UNSENT_FOR_SLOW) {
         Connection* largest = nullptr;
         for (auto& [other, connection] : m_connections) {
             if (other == handle || connection.unsent == 0) continue;
+            if (m_unsent <= MAX_UNSENT && !FetchesSlowly(connection)) continue;
             if (!largest || connection.unsent > largest->unsent) largest = &connection;
         }
-        if (!largest) return; // one reply alone may be larger than that
+        if (!largest) return; // the others are being fetched; one alone may be larger than that
         LOG_DEBUG(LogCategory::HTTP, "Too many replies wait for their clients, closing a connection\n");
         m_unsent -= std::exchange(largest->unsent, 0);
         // The library notices it and cleans up.
         shutdown(bufferevent_getfd(evhttp_connection_get_bufferevent(largest->handle)), SHUT_RDWR);
     }
+}
+
+// Nobody is slow in the first second.
+bool HTTPConnections::FetchesSlowly(const Connection& connection)
+{
+    const size_t left =
+        evbuffer_get_length(bufferevent_get_output(evhttp_connection_get_bufferevent(connection.handle)));
+    const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - connection.unsent_since;
+    return waited.count() > 1 && connection.unsent < left + waited.count() * MIN_BYTES_PER_SECOND;
 }
 
 void HTTPConnections::FinishRequest(evhttp_request* request)

@@ -37,7 +37,8 @@ public:
 
     // The request is open until its reply is sent or the connection ends.
     void AddRequest(evhttp_request* request);
-    // A stranger's reply counts until then. Whoever fetches none is cut off when all of them get too large.
+    // A stranger's reply counts until then. When all of them get too large, whoever hardly fetches his is cut
+    // off.
     void AddReply(evhttp_request* request, size_t bytes);
 
     // Connections with open requests; from any thread.
@@ -51,6 +52,7 @@ private:
         uint64_t number; // in the order of their arrival
         size_t open_requests{0};
         size_t unsent{0};
+        std::chrono::steady_clock::time_point unsent_since{};
         bool is_trusted{false};
         bool was_refused{false};
         std::string line{}; // the unfinished one that is being read
@@ -63,6 +65,7 @@ private:
     void Admit(evhttp_connection* handle);
     void MakeRoom(const evhttp_connection* newcomer);
     void LookForCredentials(Connection& connection, std::string_view bytes);
+    static bool FetchesSlowly(const Connection& connection);
     void FinishRequest(evhttp_request* request);
     void Remove(const evhttp_connection* handle);
     void EndRequests(Connection& connection);

@@ -6,6 +6,7 @@
 #include <future>
 #include <memory>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -101,15 +102,33 @@ TEST_F(HttpServer, IdleConnectionsMakeRoomForOthers)
     EXPECT_EQ(idle.front()->Receive(), ""); // closed
 }
 
-TEST_F(HttpServer, RepliesThatNobodyFetchesAreDropped)
+class LargeReplies : public HttpServer
 {
-    constexpr size_t SIZE = 60 << 20;
-    std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
-    server->RegisterHandler("/", true, [](HTTPRequest* request, const std::string&) {
-        request->WriteReply(200, std::string(SIZE, 'x'));
-        return true;
-    });
-    server.Start();
+protected:
+    static constexpr size_t SIZE = 60 << 20;
+
+    LargeReplies()
+    {
+        std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
+        server->RegisterHandler("/", true, [](HTTPRequest* request, const std::string&) {
+            request->WriteReply(200, std::string(SIZE, 'x'));
+            return true;
+        });
+        server.Start();
+    }
+};
+
+TEST_F(LargeReplies, AreKeptForAllWhoFetchThem)
+{
+    std::vector<std::future<HttpReply>> calls;
+    for (int i = 0; i < 8; ++i) {
+        calls.push_back(std::async(std::launch::async, [this] { return server.Get("/"); }));
+    }
+    for (auto& call : calls) EXPECT_EQ(call.get().body.size(), SIZE);
+}
+
+TEST_F(LargeReplies, AreDroppedWhenNobodyFetchesThem)
+{
     std::vector<std::unique_ptr<LoopbackConnection>> clients;
     for (int i = 0; i < 6; ++i) {
         clients.push_back(std::make_unique<LoopbackConnection>(server.Port()));
@@ -125,6 +144,7 @@ TEST_F(HttpServer, RepliesThatNobodyFetchesAreDropped)
     };
     int dropped = 0;
     for (const auto& client : clients) receive(*client);
+    std::this_thread::sleep_for(std::chrono::seconds{2}); // what the system buffers is fetched at once
     EXPECT_EQ(server.Get("/").body.size(), SIZE);
     for (const auto& client : clients) {
         size_t received = 0;
