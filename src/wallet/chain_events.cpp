@@ -113,6 +113,16 @@ void CWallet::SyncUnconfirmed(const TransactionRef& tx)
 
 void CWallet::NoteMempoolConflicts(const CTransaction& tx)
 {
+    // It has replaced its own rivals. Until events tell of their end, its coins must not seem free.
+    const CWalletTx* known = GetWalletTx(tx.GetHash());
+    if (known && !known->mempool_conflicts.empty()) {
+        const std::set<uint256> replaced = known->mempool_conflicts;
+        UpdateTxStateRecursively(nullptr, tx.GetHash(), [&](CWalletTx& wtx) {
+            const size_t forgotten = std::erase_if(
+                wtx.mempool_conflicts, [&](const uint256& rival) { return replaced.contains(rival); });
+            return forgotten > 0 ? TxStateUpdate::Changed : TxStateUpdate::Unchanged;
+        });
+    }
     for (const CTxIn& input : tx.vin) {
         for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
             if (spender != tx.GetHash()) AddMempoolConflict(spender, tx.GetHash());

@@ -118,6 +118,26 @@ TEST_F(TransactionTracking, ACoinCountsAgainWhileARivalIsInTheMempool)
     EXPECT_TRUE(Find(payment).mempool_conflicts.empty());
 }
 
+TEST_F(TransactionTracking, TwoVersionsThatAreSentAgainNeverFreeTheirCoin)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    const TransactionRef replacement = Pay({coin}, {{2, foreign}});
+    chain.refusal = "non-final";
+    wallet->CommitTransaction(payment, {}, {});
+    wallet->CommitTransaction(replacement, {}, {});
+    chain.submit = [&](const TransactionRef& tx) {
+        if (tx == replacement) chain.RemoveFromMempool(payment, MemPoolRemovalReason::REPLACED);
+        chain.AddToMempool(tx);
+        return std::string{};
+    };
+    chain.holds_events = true;
+    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+    EXPECT_EQ(Trusted(), 0);
+    chain.Deliver(10);
+    EXPECT_EQ(Trusted(), 0);
+}
+
 TEST_F(TransactionTracking, VersionsOfAPaymentShareWhatTheUserSaid)
 {
     CMutableTransaction tx{*Pay({Fund(3)}, {{3, foreign}})};
