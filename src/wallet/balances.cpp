@@ -276,12 +276,7 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
     const CWallet::TxMap& transactions = wallet.Transactions();
     for (auto next = transactions.begin(); next != transactions.end();) {
         const CWalletTx& wtx = next->second;
-        // Of many transactions hardly one is in the processor's cache: the next comes while this one is
-        // added.
-        if (++next != transactions.end()) {
-            __builtin_prefetch(&next->second.m_state);
-            __builtin_prefetch(&next->second.cached_amounts.back());
-        }
+        if (++next != transactions.end()) next->second.FetchAhead();
         const bool trusted = TxIsTrustedWithParents(wallet, wtx, trusted_parents);
         const int depth = wallet.TxDepthInMainChain(wtx);
         const CAmount mine = CachedTxGetAvailableCredit(wallet, wtx, ISMINE_SPENDABLE | used);

@@ -78,7 +78,10 @@ public:
 
     CoinsByType Collect()
     {
-        for (const auto& [txid, wtx] : m_wallet.Transactions()) {
+        const CWallet::TxMap& transactions = m_wallet.Transactions();
+        for (auto next = transactions.begin(); next != transactions.end();) {
+            const CWalletTx& wtx = next->second;
+            if (++next != transactions.end()) next->second.FetchAhead();
             if (const auto origin = Judge(wtx)) {
                 // Whoever asked for just so many coins does without their ancestors' fees.
                 if (!CollectOutputs(wtx, *origin)) return std::move(m_coins);
