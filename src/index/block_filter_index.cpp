@@ -119,6 +119,14 @@ bool BlockFilterIndex::CustomRewind(const IndexBlockRef& current, const IndexBlo
 
 bool BlockFilterIndex::StoreFilter(const BlockFilter& filter, int32_t height, const uint256& header)
 {
+    // When a chain is rebuilt, the same blocks come again. Their filters stay where they are: the stored end
+    // of the files may still be the one before the rebuild, and what lies behind it is lost when the node
+    // dies.
+    const auto record = ReadHeightRecord<FilterIndexEntry>(*m_db, height);
+    if (record && record->first == filter.BlockHash() && record->second.filter_header == header &&
+        HasFilterOf(record->second)) {
+        return true;
+    }
     const size_t size = WriteFilterToDisk(m_append_pos, filter);
     if (size == 0) return false;
     const FilterIndexEntry entry{filter.FilterHash(), header, m_append_pos};
@@ -128,6 +136,13 @@ bool BlockFilterIndex::StoreFilter(const BlockFilter& filter, int32_t height, co
     }
     m_append_pos.nPos += size;
     return true;
+}
+
+bool BlockFilterIndex::HasFilterOf(const FilterIndexEntry& entry) const
+{
+    const auto [file, offset] = entry.file_pos;
+    return std::pair{file, offset} < std::pair{m_append_pos.nFile, m_append_pos.nPos} &&
+           ReadFilterFromDisk(entry);
 }
 
 size_t BlockFilterIndex::WriteFilterToDisk(FlatFilePos& position, const BlockFilter& filter) const

@@ -59,6 +59,8 @@ private:
     bool StoreFilter(const BlockFilter& filter, int32_t height, const uint256& header);
     // Gives the bytes written, 0 after a failure. May move the position to the next file first.
     size_t WriteFilterToDisk(FlatFilePos& position, const BlockFilter& filter) const;
+    // In the part of the files that is never written over.
+    bool HasFilterOf(const FilterIndexEntry& entry) const;
     // Brings the position's file to the disk, first cut off there if that is asked. Gives the step that
     // failed, or null.
     const char* SyncFilterFile(const FlatFilePos& position, bool cut_off) const;

@@ -70,6 +70,36 @@ TEST_F(BlockFilterIndexTest, ServesBothBranchesAfterReorganisationsAndRestarts)
     EXPECT_FALSE(index.FindFilterRange(-1, *old_tip));
 }
 
+TEST_F(BlockFilterIndexTest, SurvivesARebuildOfTheChainThatIsCutOff)
+{
+    constexpr int FORK = 2;
+    chain.MineBlocks(5);
+    node::BlockManager& blockman = chain.chainman->m_blockman;
+    {
+        BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
+        Start(index);
+        Flush();
+        // The same blocks come once more, and the new place is not stored.
+        const CBlockIndex& tip = *chain.Tip();
+        {
+            const UniqueLock lock{cs_main};
+            blockman.m_tree.MarkDirty(*tip.GetAncestor(FORK));
+        }
+        for (int height = FORK + 1; height <= tip.nHeight; ++height) {
+            const CBlockIndex* const entry = tip.GetAncestor(height);
+            const auto block = std::make_shared<CBlock>();
+            ASSERT_TRUE(blockman.ReadBlock(*block, *entry));
+            chain.signals.BlockConnected(ChainstateRole::NORMAL, block, entry);
+        }
+        Deliver();
+    }
+    BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
+    Start(index);
+    chain.MineBlocks(3);
+    Deliver();
+    ExpectWholeBranch(index, *chain.Tip());
+}
+
 TEST_F(BlockFilterIndexTest, BeginsANewFileWhenOneIsFull)
 {
     // The first record, 32 bytes of hash and 5 of filter, ends where the file must.
