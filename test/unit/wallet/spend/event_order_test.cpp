@@ -243,7 +243,7 @@ private:
     void Step()
     {
         const Transactions pool = PoolTransactions();
-        switch (Below(12)) {
+        switch (Below(13)) {
         case 0:
         case 1: Submit(Make({}, Below(2), 5)); break;
         case 2:
@@ -257,6 +257,10 @@ private:
             if (!pool.empty()) Remove(pool[0], MemPoolRemovalReason::EXPIRY);
             break;
         case 10: AbandonPayment(); break;
+        case 12:
+            wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+            ExpectSentCoinsAreSpent();
+            break;
         case 11:
             if (!Once(3)) break;
             chain.after_replay = [this] {
@@ -270,6 +274,17 @@ private:
     }
 
     // ---- What the wallet must say ----
+
+    // Even before it hears of what they replaced.
+    void ExpectSentCoinsAreSpent()
+    {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        for (const TransactionRef& tx : PoolTransactions()) {
+            const CWalletTx* wtx = wallet->GetWalletTx(tx->GetHash());
+            if (!wtx || !wtx->InMempool()) continue;
+            for (const CTxIn& input : tx->vin) EXPECT_TRUE(wallet->IsOutputSpent(input.prevout));
+        }
+    }
 
     bool IsAlive(const uint256& txid)
     {
