@@ -218,6 +218,8 @@ void CWallet::blockDisconnected(const interfaces::BlockInfo& block)
             SyncWalletTransaction(batch, tx, TxInactive{});
             ReviveConflicts(batch, *tx, block.height);
         }
+        // If the block comes back while the wallet is closed, the next start must read it again.
+        StoreBestBlock(*block.prev_hash);
     });
 }
 

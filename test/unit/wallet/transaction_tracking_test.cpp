@@ -51,6 +51,16 @@ TEST_F(TransactionTracking, ABlockThatWentWhileTheWalletWasClosedIsGoneToo)
     EXPECT_EQ(Trusted(), 3);
 }
 
+TEST_F(TransactionTracking, ABlockThatComesBackWhileTheWalletIsClosedIsReadAgain)
+{
+    Fund(3);
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    chain.DisconnectTip();
+    CBlockLocator next_start;
+    ASSERT_TRUE(WalletBatch{wallet->Database()}.ReadBestBlockRecord(next_start));
+    EXPECT_EQ(next_start.vHave, chain.getLocatorOfTip().vHave);
+}
+
 TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
 {
     const COutPoint coin = Fund(3);
