@@ -10,6 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
+
 namespace {
 
 const uint256 PROGRAM{ParseHexBytes("35e0c8d95d28eaace89cd0b3b3e61991dae60d54be6126c1a81e624b3fc2b625")};
@@ -166,7 +169,7 @@ TEST_F(AddressText, PrivateKeysComeBackFromTheirText)
     const auto text = [](std::vector<unsigned char> tail, unsigned char secret, unsigned char prefix = 0xbe) {
         std::vector<unsigned char> payload(33, secret);
         payload[0] = prefix;
-        payload.insert(payload.end(), tail.begin(), tail.end());
+        std::ranges::copy(tail, std::back_inserter(payload));
         return Base58CheckEncode(payload);
     };
     EXPECT_TRUE(PrivKeyFromWif(text({1}, 1)).IsCompressed());
