@@ -99,23 +99,31 @@ void HTTPConnections::Admit(evhttp_connection* handle)
     MakeRoom(handle);
 }
 
-void HTTPConnections::MakeRoom(const evhttp_connection* newcomer)
+void HTTPConnections::MakeRoom(evhttp_connection* newcomer)
 {
-    evhttp_connection* oldest = nullptr;
+    Connection* idle = nullptr;
     {
         const UniqueLock lock{m_mutex};
         if (m_connections.size() <= MAX_HTTP_CONNECTIONS) return;
-        uint64_t lowest = UINT64_MAX;
-        for (const auto& [handle, connection] : m_connections) {
-            if (connection.open_requests > 0 || connection.number >= lowest) continue;
-            lowest = connection.number;
-            oldest = connection.handle;
+        Connection* deaf = nullptr;
+        for (auto& [handle, connection] : m_connections) {
+            if (handle == newcomer || (connection.open_requests > 0 && connection.unsent == 0)) continue;
+            Connection*& oldest = connection.open_requests > 0 ? deaf : idle;
+            if (!oldest || connection.number < oldest->number) oldest = &connection;
         }
+        if (!idle && deaf) return CutOff(*deaf);
     }
-    FATAL_CHECK(oldest); // the newcomer at least
     LOG_DEBUG(LogCategory::HTTP, "Too many HTTP connections, closing %s\n",
-              oldest == newcomer ? "the new one" : "an idle one");
-    evhttp_connection_free(oldest);
+              idle ? "an idle one" : "the new one");
+    evhttp_connection_free(idle ? idle->handle : newcomer);
+}
+
+// The library notices it and cleans up.
+void HTTPConnections::CutOff(Connection& connection)
+{
+    LOG_DEBUG(LogCategory::HTTP, "Closing a connection whose client has not fetched its reply\n");
+    m_unsent -= std::exchange(connection.unsent, 0);
+    shutdown(bufferevent_getfd(evhttp_connection_get_bufferevent(connection.handle)), SHUT_RDWR);
 }
 
 // Sees what has arrived before the library reads it.
@@ -187,10 +195,7 @@ void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
             if (!largest || connection.unsent > largest->unsent) largest = &connection;
         }
         if (!largest) return; // the others are being fetched; one alone may be larger than that
-        LOG_DEBUG(LogCategory::HTTP, "Too many replies wait for their clients, closing a connection\n");
-        m_unsent -= std::exchange(largest->unsent, 0);
-        // The library notices it and cleans up.
-        shutdown(bufferevent_getfd(evhttp_connection_get_bufferevent(largest->handle)), SHUT_RDWR);
+        CutOff(*largest);
     }
 }
 

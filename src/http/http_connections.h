@@ -20,7 +20,8 @@ struct evhttp;
 struct evhttp_connection;
 struct evhttp_request;
 
-// More connections push the one out that has been without a request for longest.
+// More connections push the one out that has been without a request for longest, or else the first stranger
+// who does not fetch his reply.
 inline constexpr size_t MAX_HTTP_CONNECTIONS = 128;
 
 // Watches the connections of one server, on the server's own thread.
@@ -63,7 +64,9 @@ private:
     static void HandleInput(evbuffer* buffer, const evbuffer_cb_info* info, void* connection);
 
     void Admit(evhttp_connection* handle);
-    void MakeRoom(const evhttp_connection* newcomer);
+    void MakeRoom(evhttp_connection* newcomer);
+    // With the mutex.
+    void CutOff(Connection& connection);
     void LookForCredentials(Connection& connection, std::string_view bytes);
     static bool FetchesSlowly(const Connection& connection);
     void FinishRequest(evhttp_request* request);

@@ -102,6 +102,24 @@ TEST_F(HttpServer, IdleConnectionsMakeRoomForOthers)
     EXPECT_EQ(idle.front()->Receive(), ""); // closed
 }
 
+TEST_F(HttpServer, ClientsWhoFetchNothingMakeRoomForOthers)
+{
+    std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
+    server->RegisterHandler("/", true, Name("root"));
+    server->RegisterHandler("/large", true, [](HTTPRequest* request, const std::string&) {
+        request->WriteReply(200, std::string(12 << 20, 'x')); // more than the system buffers
+        return true;
+    });
+    server.Start();
+    std::vector<std::unique_ptr<LoopbackConnection>> deaf;
+    for (size_t i = 0; i < MAX_HTTP_CONNECTIONS; ++i) {
+        deaf.push_back(std::make_unique<LoopbackConnection>(server.Port()));
+        deaf.back()->Send("GET /large HTTP/1.1\r\n\r\n");
+        EXPECT_NE(deaf.back()->Receive(), "");
+    }
+    EXPECT_EQ(server.Get("/").body, "root:");
+}
+
 class LargeReplies : public HttpServer
 {
 protected:
