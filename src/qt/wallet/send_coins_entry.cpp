@@ -50,7 +50,12 @@ SendCoinsEntry::SendCoinsEntry(const PlatformStyle* platform_style, QWidget* par
     ShowMessage(QString());
 }
 
-SendCoinsEntry::~SendCoinsEntry() = default;
+// The field with the focus reports a last change as it goes, when the form has gone already.
+SendCoinsEntry::~SendCoinsEntry()
+{
+    disconnect(qApp, nullptr, this, nullptr);
+    for (QObject* part : findChildren<QObject*>()) part->disconnect(this);
+}
 
 void SendCoinsEntry::ImproveForm()
 {

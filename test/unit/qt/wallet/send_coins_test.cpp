@@ -8,6 +8,7 @@
 #include "qt/wallet/send_coins_dialog.h"
 #include "qt/wallet/send_coins_entry.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QKeyEvent>
 #include <QLabel>
@@ -123,6 +124,16 @@ TEST_F(SendCoinsTest, ManyRecipientsStandBelowWhatTheyCost)
     const QString text = NextBox()->text();
     EXPECT_GT(text.indexOf("Total"), 0);
     EXPECT_LT(text.indexOf("Total"), text.indexOf(Address(1)));
+}
+
+// As when a wallet is closed while people type.
+TEST_F(SendCoinsTest, ARowGoesWithTheFocusInItsAddress)
+{
+    page->activateWindow();
+    Rows()[0]->setFocusToAddress();
+    EXPECT_TRUE(WaitUntil([this] { return Rows()[0]->isAncestorOf(QApplication::focusWidget()); }));
+    delete Rows()[0];
+    EXPECT_EQ(QApplication::focusWidget(), nullptr);
 }
 
 TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
