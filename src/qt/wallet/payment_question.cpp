@@ -56,7 +56,8 @@ private:
     // They take markup.
     void AddRow(const QString& text, const QString& amount)
     {
-        m_rows += "<tr><td>" + text + "</td><td align=\"right\">" + amount + "</td></tr>";
+        m_rows += "<tr><td>" + text + "</td><td align=\"right\" style=\"white-space: nowrap\">" + amount +
+                  "</td></tr>";
     }
     void AddLine(const QString& text) { m_rows += "<tr><td colspan=\"2\">" + text + "</td></tr>"; }
 
@@ -68,7 +69,8 @@ private:
         for (const QChar character : label) {
             if (character.category() != QChar::Other_Format) text += character;
         }
-        return GUIUtil::EscapeHtml(text.size() > LONGEST ? text.left(LONGEST) + "…" : text);
+        if (text.size() > LONGEST) text = text.left(LONGEST) + "…";
+        return GUIUtil::EscapeHtml(GUIUtil::BreakLongWords(text));
     }
 
     void WriteRecipient(const SendCoinsRecipient& recipient)

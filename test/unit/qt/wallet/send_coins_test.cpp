@@ -126,6 +126,13 @@ TEST_F(SendCoinsTest, ManyRecipientsStandBelowWhatTheyCost)
     EXPECT_LT(text.indexOf("Total"), text.indexOf(Address(1)));
 }
 
+TEST_F(SendCoinsTest, ALabelWithoutBlanksLeavesTheAmountOnTheScreen)
+{
+    page->handlePaymentRequest(Recipient(1, 3 * COIN, QString{3'000, 'W'}));
+    ClickSend();
+    EXPECT_LT(NextBox()->sizeHint().width(), 1'000);
+}
+
 // As when a wallet is closed while people type.
 TEST_F(SendCoinsTest, ARowGoesWithTheFocusInItsAddress)
 {
