@@ -14,6 +14,7 @@
 #include "qt/wallet/list_views.h"
 
 #include <QMenu>
+#include <QScreen>
 #include <QScrollBar>
 #include <QSettings>
 #include <QSignalBlocker>
@@ -102,7 +103,7 @@ CoinControlDialog::CoinControlDialog(WalletModel* wallet_model, const wallet::Co
     tree->setAlternatingRowColors(true);
     tree->setTextElideMode(Qt::ElideMiddle);
     if (!RestoreHeader(tree->header(), HEADER_KEY, AmountColumn)) SetColumnWidths();
-    constexpr int greatest_width = 1'200;
+    const int greatest_width = std::min(1'200, screen()->availableGeometry().width());
     resize(std::max(width(), std::min(tree->header()->length() + 60, greatest_width)), height());
     (QSettings{}.value(TREE_KEY).toBool() ? m_form->radioTreeMode : m_form->radioListMode)->setChecked(true);
     m_form->labelLocked->hide();

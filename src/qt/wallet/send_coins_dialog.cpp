@@ -141,6 +141,9 @@ void SendCoinsDialog::ScrollTo(SendCoinsEntry* row)
     m_form->scrollAreaWidgetContents->layout()->activate();
     QCoreApplication::sendEvent(m_form->scrollArea, &layout);
     m_form->scrollArea->ensureWidgetVisible(row);
+    // Of one that is higher than the page, address and amount are seen.
+    QScrollBar* bar = m_form->scrollArea->verticalScrollBar();
+    bar->setValue(std::min(bar->value(), row->y()));
 }
 
 void SendCoinsDialog::RemoveRow(SendCoinsEntry* row)
