@@ -25,6 +25,14 @@ protected:
         arguments.insert(arguments.begin(), {"-regtest", "-datadir=" + directory.Path().string()});
         return RunProgram("quorvane-wallet", arguments);
     }
+    // As on a full disk, no file grows beyond so many blocks of 512 bytes.
+    ProgramRun RunLimited(int blocks, const std::string& arguments) const
+    {
+        return RunProgram("/bin/sh",
+                          {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) +
+                                     "; exec " PROGRAM_FOLDER "/quorvane-wallet -regtest -datadir=" +
+                                     directory.Path().string() + " " + arguments});
+    }
     std::string File(const std::string& name) const { return (directory.Path() / name).string(); }
     std::string WalletDirectory(const std::string& name) const { return File("regtest/" + name); }
 
@@ -112,23 +120,16 @@ TEST_F(WalletTool, ADumpBecomesTheSameWallet)
     EXPECT_EQ(first, second);
 }
 
-// As on a full disk, no file grows beyond so many blocks of 512 bytes.
 TEST_F(WalletTool, WhatDoesNotFitOnTheDiskGoesAgain)
 {
-    const auto run_limited = [&](int blocks, const std::string& arguments) {
-        return RunProgram("/bin/sh",
-                          {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) +
-                                     "; exec " PROGRAM_FOLDER "/quorvane-wallet -regtest -datadir=" +
-                                     directory.Path().string() + " " + arguments});
-    };
     ASSERT_EQ(Run({"-wallet=w", "create"}).status, 0);
-    const ProgramRun dumped = run_limited(4, "-wallet=w -dumpfile=" + File("dump") + " dump");
+    const ProgramRun dumped = RunLimited(4, "-wallet=w -dumpfile=" + File("dump") + " dump");
     EXPECT_EQ(dumped.status, 1);
     EXPECT_THAT(dumped.errors, StartsWith("Error: Unable to write to "));
     EXPECT_FALSE(std::filesystem::exists(File("dump")));
 
     ASSERT_EQ(Run({"-wallet=w", "-dumpfile=" + File("dump"), "dump"}).status, 0);
-    const ProgramRun restored = run_limited(24, "-wallet=v -dumpfile=" + File("dump") + " createfromdump");
+    const ProgramRun restored = RunLimited(24, "-wallet=v -dumpfile=" + File("dump") + " createfromdump");
     EXPECT_EQ(restored.status, 1);
     EXPECT_EQ(restored.errors, "Error: Unable to write record to new wallet\n");
     EXPECT_FALSE(std::filesystem::exists(WalletDirectory("v")));
@@ -202,6 +203,28 @@ TEST_F(WalletTool, SalvageSavesTheKeysOfADamagedWallet)
     ASSERT_EQ(Run({"-wallet=v", "create"}).status, 0);
     EXPECT_THAT(Run({"-wallet=v", "salvage"}).errors, HasSubstr("required format"));
     EXPECT_EQ(Run({"-wallet=v", "info"}).status, 0);
+}
+
+TEST_F(WalletTool, ASalvageThatDoesNotFitOnTheDiskLeavesTheWallet)
+{
+    ASSERT_EQ(Run({"-wallet=w", "-legacy", "create"}).status, 0);
+    const std::string wallet = WalletDirectory("w/wallet.dat");
+    const std::vector<std::string> before = ReadLines(wallet);
+    const auto count_wallet_files = [&] {
+        return std::ranges::count_if(
+            std::filesystem::directory_iterator{WalletDirectory("w")},
+            [](const auto& entry) { return entry.path().filename().string().starts_with("wallet.dat"); });
+    };
+
+    const ProgramRun failed = RunLimited(200, "-wallet=w salvage");
+    EXPECT_EQ(failed.status, 1);
+    EXPECT_THAT(failed.errors, EndsWith("The keys are still in " + wallet + "\n"));
+    EXPECT_EQ(count_wallet_files(), 1);
+    EXPECT_TRUE(ReadLines(wallet) == before);
+
+    EXPECT_EQ(Run({"-wallet=w", "salvage"}).status, 0);
+    EXPECT_EQ(count_wallet_files(), 2);
+    EXPECT_EQ(Run({"-wallet=w", "info"}).status, 0);
 }
 
 class WalletToolBesideNode : public testing::Test

@@ -239,14 +239,14 @@ bool BerkeleyDatabase::Rewrite(std::span<const unsigned char> skipped_prefix)
     return false;
 }
 
-// Outside of the environment: nothing of the file gets into the log, and no recovery touches it.
-bool BerkeleyDatabase::WriteNewFile(const fs::path& path, const std::function<bool(Db& db)>& write)
+bool WriteNewBerkeleyFile(const fs::path& path, bool swap_byte_order,
+                          const std::function<bool(Db& db)>& write)
 {
     std::error_code ignored;
     fs::remove(path, ignored);
     Db db{nullptr, DB_CXX_NO_EXCEPTIONS};
     db.set_errcall(LogLibraryError);
-    if (m_swap_byte_order) db.set_lorder(BIG_ENDIAN_PAGES);
+    if (swap_byte_order) db.set_lorder(BIG_ENDIAN_PAGES);
     if (db.open(nullptr, PathToUtf8String(path).c_str(), "main", DB_BTREE, DB_CREATE, 0) != 0) {
         LOG_INFO("BerkeleyDatabase: Can't create database file %s\n", PathToUtf8String(path.filename()));
         return false;
@@ -259,7 +259,7 @@ bool BerkeleyDatabase::MakeDataFile()
 {
     fs::path unfinished = DataFile();
     unfinished += NEW_FILE_SUFFIX;
-    const bool written = WriteNewFile(unfinished, [this](Db& db) {
+    const bool written = WriteNewBerkeleyFile(unfinished, m_swap_byte_order, [this](Db& db) {
         return std::ranges::all_of(m_first_records, [&db](const auto& record) {
             DataStream key = record.first;
             DataStream value = record.second;
@@ -277,7 +277,7 @@ bool BerkeleyDatabase::MakeDataFile()
 bool BerkeleyDatabase::WriteCopy(const fs::path& copy, std::span<const unsigned char> skipped_prefix)
 {
     BerkeleyBatch batch{*this, /*read_only=*/true, /*flush_on_close=*/true};
-    return WriteNewFile(copy, [&](Db& db) {
+    return WriteNewBerkeleyFile(copy, m_swap_byte_order, [&](Db& db) {
         const auto cursor = batch.GetNewCursor();
         return cursor && CopyRecords(*cursor, db, skipped_prefix);
     });

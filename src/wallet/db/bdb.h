@@ -118,7 +118,6 @@ private:
     std::filesystem::path DataFile() const { return m_env->Directory() / m_data_file_name; }
     void WaitUntilUnused(UniqueLock<RecursiveMutex>& lock);
     void CheckFileId(Db& db);
-    bool WriteNewFile(const std::filesystem::path& path, const std::function<bool(Db& db)>& write);
     bool MakeDataFile();
     bool WriteCopy(const std::filesystem::path& copy, std::span<const unsigned char> skipped_prefix);
 
@@ -131,6 +130,11 @@ private:
     const std::vector<std::pair<DataStream, DataStream>> m_first_records;
     std::unique_ptr<Db> m_db;
 };
+
+// Outside of any environment: nothing of the file gets into a log, and no recovery touches it. True when it
+// has reached the disk; false may leave a part of it.
+bool WriteNewBerkeleyFile(const std::filesystem::path& path, bool swap_byte_order,
+                          const std::function<bool(Db& db)>& write);
 
 // Null on failure, with status and error set.
 std::unique_ptr<BerkeleyDatabase> OpenBerkeleyDatabase(const std::filesystem::path& wallet_path,

@@ -1,23 +1,28 @@
 #include "wallet/tool/salvage.h"
 
+#include "system/files.h"
 #include "util/clock.h"
 #include "util/paths.h"
+#include "wallet/db/bdb.h"
 #include "wallet/db/bdb_environment.h"
 #include "wallet/db/bdb_file_reader.h"
 #include "wallet/db/database.h"
 #include "wallet/db/dummy_database.h"
+#include "wallet/db/file_backup.h"
 #include "wallet/record_loading.h"
 #include "wallet/records/key_records.h"
 #include "wallet/wallet.h"
 
 #include <db_cxx.h>
 
+#include <algorithm>
 #include <ios>
 #include <map>
 #include <memory>
 #include <set>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -130,45 +135,56 @@ Dbt Wrap(const Bytes& bytes)
     return {const_cast<unsigned char*>(bytes.data()), static_cast<uint32_t>(bytes.size())};
 }
 
-// False when a record, or all of them, may not have reached the file.
-bool StoreRecords(BerkeleyEnvironment& environment, Db& db, const SalvagedRecords& records)
+bool StoreRecords(Db& db, const SalvagedRecords& records)
 {
-    DbTxn* txn = environment.BeginTxn(DB_TXN_WRITE_NOSYNC);
-    if (!txn) return false;
-    bool stored = true;
-    for (const auto& [key, value] : records.kept) {
-        Dbt wrapped_key = Wrap(key);
-        Dbt wrapped_value = Wrap(value);
-        if (db.put(txn, &wrapped_key, &wrapped_value, DB_NOOVERWRITE) != 0) stored = false;
-    }
-    return txn->commit(0) == 0 && stored;
+    return std::ranges::all_of(records.kept, [&db](const auto& record) {
+        Dbt key = Wrap(record.first);
+        Dbt value = Wrap(record.second);
+        return db.put(nullptr, &key, &value, DB_NOOVERWRITE) == 0;
+    });
 }
 
-bool SalvageFile(BerkeleyEnvironment& environment, const std::string& file, bilingual_str& error,
-                 std::vector<bilingual_str>& warnings)
+// At every moment the file's name leads to the old contents or to the new ones.
+bool ReplaceKeepingBackup(const fs::path& replacement, const fs::path& file, const fs::path& backup)
 {
-    const std::string backup = formatString("%s.%d.bak", file, GetMockableTimeSeconds());
-    if (environment.Handle().dbrename(nullptr, file.c_str(), nullptr, backup.c_str(), DB_AUTO_COMMIT) != 0) {
-        error = UntranslatedString(formatString("Failed to rename %s to %s", file, backup));
-        return false;
-    }
+    std::error_code error;
+    fs::create_hard_link(file, backup, error);
+    if (error == std::errc::file_exists) return false;
+    // Not every file system has hard links.
+    if (error && !BackUpDataFile(file, backup, backup.filename())) return false;
+    SyncDirectoryEntry(file.parent_path());
+    if (RenameReplacing(replacement, file)) return true;
+    fs::remove(backup, error);
+    return false;
+}
 
-    const SalvagedRecords records = ReadDamagedFile(PathFromUtf8String(backup), warnings);
+// An error means that the file is as it was.
+bool SalvageFile(const fs::path& file, bilingual_str& error, std::vector<bilingual_str>& warnings)
+{
+    const std::string name = PathToUtf8String(file);
+    const SalvagedRecords records = ReadDamagedFile(file, warnings);
     if (!records.file_is_sound)
         Warn(warnings, "Salvage: Database salvage found errors, all data may not be recoverable.");
     if (!records.found_any) {
-        error = UntranslatedString(formatString("Salvage(aggressive) found no records in %s.", backup));
+        error = UntranslatedString(formatString("Salvage(aggressive) found no records in %s.", name));
         return false;
     }
 
-    Db db{&environment.Handle(), 0};
-    if (db.open(nullptr, file.c_str(), "main", DB_BTREE, DB_CREATE | DB_AUTO_COMMIT, 0) != 0) {
-        db.close(0);
-        error = UntranslatedString(formatString("Cannot create database file %s", file));
-        return false;
+    const std::string salvaged = name + ".salvaged";
+    const std::string backup = formatString("%s.%d.bak", name, GetMockableTimeSeconds());
+    std::string failure;
+    if (!WriteNewBerkeleyFile(PathFromUtf8String(salvaged), /*swap_byte_order=*/false,
+                              [&records](Db& db) { return StoreRecords(db, records); })) {
+        failure = formatString("Cannot create database file %s", salvaged);
+    } else if (!ReplaceKeepingBackup(PathFromUtf8String(salvaged), file, PathFromUtf8String(backup))) {
+        failure = formatString("Failed to rename %s to %s", name, backup);
+    } else {
+        return records.file_is_sound;
     }
-    const bool stored = StoreRecords(environment, db, records);
-    return db.close(0) == 0 && stored && records.file_is_sound;
+    std::error_code ignored;
+    fs::remove(PathFromUtf8String(salvaged), ignored);
+    error = UntranslatedString(formatString("%s. The keys are still in %s", failure, name));
+    return false;
 }
 
 } // namespace
@@ -192,10 +208,14 @@ bool SalvageWalletDatabase(const ArgsManager& args, const fs::path& wallet_path,
     const UniqueLock lock{g_bdb_mutex};
     const auto environment = AcquireBerkeleyEnvironment(data_file.parent_path(), options.shared_memory);
     if (!environment->Open(error)) return false;
-    const bool complete = SalvageFile(*environment, PathToUtf8String(data_file), error, warnings);
-    const bool detached = environment->CheckpointAndResetLsn(data_file.filename());
-    environment->Flush(/*shutdown=*/true);
-    return complete && detached;
+    const bool complete = SalvageFile(data_file, error, warnings);
+    // The old file may need its log; the new one has none.
+    if (error.untranslated.empty()) {
+        environment->Flush(/*shutdown=*/true);
+    } else {
+        environment->Close();
+    }
+    return complete;
 }
 
 } // namespace wallet
