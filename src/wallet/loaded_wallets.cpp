@@ -63,6 +63,10 @@ bool RegisterWallet(WalletContext& context, const WalletRef& wallet)
         if (std::ranges::find(context.wallets, wallet) != context.wallets.end()) return false;
         context.wallets.push_back(wallet);
     }
+    // From now on it may hold what the user adds.
+    if (WalletBatch batch{wallet->Database()}; batch.HasDueRecord(record_type::MIGRATION_DUE)) {
+        batch.EraseDueRecord(record_type::MIGRATION_DUE);
+    }
     wallet->ConnectKeyManagerSignals();
     wallet->NotifyAddressSupplyChanged();
     return true;

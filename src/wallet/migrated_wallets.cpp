@@ -84,6 +84,25 @@ void Fill(CWallet& wallet, const std::function<void(WalletBatch& batch)>& add)
     }
 }
 
+// Removes a wallet that comes from a migration that was cut off, unless somebody has loaded it since.
+void RemoveWalletLeftByMigration(const std::string& name, const fs::path& path)
+{
+    const LoadingName loading{name};
+    if (!loading.IsOurs()) return;
+    WalletDatabaseOptions options;
+    options.must_exist = true;
+    options.required_format = WalletFileFormat::Sqlite;
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    std::unique_ptr<WalletDatabase> database = OpenWalletDatabase(path, options, status, error);
+    if (!database || !WalletBatch{*database}.HasDueRecord(record_type::MIGRATION_DUE)) return;
+    database.reset();
+    std::error_code ignored;
+    fs::remove(SqliteDataFilePath(path), ignored);
+    // Fails when there is more in it.
+    fs::remove(path, ignored);
+}
+
 } // namespace
 
 void UnlockForMigration(CWallet& wallet, const SecureText& passphrase)
@@ -132,6 +151,7 @@ std::unique_ptr<MigratedWallet> MakeWatchingWallet(WalletContext& offline, const
     constexpr uint64_t KEPT_FLAGS = WALLET_FLAG_AVOID_REUSE | WALLET_FLAG_KEY_ORIGIN_METADATA;
     const std::string name = legacy.GetName() + suffix;
     const fs::path path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
+    RemoveWalletLeftByMigration(name, path);
     std::error_code ignored;
     if (fs::exists(BerkeleyDataFilePath(path), ignored)) {
         throw MigrationFailure{formatString("Wallet file creation failed: Failed to create database path "
@@ -146,7 +166,10 @@ std::unique_ptr<MigratedWallet> MakeWatchingWallet(WalletContext& offline, const
                                   WALLET_FLAG_DESCRIPTORS | (legacy.WalletFlags() & KEPT_FLAGS),
                               error, warnings);
     if (!made->wallet) throw MigrationFailure{"Wallet file creation failed: " + error.untranslated};
-    Fill(*made->wallet, [&](WalletBatch& batch) { AddDescriptors(*made->wallet, batch, descriptors); });
+    Fill(*made->wallet, [&](WalletBatch& batch) {
+        AddDescriptors(*made->wallet, batch, descriptors);
+        batch.WriteDueRecord(record_type::MIGRATION_DUE);
+    });
     return made;
 }
 

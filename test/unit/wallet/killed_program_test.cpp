@@ -1,15 +1,19 @@
 #include "common/args.h"
 #include "kernel/chain_selection.h"
 #include "keys/private_key.h"
+#include "script/templates.h"
 #include "test/support/temporary_directory.h"
+#include "wallet/migration.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_opening.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <csignal>
 #include <functional>
 
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -24,10 +28,18 @@ int Sync()
     return 0;
 }
 
+// Likewise this call of rename.
+int g_deadly_rename = -1;
+
 } // namespace
 
 extern "C" int fsync(int /*descriptor*/) { return Sync(); }
 extern "C" int fdatasync(int /*descriptor*/) { return Sync(); }
+extern "C" int rename(const char* from, const char* to) noexcept
+{
+    if (g_deadly_rename-- == 0) raise(SIGKILL);
+    return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
 
 namespace wallet {
 namespace {
@@ -51,32 +63,37 @@ protected:
         options.creation_passphrase = passphrase;
         return CreateWallet(context, "w", {}, options, status, error, warnings);
     }
-    WalletRef Load()
+    WalletRef Load(const std::string& name = "w")
     {
         WalletDatabaseOptions options;
         options.must_exist = true;
-        return LoadWalletByName(context, "w", {}, options, status, error, warnings);
+        return LoadWalletByName(context, name, {}, options, status, error, warnings);
     }
     WalletRef Restore()
     {
         return RestoreWalletFromBackup(context, directory.Path() / "backup", "w", {}, status, error,
                                        warnings);
     }
-    void Remove(WalletRef& wallet)
+    void Close(WalletRef& wallet)
     {
         context.wallets.clear();
         wallet.reset();
+    }
+    void Remove(WalletRef& wallet)
+    {
+        Close(wallet);
         std::filesystem::remove_all(directory.Path() / "w");
     }
 
     // Kills a program at many of its steps, and looks each time at what it leaves.
-    void KillAtManySteps(const std::function<void()>& program, const std::function<void()>& check)
+    void KillAtManySteps(const std::function<void()>& program, const std::function<void()>& check,
+                         int& deadly_step = g_deadly_sync, int stride = 3)
     {
-        for (int step = 0;; step += 3) {
+        for (int step = 0;; step += stride) {
             SCOPED_TRACE(step);
             const pid_t child = fork();
             if (child == 0) {
-                g_deadly_sync = step;
+                deadly_step = step;
                 program();
                 _exit(0);
             }
@@ -146,6 +163,49 @@ TEST_F(KilledProgram, LeavesARestoredWalletOrItsNameFree)
                         }
                         Remove(wallet);
                     });
+}
+
+TEST_F(KilledProgram, MigratesTheWalletTheNextTime)
+{
+    const CScript watched = ScriptForDestination(PKHash{CKey::GenerateRandom().ComputePubKey()});
+    const auto create = [&] {
+        WalletRef wallet = Create(0, "");
+        ASSERT_TRUE(wallet) << error.untranslated;
+        wallet->ImportScriptsWithLabel("", {watched}, false, true, 1);
+        WalletBatch{wallet->Database()}.WriteBestBlockRecord(CBlockLocator{{uint256{}}});
+        Close(wallet);
+    };
+    const auto migrate = [&] {
+        const auto migrated = MigrateWalletToDescriptors("w", "", context);
+        context.wallets.clear();
+        return migrated ? "" : OutcomeErrorText(migrated).untranslated;
+    };
+    int kept = 0;
+    const auto check = [&](bool is_used) {
+        WalletRef wallet = Load();
+        ASSERT_TRUE(wallet) << error.untranslated;
+        const bool is_legacy = wallet->IsLegacy();
+        Close(wallet);
+        if (is_legacy) {
+            // Who has loaded what was left may have added to it.
+            if (is_used) wallet = Load("w_watchonly");
+            const bool must_stay = wallet != nullptr;
+            Close(wallet);
+            EXPECT_THAT(migrate(), testing::ContainsRegex(must_stay ? "already exists" : "^$"));
+            kept += must_stay;
+        }
+        wallet = Load("w_watchonly");
+        EXPECT_TRUE(wallet) << error.untranslated;
+        Remove(wallet);
+        std::filesystem::remove_all(directory.Path() / "w_watchonly");
+        create();
+    };
+    create();
+    for (const bool is_used : {false, true}) {
+        SCOPED_TRACE(is_used);
+        KillAtManySteps([&] { migrate(); }, [&] { check(is_used); }, g_deadly_rename, /*stride=*/1);
+    }
+    EXPECT_EQ(kept, 1);
 }
 
 } // namespace
