@@ -392,6 +392,14 @@ private:
     uint32_t m_page_size{0};
 };
 
+MetaPage ReadFirstMetaPage(AutoFile& file)
+{
+    Require(!file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
+    std::array<unsigned char, META_PAGE_SIZE> bytes;
+    file.read(bytes);
+    return ParseMetaPage(bytes, 0);
+}
+
 } // namespace
 
 bool VisitRecordsOfDamagedFile(
@@ -422,10 +430,7 @@ bool HasSoundTrees(const fs::path& data_file)
 {
     try {
         AutoFile file{OpenFileAtPath(data_file, "rb")};
-        Require(!file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
-        std::array<unsigned char, META_PAGE_SIZE> start;
-        file.read(start);
-        const MetaPage meta = ParseMetaPage(start, 0);
+        const MetaPage meta = ReadFirstMetaPage(file);
         file.seek(0, SEEK_SET);
 
         std::vector<bool> reached;
@@ -450,10 +455,7 @@ void ClearUnusedSpace(const fs::path& data_file)
 {
     try {
         AutoFile file{OpenFileAtPath(data_file, "rb+")};
-        Require(!file.IsNull(), "BerkeleyRODatabase: Failed to open database file");
-        std::array<unsigned char, META_PAGE_SIZE> start;
-        file.read(start);
-        const MetaPage meta = ParseMetaPage(start, 0);
+        const MetaPage meta = ReadFirstMetaPage(file);
 
         DataStream::Storage bytes(meta.page_size);
         for (int64_t offset = 0;; offset += meta.page_size) {
