@@ -291,6 +291,28 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
     SyncDirectoryEntry(wallet_path.parent_path());
 }
 
+void WarnOfDamage(WalletLoadStatus status, const std::string& file, std::vector<bilingual_str>& warnings)
+{
+    if (status == WalletLoadStatus::RESCAN_NEEDED) {
+        warnings.push_back(formatBilingual(
+            Tr("Error reading %s! Transaction data may be missing or incorrect. Rescanning wallet."), file));
+    } else if (status == WalletLoadStatus::PARTIAL_READ) {
+        warnings.push_back(
+            formatBilingual(Tr("Error reading %s! All keys read correctly, but transaction data or "
+                               "address metadata may be missing or incorrect."),
+                            file));
+    }
+}
+
+void LogSizes(const CWallet& wallet)
+{
+    unsigned int pool_size = 0;
+    for (const ScriptPubKeyMan* manager : wallet.ActiveKeyManagers()) pool_size += manager->KeyPoolSize();
+    wallet.WalletLogPrintf("setKeyPool.size() = %u\n", pool_size);
+    wallet.WalletLogPrintf("mapWallet.size() = %u\n", wallet.Transactions().size());
+    wallet.WalletLogPrintf("m_address_book.size() = %u\n", wallet.GetAddressBook().size());
+}
+
 // The names of wallets that are being loaded.
 struct LoadingNames {
     Mutex mutex;
@@ -357,15 +379,7 @@ WalletRef MakeWallet(WalletContext& context, const std::string& name,
     const WalletLoadStatus status = ReadWalletFile(*wallet);
     error = LoadError(status, file);
     if (!error.untranslated.empty()) return nullptr;
-    if (status == WalletLoadStatus::RESCAN_NEEDED) {
-        warnings.push_back(formatBilingual(
-            Tr("Error reading %s! Transaction data may be missing or incorrect. Rescanning wallet."), file));
-    } else if (status == WalletLoadStatus::PARTIAL_READ) {
-        warnings.push_back(
-            formatBilingual(Tr("Error reading %s! All keys read correctly, but transaction data or "
-                               "address metadata may be missing or incorrect."),
-                            file));
-    }
+    WarnOfDamage(status, file, warnings);
 
     if (IsFirstRun(*wallet)) {
         if (!SetUpNewWallet(*wallet, creation_flags, error)) return nullptr;
@@ -390,11 +404,7 @@ WalletRef MakeWallet(WalletContext& context, const std::string& name,
 
     const UniqueLock lock{wallet->m_wallet_mutex};
     wallet->m_broadcast_transactions = context.args->OptionBool("-walletbroadcast", true);
-    unsigned int pool_size = 0;
-    for (const ScriptPubKeyMan* manager : wallet->ActiveKeyManagers()) pool_size += manager->KeyPoolSize();
-    wallet->WalletLogPrintf("setKeyPool.size() = %u\n", pool_size);
-    wallet->WalletLogPrintf("mapWallet.size() = %u\n", wallet->Transactions().size());
-    wallet->WalletLogPrintf("m_address_book.size() = %u\n", wallet->GetAddressBook().size());
+    LogSizes(*wallet);
     return wallet;
 }
 
