@@ -8,7 +8,6 @@
 #include "test/support/stored_chain.h"
 #include "util/checks.h"
 #include "util/clock.h"
-#include "util/paths.h"
 #include "validation/block_import.h"
 #include "validation/transaction_acceptance.h"
 

@@ -6,8 +6,6 @@
 #include <optional>
 #include <string>
 
-class ArgsManager;
-
 // Registers the options, reads them and the configuration, and selects the network. Gives the exit status
 // when there is nothing left to do.
 std::optional<int> AppInitRPC(int argc, const char* const argv[]);

@@ -1,7 +1,6 @@
 #include "common/args.h"
 
 #include "logging/logger.h"
-#include "util/checks.h"
 #include "util/format.h"
 #include "util/number_parsing.h"
 #include "util/text.h"

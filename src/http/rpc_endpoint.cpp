@@ -2,12 +2,12 @@
 
 #include "http/http_server.h"
 #include "http/loop_event.h"
+#include "json/univalue.h"
 #include "logging/logger.h"
 #include "rpc/framework/rpc_server.h"
 #include "rpc/protocol/request.h"
 #include "util/base64.h"
 #include "util/number_parsing.h"
-#include "json/univalue.h"
 
 #include <chrono>
 #include <exception>

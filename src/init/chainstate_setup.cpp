@@ -21,8 +21,6 @@
 #include <memory>
 #include <utility>
 
-using tinyformat::formatBilingual;
-
 namespace {
 
 // The options were tried when they were validated.

@@ -26,7 +26,6 @@
 #include <limits>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 using common::InvalidPortError;

@@ -2,7 +2,6 @@
 
 #include "crypto/sha256.h"
 #include "util/byte_order.h"
-#include "util/checks.h"
 #include "util/cleanse.h"
 
 #include <algorithm>

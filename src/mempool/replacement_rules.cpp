@@ -1,7 +1,6 @@
 #include "mempool/replacement_rules.h"
 
 #include "primitives/salted_hashers.h"
-#include "util/checks.h"
 #include "util/format.h"
 
 #include <algorithm>

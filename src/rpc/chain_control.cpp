@@ -13,7 +13,6 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <optional>
 #include <string>
 
 using Result = RPCResult::Type;

@@ -12,15 +12,11 @@
 #include "rpc/raw_transaction_methods.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_transaction.h"
-#include "util/checks.h"
 
 #include <algorithm>
 #include <any>
 #include <map>
 #include <optional>
-#include <string>
-#include <utility>
-#include <vector>
 
 namespace {
 

@@ -122,9 +122,7 @@ bool BlockManager::AllBlockFilesPresent() const
     for (const auto& [hash, entry] : m_tree.Entries()) {
         if (entry.nStatus & BLOCK_HAVE_DATA) files.insert(entry.nFile);
     }
-    return std::ranges::all_of(files, [this](int file) {
-        return !OpenBlockFile({file, 0}).IsNull();
-    });
+    return std::ranges::all_of(files, [this](int file) { return !OpenBlockFile({file, 0}).IsNull(); });
 }
 
 void BlockManager::RestoreCursors()

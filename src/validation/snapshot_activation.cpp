@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <exception>
 #include <ios>
 #include <stdexcept>
 #include <string>

@@ -12,7 +12,7 @@ inline constexpr const char* NEW_KEYS_MISSING = "The wallet is encrypted, but it
                                                 "stored. They are made when it is unlocked the next "
                                                 "time: make a new backup then.";
 
-// A new master key and its record, which keeps it under the passphrase. None when the passphrase gives no key.
+// A new master key and its record, which keeps it under the passphrase. None when that gives no key.
 std::optional<CMasterKey> MakeMasterKey(const SecureText& passphrase, SecureBytes& master_key);
 
 } // namespace wallet

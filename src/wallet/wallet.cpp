@@ -2,7 +2,6 @@
 
 #include "interfaces/chain_interface.h"
 #include "util/checks.h"
-#include "util/clock.h"
 #include "util/version.h"
 
 #include <stdexcept>

@@ -11,8 +11,6 @@
 
 #include <signal.h>
 
-using testing::ContainsRegex;
-using testing::HasSubstr;
 using namespace std::chrono_literals;
 
 namespace {

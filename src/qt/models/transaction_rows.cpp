@@ -4,7 +4,6 @@
 #include "consensus/limits.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace {
 

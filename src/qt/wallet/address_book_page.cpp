@@ -4,7 +4,6 @@
 #include "qt/models/address_table_model.h"
 #include "qt/support/desktop_files.h"
 #include "qt/support/platform_style.h"
-#include "qt/support/text_formatters.h"
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/edit_address_dialog.h"
 

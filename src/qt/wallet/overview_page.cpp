@@ -5,7 +5,6 @@
 #include "qt/models/options_model.h"
 #include "qt/models/transaction_table_model.h"
 #include "qt/models/wallet_model.h"
-#include "qt/support/text_formatters.h"
 #include "qt/support/units.h"
 #include "qt/wallet/recent_payment_delegate.h"
 

@@ -10,7 +10,6 @@
 #include "wallet/records/record_batch.h"
 
 #include <algorithm>
-#include <stdexcept>
 
 namespace wallet {
 

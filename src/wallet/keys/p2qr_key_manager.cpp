@@ -4,7 +4,6 @@
 #include "crypto/mldsa87.h"
 #include "script/p2qr_scripts.h"
 #include "serialize/hash.h"
-#include "util/checks.h"
 #include "util/clock.h"
 #include "wallet/db/database.h"
 #include "wallet/keys/key_crypter.h"
@@ -12,7 +11,6 @@
 #include "wallet/records/wallet_features.h"
 
 #include <algorithm>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 

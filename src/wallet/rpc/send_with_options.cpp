@@ -16,7 +16,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <optional>
 #include <string>
 #include <utility>
 
@@ -116,9 +115,9 @@ std::vector<RPCArg> SendOptions()
         FeeRateArg({.also_positional = true}),
         IncludeWatchingArg("include_watching",
                            std::string{"Also select inputs which are watch only."} + ONLY_SOLVABLE_NOTE),
-        InputsArgument(
-            "Specify inputs instead of adding them automatically.", RPCArg::Default{UniValue::Array()},
-            WeighedInput("depends on the value of the 'replaceable' and 'locktime' arguments")),
+        InputsArgument("Specify inputs instead of adding them automatically.",
+                       RPCArg::Default{UniValue::Array()},
+                       WeighedInput("depends on the value of the 'replaceable' and 'locktime' arguments")),
         {"locktime", Type::NUM, RPCArg::Default{0},
          "Raw locktime. Non-0 value also locktime-activates inputs"},
         {"lock_unspents", Type::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
@@ -148,10 +147,10 @@ RPCExampleText SendExamples()
         FormatCliExample("-named send", "outputs=" + pay("0.3") + "fee_rate=25\n") +
         "Create a transaction that should confirm the next block, with a specific input, and return result "
         "without adding to wallet or broadcasting to the network\n" +
-        FormatCliExample("send",
-                         pay("0.1") + R"(1 economical '{"add_to_wallet": false, "inputs": [{"txid":")" +
-                             "a08e6907dbbd3d809776dbfc5d82e371b764ed838b5655e72f463568df1aadf0" +
-                             R"(", "vout":1}]}')")};
+        FormatCliExample("send", pay("0.1") +
+                                     R"(1 economical '{"add_to_wallet": false, "inputs": [{"txid":")" +
+                                     "a08e6907dbbd3d809776dbfc5d82e371b764ed838b5655e72f463568df1aadf0" +
+                                     R"(", "vout":1}]}')")};
 }
 
 // ---- walletcreatefundedpsbt ----
@@ -206,15 +205,16 @@ std::vector<RPCArg> FundedPsbtOptions()
 
 RPCArg OutputsToPay(const std::string& dictionary_note)
 {
-    return {"outputs",
-            Type::ARR,
-            Presence::REQUIRED,
-            "The outputs specified as key-value pairs.\nEach key may only appear once, i.e. there can only be "
-            "one 'data' output, and no address may be duplicated.\nAt least one output of either type must be "
-            "specified.\n" +
-                dictionary_note,
-            OutputsArgument(),
-            RPCArgSettings{.no_type_check = true}};
+    return {
+        "outputs",
+        Type::ARR,
+        Presence::REQUIRED,
+        "The outputs specified as key-value pairs.\nEach key may only appear once, i.e. there can only be "
+        "one 'data' output, and no address may be duplicated.\nAt least one output of either type must be "
+        "specified.\n" +
+            dictionary_note,
+        OutputsArgument(),
+        RPCArgSettings{.no_type_check = true}};
 }
 
 } // namespace

@@ -12,8 +12,8 @@ namespace wallet {
 
 class CWallet;
 
-// Signs a funded transaction, then records and sends it. The options "psbt" and "add_to_wallet" make it hand the
-// transaction back instead, and so do missing signatures.
+// Signs a funded transaction, then records and sends it. The options "psbt" and "add_to_wallet" make it hand
+// the transaction back instead, and so do missing signatures.
 UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTransaction& tx);
 std::vector<RPCResult> FinishSpendResult();
 // The answer of `finish`. If it fails, inputs that were free before the method began are free again.

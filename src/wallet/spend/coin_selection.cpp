@@ -4,7 +4,6 @@
 #include "primitives/block.h"
 #include "script/standard_limits.h"
 #include "system/fast_random.h"
-#include "util/checks.h"
 #include "util/format.h"
 #include "wallet/spend/available_coins.h"
 #include "wallet/spend/coin_control.h"

@@ -5,7 +5,6 @@
 #include "psbt/psbt_signing.h"
 #include "script/input_verification.h"
 #include "serialize/serialize.h"
-#include "util/checks.h"
 #include "util/format.h"
 #include "wallet/balances.h"
 #include "wallet/spend/coin_control.h"

@@ -2,7 +2,6 @@
 
 #include "kernel/cs_main.h"
 #include "test/unit/index/index_fixture.h"
-#include "util/hex.h"
 
 namespace {
 

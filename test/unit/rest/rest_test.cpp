@@ -7,7 +7,6 @@
 #include "test/unit/rpc/rpc_node_fixture.h"
 #include "util/hex.h"
 
-#include <algorithm>
 #include <filesystem>
 
 namespace {

@@ -2,7 +2,6 @@
 
 #include "rpc/block_json.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
-#include "util/hex.h"
 
 #include <future>
 

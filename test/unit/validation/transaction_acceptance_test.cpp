@@ -3,7 +3,6 @@
 #include "test/support/direct_task_runner.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
-#include "util/clock.h"
 
 #include <functional>
 

@@ -6,7 +6,6 @@
 #include "test/support/fake_chain.h"
 #include "test/support/memory_wallet_database.h"
 #include "util/hex.h"
-#include "util/version.h"
 #include "wallet/records/wallet_descriptor.h"
 #include "wallet/wallet.h"
 

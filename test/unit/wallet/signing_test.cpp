@@ -4,7 +4,6 @@
 #include "script/p2qr_scripts.h"
 #include "script/sighash.h"
 #include "test/unit/wallet/test_wallet.h"
-#include "util/hex.h"
 
 namespace wallet {
 namespace {

@@ -14,7 +14,6 @@
 #include <unistd.h>
 
 using testing::HasSubstr;
-using testing::Not;
 
 namespace wallet {
 namespace {

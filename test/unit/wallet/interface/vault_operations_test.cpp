@@ -4,9 +4,6 @@
 #include "script/p2qr_scripts.h"
 #include "test/support/temporary_directory.h"
 #include "test/unit/wallet/spend/spending_wallet.h"
-#include "util/hex.h"
-
-#include <algorithm>
 
 namespace wallet {
 namespace {

@@ -12,7 +12,6 @@
 #include <thread>
 
 using testing::HasSubstr;
-using testing::StartsWith;
 
 namespace wallet {
 namespace {

@@ -2,8 +2,6 @@
 #include "codec/json_encoding.h"
 #include "test/unit/wallet/rpc/spending_method_test.h"
 
-#include <algorithm>
-
 namespace wallet {
 namespace {
 
@@ -29,8 +27,8 @@ protected:
 
 TEST_F(SpendingMethods, ATransactionIsFundedThenSigned)
 {
-    const UniValue funded =
-        Call(fundrawtransaction(), R"([")" + Unfunded() + R"(", {"changePosition": 1, "lockUnspents": true}])");
+    const UniValue funded = Call(fundrawtransaction(),
+                                 R"([")" + Unfunded() + R"(", {"changePosition": 1, "lockUnspents": true}])");
     EXPECT_EQ(funded["changepos"].get_int<int>(), 1);
     EXPECT_EQ(funded["fee"].get_number_text(), "0.00001640");
     {
@@ -43,8 +41,8 @@ TEST_F(SpendingMethods, ATransactionIsFundedThenSigned)
     EXPECT_TRUE(by_name["complete"].get_bool());
     const UniValue none = Call(signrawtransactionwithwallet(), hex + R"(, null, "NONE"])");
     EXPECT_FALSE(none["complete"].get_bool());
-    EXPECT_TRUE(none["errors"][size_t{0}]["error"].get_str().starts_with(
-        "QUORVANE_P2QR self-verification failed: "));
+    EXPECT_TRUE(
+        none["errors"][size_t{0}]["error"].get_str().starts_with("QUORVANE_P2QR self-verification failed: "));
 }
 
 TEST_F(SpendingMethods, FundingOptionsAreChecked)
@@ -110,8 +108,9 @@ TEST_F(SpendingMethods, ARefusedPaymentLocksNoCoins)
 
 TEST_F(SpendingMethods, SendReadsItsFeeFromOnePlace)
 {
-    EXPECT_EQ(CallError(send(), "[" + Pay1() + R"(, 6, "economical", null, {"conf_target": 6}])"),
-              "-8 Pass conf_target and estimate_mode either as arguments or in the options object, but not both");
+    EXPECT_EQ(
+        CallError(send(), "[" + Pay1() + R"(, 6, "economical", null, {"conf_target": 6}])"),
+        "-8 Pass conf_target and estimate_mode either as arguments or in the options object, but not both");
     EXPECT_EQ(CallError(send(), "[" + Pay1() + ", 6]"), "-8 Specify estimate_mode");
     EXPECT_EQ(CallError(send(), "[" + Pay1() + ", null, null, 1, {\"fee_rate\": null}]"),
               "-8 Pass the fee_rate either as an argument, or in the options object, but not both");
@@ -122,13 +121,13 @@ TEST_F(SpendingMethods, SendReadsItsFeeFromOnePlace)
 TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
 {
     const COutPoint coin = Fund(3);
-    const std::string other = DestinationToAddress(QuorvaneP2QRDestination{*ParseUint256Hex(
-        "0000000000000000000000000000000000000000000000000000000000000001")});
+    const std::string other = DestinationToAddress(QuorvaneP2QRDestination{
+        *ParseUint256Hex("0000000000000000000000000000000000000000000000000000000000000001")});
     const std::string input =
         R"({"txid": ")" + coin.hash.GetHex() + R"(", "vout": )" + std::to_string(coin.n) + "}";
-    const UniValue sent = Call(sendall(), R"([[{")" + payee + R"(": 1}, ")" + other +
-                                              R"("], null, null, 1, {"inputs": [)" + input +
-                                              R"(], "add_to_wallet": false}])");
+    const UniValue sent =
+        Call(sendall(), R"([[{")" + payee + R"(": 1}, ")" + other + R"("], null, null, 1, {"inputs": [)" +
+                            input + R"(], "add_to_wallet": false}])");
     EXPECT_TRUE(sent["complete"].get_bool());
     CMutableTransaction tx;
     ASSERT_TRUE(DecodeTransactionHex(tx, sent["hex"].get_str()));
@@ -144,9 +143,10 @@ TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
               "-8 Must provide at least one address without a specified amount");
     EXPECT_EQ(error(R"({"inputs": [], "send_max": false})"),
               "-8 Cannot combine send_max with specific inputs.");
-    EXPECT_EQ(error(R"({"inputs": []})"),
-              "-6 Total value of UTXO pool too low to pay for transaction. Try using lower feerate or excluding "
-              "uneconomic UTXOs with 'send_max' option.");
+    EXPECT_EQ(
+        error(R"({"inputs": []})"),
+        "-6 Total value of UTXO pool too low to pay for transaction. Try using lower feerate or excluding "
+        "uneconomic UTXOs with 'send_max' option.");
 }
 
 TEST_F(SpendingMethods, AFeeIsRaisedOnce)

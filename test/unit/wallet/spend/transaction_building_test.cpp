@@ -5,8 +5,6 @@
 #include "util/clock.h"
 #include "wallet/spend/selection_types.h"
 
-#include <algorithm>
-
 namespace wallet {
 namespace {
 
