@@ -152,6 +152,18 @@ public:
     // Gives what could not be undone, as further lines of the error.
     bilingual_str Undo()
     {
+        // Over the new wallet, which stays when that fails: one of them must have the name.
+        if (m_old_file_is_replaced) {
+            const bool restored =
+                BackUpDataFile(m_backup, BerkeleyDataFilePath(m_old_file), m_old_file.filename());
+            m_main->file.Keep();
+            if (!restored) {
+                for (const auto* made : {&m_watchonly, &m_solvables}) {
+                    if (*made) (*made)->file.Keep();
+                }
+                return UntranslatedString("\nUnable to restore backup of wallet.");
+            }
+        }
         bilingual_str problems;
         for (auto* made : {&m_main, &m_watchonly, &m_solvables}) {
             if (!*made) continue;
@@ -160,12 +172,9 @@ public:
                 problems = UntranslatedString("\nUnable to cleanup failed migration");
             made->reset();
         }
-        if (m_backup.empty()) return problems;
-        if (!m_old_file_is_replaced) {
+        if (!m_old_file_is_replaced && !m_backup.empty()) {
             std::error_code ignored;
             fs::remove(m_backup, ignored);
-        } else if (!BackUpDataFile(m_backup, m_old_file, m_old_file.filename())) {
-            problems += UntranslatedString("\nUnable to restore backup of wallet.");
         }
         return problems;
     }
@@ -216,10 +225,10 @@ private:
         for (const auto* made : {&m_solvables, &m_watchonly, &m_main}) {
             if (!*made) continue;
             (*made)->wallet.reset();
-            m_old_file_is_replaced = made == &m_main;
             if ((*made)->file.Publish()) continue;
             throw MigrationFailure{"Error: Unable to put the migrated wallet into its place"};
         }
+        m_old_file_is_replaced = true;
     }
 
     WalletRef Load(const std::unique_ptr<MigratedWallet>& made, std::optional<bool> load_on_start)

@@ -7,12 +7,21 @@
 #include "wallet/db/sqlite.h"
 #include "wallet/wallet.h"
 
+#include <cstdio>
 #include <system_error>
 #include <utility>
+
+#include <fcntl.h>
 
 namespace fs = std::filesystem;
 
 namespace wallet {
+
+namespace {
+
+fs::path UnfinishedPath(fs::path data_file) { return data_file += ".migrating"; }
+
+} // namespace
 
 fs::path GetWalletDirectory()
 {
@@ -33,6 +42,11 @@ util::Outcome<fs::path> ResolveWalletPath(const std::string& name)
     const fs::path path = AbsolutePathJoin(directory, named);
     std::error_code error;
     const fs::file_type type = fs::symlink_status(path, error).type();
+    // A migration was killed in the moment when neither the old file nor its folder had the name.
+    if (const fs::path folder = UnfinishedPath(path);
+        type == fs::file_type::not_found && fs::exists(SqliteDataFilePath(folder), error)) {
+        RenameReplacing(folder, path);
+    }
     const bool usable = type == fs::file_type::not_found || type == fs::file_type::directory ||
                         (type == fs::file_type::symlink && fs::is_directory(path, error)) ||
                         (type == fs::file_type::regular && named.filename() == named);
@@ -75,27 +89,60 @@ bool CWallet::BackupToFile(const std::string& destination)
 
 namespace {
 
-fs::path UnfinishedPath(fs::path data_file) { return data_file += ".migrating"; }
+// Puts the folder, which gets the file as its wallet.dat, into the place of the file. The name leads to the
+// old wallet all the time.
+bool ReplaceByFolder(const fs::path& file, const fs::path& folder)
+{
+    const fs::path data_file = SqliteDataFilePath(folder);
+    std::error_code error;
+    fs::create_hard_link(file, data_file, error);
+    if (error == std::errc::file_exists) return false;
+    SyncDirectoryEntry(folder);
+    if (!error && ::renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, file.c_str(), RENAME_EXCHANGE) == 0) {
+        SyncDirectoryEntry(file.parent_path());
+        // By now a second name of the old file.
+        fs::remove(folder, error);
+        SyncDirectoryEntry(file.parent_path());
+        return true;
+    }
+    // Not every file system can swap them. If the program dies between the renames, ResolveWalletPath()
+    // finishes.
+    fs::remove(data_file, error);
+    if (!RenameReplacing(file, data_file)) return false;
+    if (RenameReplacing(folder, file)) return true;
+    RenameReplacing(data_file, file);
+    return false;
+}
 
 } // namespace
 
 bool RemoveUnfinishedMigration(const fs::path& data_file)
 {
     std::error_code error;
-    std::error_code journal_error;
     const fs::path unfinished = UnfinishedPath(data_file);
-    fs::path journal = unfinished;
-    journal += "-journal";
-    fs::remove(journal, journal_error);
-    fs::remove(unfinished, error);
-    return !error && !journal_error;
+    // Second names of the data file, from when it was to move into a folder.
+    for (const fs::path& name : {SqliteDataFilePath(unfinished), UnfinishedPath(data_file.parent_path())}) {
+        if (fs::equivalent(name, data_file, error)) fs::remove(name, error);
+    }
+    for (const fs::path& file : {UnfinishedPath(SqliteDataFilePath(unfinished)), unfinished}) {
+        std::error_code journal_error;
+        fs::remove(file.string() + "-journal", journal_error);
+        fs::remove(file, error);
+        if (!error) error = journal_error;
+    }
+    return !error;
 }
 
 UnfinishedWalletFile::UnfinishedWalletFile(const std::string& wallet_name)
     : m_path{AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(wallet_name))},
-      m_data_file{BerkeleyDataFilePath(m_path)}, m_unfinished{UnfinishedPath(m_data_file)}
+      m_folder{BerkeleyDataFilePath(m_path) == m_path ? UnfinishedPath(m_path) : m_path}
 {
     RemoveUnfinished();
+}
+
+bool UnfinishedWalletFile::RemoveUnfinished() const
+{
+    return RemoveUnfinishedMigration(BerkeleyDataFilePath(m_path));
 }
 
 bool UnfinishedWalletFile::Remove()
@@ -108,26 +155,22 @@ bool UnfinishedWalletFile::Remove()
         removed = removed && !error;
     }
     // Fails when there is more in it.
-    if (std::exchange(m_made_directory, false)) fs::remove(m_path, error);
+    if (std::exchange(m_made_directory, false)) fs::remove(m_folder, error);
     return removed;
 }
 
 std::unique_ptr<WalletDatabase> UnfinishedWalletFile::MakeDatabase(const WalletDatabaseOptions& options)
 {
     std::error_code ignored;
-    m_made_directory = !fs::exists(m_path, ignored);
-    return std::make_unique<SQLiteDatabase>(m_unfinished.parent_path(), m_unfinished, options);
+    m_made_directory = !fs::exists(m_folder, ignored);
+    return std::make_unique<SQLiteDatabase>(m_folder, UnfinishedPath(SqliteDataFilePath(m_folder)), options);
 }
 
 bool UnfinishedWalletFile::Publish()
 {
-    std::error_code error;
-    // Old wallets may be a file where new ones have a directory.
-    if (fs::is_regular_file(m_path, error)) {
-        fs::remove(m_path, error);
-        m_made_directory = fs::create_directory(m_path, error);
-    }
-    m_published = RenameReplacing(m_unfinished, SqliteDataFilePath(m_path));
+    if (m_folder != m_path && !ReplaceByFolder(m_path, m_folder)) return false;
+    const fs::path data_file = SqliteDataFilePath(m_path);
+    m_published = RenameReplacing(UnfinishedPath(data_file), data_file);
     return m_published;
 }
 

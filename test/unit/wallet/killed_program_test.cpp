@@ -2,6 +2,7 @@
 #include "kernel/chain_selection.h"
 #include "keys/private_key.h"
 #include "script/templates.h"
+#include "test/support/fake_chain.h"
 #include "test/support/temporary_directory.h"
 #include "wallet/migration.h"
 #include "wallet/wallet.h"
@@ -10,10 +11,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <csignal>
 #include <functional>
 
 #include <fcntl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -28,8 +31,9 @@ int Sync()
     return 0;
 }
 
-// Likewise this call of rename.
+// Likewise this call of rename or renameat2.
 int g_deadly_rename = -1;
+bool g_can_swap = true;
 
 } // namespace
 
@@ -39,6 +43,14 @@ extern "C" int rename(const char* from, const char* to) noexcept
 {
     if (g_deadly_rename-- == 0) raise(SIGKILL);
     return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+extern "C" int renameat2(int from_folder, const char* from, int to_folder, const char* to,
+                         unsigned flags) noexcept
+{
+    if (g_deadly_rename-- == 0) raise(SIGKILL);
+    if (g_can_swap) return static_cast<int>(syscall(SYS_renameat2, from_folder, from, to_folder, to, flags));
+    errno = EINVAL;
+    return -1;
 }
 
 namespace wallet {
@@ -206,6 +218,65 @@ TEST_F(KilledProgram, MigratesTheWalletTheNextTime)
         KillAtManySteps([&] { migrate(); }, [&] { check(is_used); }, g_deadly_rename, /*stride=*/1);
     }
     EXPECT_EQ(kept, 1);
+}
+
+TEST_F(KilledProgram, LeavesTheOldOrTheMigratedWalletAtItsName)
+{
+    namespace fs = std::filesystem;
+    FakeChain chain;
+    const fs::path path = directory.Path() / "w";
+    TxDestination address;
+    const auto create = [&](bool is_mere_file) {
+        WalletRef wallet = Create(0, "");
+        ASSERT_TRUE(wallet) << error.untranslated;
+        address = *wallet->GetNewDestination(OutputType::LEGACY, "");
+        Close(wallet);
+        if (!is_mere_file) return;
+        fs::rename(path / "wallet.dat", directory.Path() / "file");
+        fs::remove_all(path);
+        fs::rename(directory.Path() / "file", path);
+    };
+    // With a fee that is too low beside a node, it fails at the end and is undone.
+    const auto migrate = [&](const char* fee) {
+        context.chain = &chain;
+        args.ForceOption("-paytxfee", fee);
+        const bool migrated{MigrateWalletToDescriptors("w", "", context)};
+        while (!context.wallets.empty()) {
+            WalletRef wallet = context.wallets.back();
+            UnregisterWallet(context, wallet, {}, warnings);
+            WaitForWalletRelease(std::move(wallet));
+        }
+        context.chain = nullptr;
+        args.ForceOption("-paytxfee", "1");
+        return migrated;
+    };
+    for (const auto& [is_mere_file, can_swap] : {std::pair{false, true}, {true, true}, {true, false}}) {
+        g_can_swap = can_swap;
+        for (const char* fee : {"1", "0.00000001"}) {
+            SCOPED_TRACE(testing::Message() << is_mere_file << can_swap << " " << fee);
+            create(is_mere_file);
+            const auto check = [&] {
+                WalletRef wallet = Load();
+                ASSERT_TRUE(wallet) << error.untranslated;
+                const bool is_legacy = wallet->IsLegacy();
+                Close(wallet);
+                EXPECT_TRUE(!is_legacy || migrate("1"));
+                wallet = Load();
+                ASSERT_TRUE(wallet) << error.untranslated;
+                {
+                    const UniqueLock lock{wallet->m_wallet_mutex};
+                    EXPECT_EQ(wallet->IsMineDestination(address), ISMINE_SPENDABLE);
+                }
+                Remove(wallet);
+                for (const auto& entry : fs::recursive_directory_iterator{directory.Path()})
+                    EXPECT_NE(entry.path().extension(), ".migrating") << entry.path();
+                create(is_mere_file);
+            };
+            KillAtManySteps([&] { migrate(fee); }, check, g_deadly_rename, /*stride=*/1);
+            fs::remove_all(path);
+        }
+    }
+    g_can_swap = true;
 }
 
 } // namespace
