@@ -70,6 +70,10 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
     const CBlockIndex* last = nullptr;
     if (!m_chainman.ProcessNewBlockHeaders(headers, /*min_pow_checked=*/true, state, &last) &&
         state.IsInvalid()) {
+        if (state.GetResult() == BlockValidationResult::BLOCK_CACHED_INVALID ||
+            state.GetResult() == BlockValidationResult::BLOCK_INVALID_PREV) {
+            NoteRefusedHeaders(node.m_id, headers);
+        }
         MaybePunishNodeForBlock(node.m_id, state, via_compact_block, "invalid header received");
         return;
     }
@@ -216,6 +220,27 @@ void PeerManagerImpl::HandleUnconnectingHeaders(CNode& node, Peer& peer,
     // Once the missing ones are here, we know that the peer has these.
     const UniqueLock lock{cs_main};
     NoteBlockAnnounced(node.m_id, headers.back().GetHash());
+}
+
+void PeerManagerImpl::NoteRefusedHeaders(NodeId peer_id, std::span<const CBlockHeader> headers)
+{
+    const UniqueLock lock{cs_main};
+    const CBlockIndex* last_known = m_chainman.m_tree.Find(headers.front().hashPrevBlock);
+    for (const CBlockHeader& header : headers) {
+        const CBlockIndex* const known = m_chainman.m_tree.Find(header.GetHash());
+        if (!known) break;
+        last_known = known;
+    }
+    State(peer_id)->m_refused_block = last_known;
+}
+
+void PeerManagerImpl::AskForReconsideredHeaders(CNode& node, Peer& peer, CNodeState& state)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const CBlockIndex* const block = state.m_refused_block;
+    if (!block || (block->nStatus & BLOCK_FAILED_MASK)) return;
+    // The answer starts with the block itself, and so tells that the peer has it.
+    if (MaybeSendGetHeaders(node, MakeBlockLocator(block->pprev), peer)) state.m_refused_block = nullptr;
 }
 
 bool PeerManagerImpl::MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer)

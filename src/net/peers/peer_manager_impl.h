@@ -31,6 +31,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -170,6 +171,10 @@ private:
     bool HeadersMessageIsFull(const CNode& node, const std::vector<CBlockHeader>& headers) const;
     // True when the message went out: there is one at a time.
     bool MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer);
+    // For headers that were refused because they lead through a failed block.
+    void NoteRefusedHeaders(NodeId peer_id, std::span<const CBlockHeader> headers);
+    // Once that block has been reconsidered. Needs cs_main.
+    void AskForReconsideredHeaders(CNode& node, Peer& peer, CNodeState& state);
     arith_uint256 GetAntiDoSWorkThreshold() const;
 
     // [outbound_checks.cpp] All need cs_main.

@@ -127,6 +127,8 @@ struct CNodeState {
     uint256 m_last_unknown_block; // announced, but not in the block tree yet
     const CBlockIndex* m_last_common_block{nullptr};
     const CBlockIndex* m_best_header_sent{nullptr};
+    // The last block we know of a chain whose headers were refused because it had failed.
+    const CBlockIndex* m_refused_block{nullptr};
     bool m_headers_sync_started{false};
     bool m_preferred_download{false};
     bool m_high_bandwidth_compact{false}; // asked us for it

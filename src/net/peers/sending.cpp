@@ -48,6 +48,7 @@ bool PeerManagerImpl::ExchangeBlocksAndTransactions(CNode& node, Peer& peer, std
                                  (m_num_preferred_download_peers == 0 || m_block_requests.Count() == 0));
 
     StartHeadersSync(node, peer, state, sync_from_peer, now);
+    AskForReconsideredHeaders(node, peer, state);
     AnnounceBlocks(node, peer, state);
     SendInventory(node, peer, now);
     if (CheckDownloadTimeouts(node, peer, state, now)) return false;

@@ -1,4 +1,5 @@
 #include "consensus/proof_of_work.h"
+#include "net/relay/compact_blocks.h"
 #include "test/unit/net/captured_log.h"
 #include "test/unit/net/peers/test_peer.h"
 #include "util/format.h"
@@ -149,6 +150,39 @@ TEST_F(HeadersMessagesTest, FourOutboundPeersWithOurTipAreProtected)
         EXPECT_EQ(log.Text().find(formatString("Protecting outbound peer=%d from eviction",
                                                peers.back()->Node().m_id)) != std::string::npos,
                   i < 4);
+    }
+}
+
+TEST_F(HeadersMessagesTest, HeadersRefusedForAFailedBlockAreAskedForOnceItIsReconsidered)
+{
+    const CBlockHeader failed = *chain.Mine();
+    const std::shared_ptr<const CBlock> next = chain.MakeBlock(*chain.Tip());
+    const uint256 genesis = chain.params->genesis.GetHash();
+    CBlockIndex* const entry = chain.Tip();
+    TestPeer& syncing = ConnectPeer();
+    TestPeer& announcing = ConnectPeer({.type = ConnectionType::MANUAL}, {});
+    Say(announcing, {}); // the answer to the request that opens a connection
+
+    BlockValidationState state;
+    ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, entry));
+    Say(syncing, {failed, *next});
+    announcing.Say(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{*next, 1});
+    for (TestPeer* peer : {&syncing, &announcing}) {
+        peer->Pass();
+        EXPECT_EQ(AskedFrom(*peer), std::nullopt);
+    }
+
+    {
+        const UniqueLock lock{cs_main};
+        chain.chainman->m_tree.ClearFailure(*entry);
+    }
+    for (TestPeer* peer : {&syncing, &announcing}) {
+        peer->Pass();
+        EXPECT_EQ(AskedFrom(*peer), genesis);
+        Say(*peer, {failed, *next});
+        EXPECT_EQ(StatsOf(*peer).sync_height, 2);
+        peer->Pass();
+        EXPECT_EQ(AskedFrom(*peer), std::nullopt);
     }
 }
 
