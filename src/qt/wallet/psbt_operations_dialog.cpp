@@ -19,6 +19,7 @@
 #include "serialize/streams.h"
 #include "util/hex.h"
 #include "wallet/interface/wallet_interface.h"
+#include "wallet/spend/vault_payment.h"
 
 #include <QPointer>
 #include <QSaveFile>
@@ -70,11 +71,7 @@ std::optional<CAmount> FeeOfVaultPayment(const wallet::VaultPaymentPackage& pack
 struct Approvals {
     explicit Approvals(const wallet::VaultPaymentPackage& package)
     {
-        std::vector<std::set<size_t>> by_input(package.transaction.vin.size());
-        for (const wallet::VaultApproval& approval : package.approvals) {
-            const auto input = static_cast<size_t>(approval.input);
-            if (input < by_input.size()) by_input[input].insert(approval.signer_index);
-        }
+        const auto by_input = wallet::FindVaultSigners(package);
         if (by_input.empty()) return;
         const auto fewer = [](const auto& a, const auto& b) { return a.size() < b.size(); };
         fewest = std::min_element(by_input.begin(), by_input.end(), fewer)->size();

@@ -346,4 +346,15 @@ util::Outcome<TransactionRef> CheckVaultApprovals(const VaultPaymentPackage& pac
     return tx;
 }
 
+std::vector<std::set<size_t>> FindVaultSigners(const VaultPaymentPackage& package)
+{
+    std::vector<std::set<size_t>> signers(package.transaction.vin.size());
+    if (!CheckPackage(package)) return signers;
+    const auto usable = UsableApprovals(package, HashesToSign(package, SpentOutputs(package)));
+    for (size_t i = 0; i < usable.size(); ++i) {
+        for (const auto& [signer, approval] : usable[i]) signers[i].insert(signer);
+    }
+    return signers;
+}
+
 } // namespace wallet

@@ -2,8 +2,10 @@
 
 #include "address/address_text.h"
 #include "consensus/p2qr_multisig.h"
+#include "consensus/p2qr_sighash.h"
 #include "qt/wallet/psbt_operations_dialog.h"
 #include "script/p2qr_scripts.h"
+#include "wallet/keys/p2qr_key_pair.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -29,23 +31,31 @@ protected:
         return dialog.findChild<QPushButton*>(name);
     }
 
-    static std::vector<unsigned char> PublicKey(unsigned char number)
+    static wallet::P2QRKeyPair Key(unsigned char number)
     {
-        return std::vector<unsigned char>(2'592, number);
+        wallet::P2QRKeyPair key;
+        EXPECT_TRUE(key.SetFromSeed(std::vector<unsigned char>(32, number)));
+        return key;
     }
     static wallet::VaultApproval Approval(const wallet::VaultPaymentPackage& payment, unsigned char signer)
     {
-        const uint256 program = ComputeP2QRProgram(PublicKey(signer));
         const auto& programs = payment.vault.signer_programs;
-        const auto index = std::find(programs.begin(), programs.end(), program) - programs.begin();
-        return {0, static_cast<uint16_t>(index), PublicKey(signer), std::vector<unsigned char>(4'627)};
+        const auto index =
+            std::find(programs.begin(), programs.end(), Key(signer).Program()) - programs.begin();
+        const CTransaction transaction{payment.transaction};
+        const std::vector<CTxOut> spent{{payment.inputs[0].amount, payment.inputs[0].script_pub_key}};
+        const uint256 hash =
+            P2QRSignatureHashCore(transaction, 0, spent[0], spent, BuildSighashMidstate(transaction, spent));
+        wallet::VaultApproval approval{0, static_cast<uint16_t>(index), Key(signer).PubKey(), {}};
+        EXPECT_TRUE(Key(signer).Sign(hash, approval.signature));
+        return approval;
     }
     // 50 from a vault of two: 3 to somebody, 46.9 back.
     static wallet::VaultPaymentPackage VaultPayment()
     {
         wallet::VaultPaymentPackage payment;
         payment.vault.label = "Alice's savings";
-        payment.vault.signer_programs = {ComputeP2QRProgram(PublicKey(1)), ComputeP2QRProgram(PublicKey(2))};
+        payment.vault.signer_programs = {Key(1).Program(), Key(2).Program()};
         std::sort(payment.vault.signer_programs.begin(), payment.vault.signer_programs.end());
         payment.vault.required = 2;
         payment.vault.program = ComputeP2QRSignerPolicyProgram(2, payment.vault.signer_programs);
@@ -100,6 +110,20 @@ TEST_F(PsbtOperations, AVaultPaymentShowsWhatItDoesAndTakesApprovals)
     Button(dialog, "copyToClipboardButton")->click();
     dialog.reject();
     EXPECT_FALSE(dialog.isVisible());
+}
+
+TEST_F(PsbtOperations, ForgedApprovalsDoNotCount)
+{
+    wallet.ownership = wallet::ISMINE_SPENDABLE;
+    OpenWallet();
+    wallet::VaultPaymentPackage payment = VaultPayment();
+    payment.approvals = {Approval(payment, 1), Approval(payment, 2)};
+    for (wallet::VaultApproval& approval : payment.approvals) approval.signature[0] ^= 1;
+    PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+    dialog.openWithContent(QByteArray::fromStdString(wallet::WriteVaultPaymentFile(payment)));
+    ASSERT_TRUE(WaitUntil([&] { return !Description(dialog).empty(); }));
+    EXPECT_NE(Description(dialog).find("Approvals: 0 of 2 needed"), std::string::npos);
+    EXPECT_TRUE(Button(dialog, "signTransactionButton")->isEnabled());
 }
 
 TEST_F(PsbtOperations, AmountsThatCannotBeTrueGiveNoFee)
