@@ -158,7 +158,7 @@ private:
     std::optional<std::map<MemoryStore::Bytes, MemoryStore::Bytes>> m_changed;
 };
 
-class MemoryDatabase final : public WalletDatabase
+class MemoryDatabase : public WalletDatabase
 {
 public:
     explicit MemoryDatabase(std::shared_ptr<MemoryStore> store = std::make_shared<MemoryStore>())

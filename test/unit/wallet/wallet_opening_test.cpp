@@ -5,9 +5,13 @@
 #include "keys/private_key.h"
 #include "test/support/fake_chain.h"
 #include "test/support/memory_wallet_database.h"
+#include "wallet/start_and_stop.h"
 #include "wallet/wallet.h"
 
 #include <gtest/gtest.h>
+
+#include <array>
+#include <stdexcept>
 
 namespace wallet {
 namespace {
@@ -97,6 +101,26 @@ TEST_F(WalletOpening, AWalletIsGoneWhenItsReleaseWasAwaited)
     WaitForWalletRelease(std::move(wallet));
     EXPECT_TRUE(watched.expired());
     EXPECT_EQ(chain.settings["wallet"].Write(), R"(["w"])");
+}
+
+TEST_F(WalletOpening, ADatabaseThatCannotBeClosedKeepsNoOtherOpen)
+{
+    struct Database : MemoryDatabase {
+        explicit Database(bool& is_closed) : m_is_closed{is_closed} {}
+        void Close() override
+        {
+            m_is_closed = true;
+            throw std::runtime_error{"the disk is gone"};
+        }
+        bool& m_is_closed;
+    };
+    std::array<bool, 2> closed{};
+    for (bool& is_closed : closed) {
+        context.wallets.push_back(
+            std::make_shared<CWallet>(&chain, "w", std::make_unique<Database>(is_closed)));
+    }
+    CloseAllWallets(context);
+    EXPECT_EQ(closed, (std::array{true, true}));
 }
 
 } // namespace
