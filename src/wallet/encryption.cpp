@@ -111,7 +111,8 @@ bool CWallet::LockKeys()
 bool CWallet::IsUnlockTimeOver() const
 {
     const int64_t end = m_relock_time;
-    return end != 0 && GetMockableTimeSeconds() >= end;
+    // An unlock late in a second also lasts into its last one.
+    return end != 0 && GetMockableTimeSeconds() > end;
 }
 
 bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)

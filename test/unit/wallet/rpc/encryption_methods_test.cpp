@@ -58,7 +58,9 @@ TEST_F(EncryptedWallet, GivesNobodyItsKeysAfterItsTime)
 {
     Call(walletpassphrase(), R"(["p",60])");
     const std::string address = Call(getnewaddress()).Write();
-    SetMockTime(wallet->m_relock_time);
+    SetMockTime(wallet->m_relock_time); // unlocked late in a second, it has a part of this one left
+    EXPECT_EQ(CallText(dumpquorvanep2qrseed(), "[" + address + "]").substr(0, 1), "{");
+    SetMockTime(wallet->m_relock_time + 1);
     EXPECT_FALSE(wallet->IsKeysLocked());
     EXPECT_TRUE(CallError(dumpquorvanep2qrseed(), "[" + address + "]").starts_with("-13 "));
     SetMockTime(0);
