@@ -45,15 +45,6 @@ std::optional<VaultSigners> VaultSignersOf(const CWallet& wallet, const CTxOut& 
     return manager ? manager->VaultSignersOf(output.scriptPubKey) : std::nullopt;
 }
 
-// Coins of a vault that needs other signers are only watched, whoever paid them.
-IsMineResult OwnershipOfMoney(const CWallet& wallet, const CTxOut& output)
-{
-    const IsMineResult mine = wallet.IsMineOutput(output);
-    if (mine != ISMINE_SPENDABLE) return mine;
-    const auto signers = VaultSignersOf(wallet, output);
-    return signers && !signers->CanSpendAlone() ? ISMINE_WATCHED : mine;
-}
-
 // Nobody else can spend it in another payment.
 bool IsOursAlone(const CWallet& wallet, const CTxOut& output)
 {
@@ -82,6 +73,15 @@ CAmount UnspentCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFilt
 } // namespace
 
 // ---- Single transactions ----
+
+IsMineResult OwnershipOfMoney(const CWallet& wallet, const CTxOut& output)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    const IsMineResult mine = wallet.IsMineOutput(output);
+    if (mine != ISMINE_SPENDABLE) return mine;
+    const auto signers = VaultSignersOf(wallet, output);
+    return signers && !signers->CanSpendAlone() ? ISMINE_WATCHED : mine;
+}
 
 IsMineResult InputOwnership(const CWallet& wallet, const CTxIn& input)
 {

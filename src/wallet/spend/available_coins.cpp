@@ -104,7 +104,6 @@ private:
         InputSize size;
         OutputType type{OutputType::UNKNOWN};
         bool is_p2qr{false};
-        bool payable{false};
     };
 
     std::optional<Origin> Judge(const CWalletTx& wtx)
@@ -143,7 +142,7 @@ private:
             const bool spendable = (mine & ISMINE_SPENDABLE) || (!facts.is_p2qr && (mine & ISMINE_WATCHED) &&
                                                                  WatchOnlyAllowed() && solvable);
             if (!spendable && m_query.spendable_only) continue;
-            if (m_query.payable_only && !facts.payable) continue;
+            if (m_query.payable_only && !(facts.is_p2qr && spendable)) continue;
 
             m_coins.Add(facts.type, std::make_shared<COutput>(
                                         outpoint, output, origin.depth, facts.size, spendable, solvable,
@@ -179,7 +178,7 @@ private:
                                       output.scriptPubKey.size()};
         const auto found = m_facts.find(script);
         if (found != m_facts.end()) return &found->second;
-        const IsMineResult mine = m_wallet.IsMineOutput(output);
+        const IsMineResult mine = OwnershipOfMoney(m_wallet, output);
         if (mine == ISMINE_NO) return nullptr;
         ScriptFacts& facts = m_facts[script] = FindFacts(output);
         facts.mine = mine;
@@ -192,7 +191,6 @@ private:
         if (const auto info = m_wallet.GetP2QRSpendInfo(output.scriptPubKey)) {
             facts.size = SignedInputSize(*info);
             facts.is_p2qr = true;
-            facts.payable = !info->multisig || info->own_signers >= info->required;
             return facts;
         }
         const auto provider = m_wallet.GetSolvingProvider(output.scriptPubKey);
@@ -291,7 +289,9 @@ std::map<TxDestination, std::vector<COutput>> ListCoinsByDestination(const CWall
 
     std::map<TxDestination, std::vector<COutput>> coins;
     for (COutput& coin : CollectListableCoins(wallet, &coin_control, {.skip_locked = false}).Flatten()) {
-        if (!coin.spendable && !(without_keys && coin.solvable)) continue;
+        // Coins of a vault can be chosen although other signers must approve.
+        const bool has_key = wallet.IsMineOutput(coin.txout) == ISMINE_SPENDABLE;
+        if (!has_key && !(without_keys && coin.solvable)) continue;
         TxDestination destination;
         if (!DestinationFromScript(FindNonChangeParentOutput(wallet, coin.outpoint).scriptPubKey,
                                    destination)) {

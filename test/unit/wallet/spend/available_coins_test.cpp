@@ -66,6 +66,18 @@ TEST_F(AvailableCoinsTest, TimeLocksOpenForTheNextBlock)
     EXPECT_EQ(Values(), (Amounts{1'000, 2'000}));
 }
 
+TEST_F(AvailableCoinsTest, CoinsOfAVaultThatNeedsOthersAreThereToChooseButNotSpendable)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    AddCoin(1'000, GetScriptForP2QR(*wallet->AddP2QRMultisig(2, {own, uint256{}}, "")));
+    AddCoin(2'000, GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, "")));
+    EXPECT_EQ(Values(), Amounts{2'000});
+    const auto listed = CollectListableCoins(*wallet).Flatten();
+    ASSERT_EQ(listed.size(), 2);
+    for (const COutput& coin : listed) EXPECT_EQ(coin.spendable, coin.txout.nValue == 2'000);
+    EXPECT_EQ(ListCoinsByDestination(*wallet).size(), 2);
+}
+
 TEST_F(AvailableCoinsTest, ChangeIsListedWithTheAddressItCameFrom)
 {
     const CScript script = NewP2QRScript();
