@@ -6,10 +6,13 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QEventLoop>
+#include <QFileDialog>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QTimer>
 
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -53,6 +56,18 @@ inline void AnswerNextBox(QMessageBox::StandardButton button,
         if (!box) return AnswerNextBox(button, look);
         if (look) look(*box);
         box->button(button)->click();
+    });
+}
+
+// Types a whole path into the next file dialog.
+inline void ChooseInNextFileDialog(const std::filesystem::path& file)
+{
+    QTimer::singleShot(5, qApp, [file] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        if (!dialog) return ChooseInNextFileDialog(file);
+        // Not selectFile(): a field that has the focus already would ignore it.
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(file.string()));
+        QMetaObject::invokeMethod(dialog, "accept");
     });
 }
 

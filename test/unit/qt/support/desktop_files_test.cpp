@@ -5,7 +5,6 @@
 #include "qt/support/desktop_files.h"
 #include "qt/support/free_space_checker.h"
 
-#include <QFileDialog>
 #include <QStandardItemModel>
 
 #include <fstream>
@@ -24,16 +23,7 @@ protected:
         return text.str();
     }
 
-    // Types a name into the next file dialog.
-    void ChooseFile(const std::string& name)
-    {
-        QTimer::singleShot(5, qApp, [this, name] {
-            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-            if (!dialog) return ChooseFile(name);
-            dialog->selectFile(GUIUtil::PathToText(folder.Path() / name));
-            QMetaObject::invokeMethod(dialog, "accept");
-        });
-    }
+    void ChooseFile(const std::string& name) { ChooseInNextFileDialog(folder.Path() / name); }
 
     QString AskName()
     {

@@ -7,7 +7,6 @@
 #include "qt/wallet/wallet_frame.h"
 #include "qt/wallet/wallet_view.h"
 
-#include <QFileDialog>
 #include <QProgressDialog>
 
 #include <fstream>
@@ -23,16 +22,6 @@ protected:
         auto* view = new WalletView(model.get(), style.get(), &frame);
         EXPECT_TRUE(frame.addView(view));
         return view;
-    }
-    // Types a name into the next file dialog.
-    void ChooseFile(const std::filesystem::path& file)
-    {
-        QTimer::singleShot(5, qApp, [this, file] {
-            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-            if (!dialog) return ChooseFile(file);
-            dialog->selectFile(GUIUtil::PathToText(file));
-            QMetaObject::invokeMethod(dialog, "accept");
-        });
     }
 
     WalletFrame frame{nullptr};
@@ -52,20 +41,20 @@ TEST_F(WalletViewTest, ABackupNeverReplacesAFile)
         return text.str();
     };
 
-    ChooseFile(folder.Path() / "new");
+    ChooseInNextFileDialog(folder.Path() / "new");
     frame.backupWallet();
     const std::string saved = (folder.Path() / "new.dat").string();
     EXPECT_TRUE(PressInNextBox("OK").starts_with("The wallet was saved to " + saved));
     EXPECT_EQ(content(saved), "test");
 
     std::ofstream{folder.Path() / "old.dat"} << "savings";
-    ChooseFile(folder.Path() / "old");
+    ChooseInNextFileDialog(folder.Path() / "old");
     frame.backupWallet();
     EXPECT_TRUE(PressInNextBox("OK").ends_with("old.dat exists already. Please choose another name."));
     EXPECT_EQ(content(folder.Path() / "old.dat"), "savings");
 
     wallet.can_store = false; // and yet half a file is there
-    ChooseFile(folder.Path() / "failed");
+    ChooseInNextFileDialog(folder.Path() / "failed");
     frame.backupWallet();
     EXPECT_TRUE(PressInNextBox("OK").starts_with("The wallet could not be saved to "));
     const std::filesystem::directory_iterator files{folder.Path()};
