@@ -81,7 +81,8 @@ PeerManagerImpl::AcceptCompactBlockHeader(CNode& node, Peer& peer, const CBlockH
     BlockValidationState state;
     if (!m_chainman.ProcessNewBlockHeaders({&header, 1}, /*min_pow_checked=*/true, state, &announced.index)) {
         if (state.IsInvalid()) {
-            if (state.GetResult() == BlockValidationResult::BLOCK_INVALID_PREV) {
+            if (state.GetResult() == BlockValidationResult::BLOCK_CACHED_INVALID ||
+                state.GetResult() == BlockValidationResult::BLOCK_INVALID_PREV) {
                 NoteRefusedHeaders(peer.m_id, {&header, 1});
             }
             MaybePunishNodeForBlock(peer.m_id, state, /*via_compact_block=*/true,
