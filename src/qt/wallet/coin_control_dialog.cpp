@@ -193,6 +193,11 @@ void CoinControlDialog::FillTree()
     const QSignalBlocker blocker{tree};
     const bool is_tree = m_form->radioTreeMode->isChecked();
     const int scrolled = tree->verticalScrollBar()->value();
+    std::set<QString> open_owners;
+    for (int i = 0; i < tree->topLevelItemCount(); ++i) {
+        const QTreeWidgetItem* row = tree->topLevelItem(i);
+        if (row->isExpanded()) open_owners.insert(row->text(AddressColumn));
+    }
     tree->setSortingEnabled(false);
     tree->clear();
     tree->setRootIsDecorated(is_tree);
@@ -211,6 +216,7 @@ void CoinControlDialog::FillTree()
     }
     for (const auto& [address, owner] : owners) SumUpOwner(owner);
     tree->addTopLevelItems(top_rows);
+    for (const auto& [address, owner] : owners) owner->setExpanded(open_owners.contains(address));
     tree->setSortingEnabled(true);
     // The number of coins stands beside the tick.
     if (is_tree) tree->resizeColumnToContents(TickColumn);
@@ -313,7 +319,7 @@ void CoinControlDialog::TakeTick(QTreeWidgetItem* row, int column)
     const bool is_chosen = row->checkState(TickColumn) == Qt::Checked;
     const auto take = [&](QTreeWidgetItem* coin_row) {
         const ListedCoin& coin = m_coins[coin_row->data(TickColumn, PositionRole).toULongLong()];
-        if (coin.is_locked) return;
+        if (coin.is_locked) return ShowTick(coin_row); // the keyboard ticks it all the same
         if (is_chosen) {
             m_chosen.insert(coin.outpoint);
         } else {
@@ -322,8 +328,11 @@ void CoinControlDialog::TakeTick(QTreeWidgetItem* row, int column)
         ShowTick(coin_row);
     };
     const bool is_owner = !row->data(TickColumn, PositionRole).isValid();
-    if (!is_owner) take(row);
-    for (int i = 0; i < row->childCount(); ++i) take(row->child(i));
+    // A list that is sorted by its ticks moves each row as soon as it changes.
+    std::vector<QTreeWidgetItem*> coin_rows;
+    for (int i = 0; i < row->childCount(); ++i) coin_rows.push_back(row->child(i));
+    if (!is_owner) coin_rows.push_back(row);
+    std::ranges::for_each(coin_rows, take);
     if (QTreeWidgetItem* owner = is_owner ? row : row->parent()) SumUpOwner(owner);
     ShowSummary();
 }

@@ -100,6 +100,26 @@ TEST_F(CoinControlTest, SaysWhoPaysTheFeeAndWhatIsMissing)
     EXPECT_EQ(summary.fee, 19'560);
 }
 
+TEST_F(CoinControlTest, AnAddressIsTickedWholeInAListSortedByTicks)
+{
+    for (int i = 0; i < 5; ++i) AddCoin(Native(1), Native(1), COIN);
+    OpenWallet();
+    CoinControlDialog dialog{model.get(), Choice({}), {}, style.get(), nullptr};
+    dialog.show();
+    auto* tree = dialog.findChild<CoinControlTreeWidget*>();
+    ASSERT_TRUE(WaitUntil([&] { return tree->topLevelItemCount() == 5; }));
+    dialog.findChild<QRadioButton*>("radioTreeMode")->click();
+    for (const auto order : {Qt::AscendingOrder, Qt::DescendingOrder}) {
+        tree->sortByColumn(0, order);
+        tree->topLevelItem(0)->setCheckState(0, Qt::Unchecked);
+        tree->topLevelItem(0)->setCheckState(0, Qt::Checked);
+        EXPECT_EQ(tree->topLevelItem(0)->checkState(0), Qt::Checked);
+    }
+    // Both are remembered.
+    tree->sortByColumn(1, Qt::DescendingOrder);
+    dialog.findChild<QRadioButton*>("radioListMode")->click();
+}
+
 TEST_F(CoinControlTest, TickingAnAddressTicksItsFreeCoins)
 {
     const COutPoint first = AddCoin(Native(1), Native(1), 1 * COIN);
