@@ -53,10 +53,8 @@ UniValue TxidsToJSON(const CBlock& block)
 UniValue TransactionsToJSON(const CBlock& block, size_t block_size, std::shared_ptr<const CBlockUndo> undo,
                             TxVerbosity verbosity)
 {
-    std::vector<CTxUndo> undos;
-    if (undo) undos = std::move(undo->transactions);
-    auto make = [transactions = block.vtx, undos = std::move(undos), verbosity](size_t i) {
-        const CTxUndo* const spent = !undos.empty() && i > 0 ? &undos.at(i - 1) : nullptr;
+    auto make = [transactions = block.vtx, undo = std::move(undo), verbosity](size_t i) {
+        const CTxUndo* const spent = undo && i > 0 ? &undo->transactions.at(i - 1) : nullptr;
         UniValue object = UniValue::Object();
         TxToUniv(*transactions[i], /*block_hash=*/uint256{}, object, /*include_hex=*/true, spent, verbosity);
         return object;

@@ -291,7 +291,7 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
         }
         balance.mine_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_SPENDABLE);
         balance.watchonly_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_WATCHED);
-        if (wtx.has_time_locks && (trusted || wtx.InMempool())) {
+        if (wtx.has_time_locks && !wallet.IsImmatureCoinbaseTx(wtx) && (trusted || wtx.InMempool())) {
             balance.mine_immature += UnspentCredit(wallet, wtx, ISMINE_SPENDABLE | used, true);
             balance.watchonly_immature += UnspentCredit(wallet, wtx, ISMINE_WATCHED | used, true);
         }

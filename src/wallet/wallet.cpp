@@ -64,6 +64,8 @@ bool CWallet::AcceptStoredFlags(uint64_t flags)
 
 void CWallet::SetWalletFlag(uint64_t flag)
 {
+    // First: who holds it may wait until no batch is open.
+    const UniqueLock lock{m_wallet_mutex};
     WalletBatch batch{Database()};
     SetWalletFlagWithDB(batch, flag);
 }
@@ -77,6 +79,8 @@ void CWallet::SetWalletFlagWithDB(WalletBatch& batch, uint64_t flag)
 
 void CWallet::UnsetWalletFlag(uint64_t flag)
 {
+    // First: who holds it may wait until no batch is open.
+    const UniqueLock lock{m_wallet_mutex};
     WalletBatch batch{Database()};
     UnsetWalletFlagWithDB(batch, flag);
 }

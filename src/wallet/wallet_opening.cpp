@@ -7,6 +7,7 @@
 #include "util/version.h"
 #include "wallet/db/open_files.h"
 #include "wallet/encryption.h"
+#include "wallet/loaded_wallets.h"
 #include "wallet/record_loading.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
@@ -495,8 +496,10 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
             tinyformat::formatString("Unexpected exception: %s", std::string{exception.what()}));
     }
     if (created && !wallet) {
+        // Unless somebody else has loaded it meanwhile.
+        const LoadingName removing{name};
         std::error_code ignored;
-        fs::remove_all(wallet_path, ignored);
+        if (removing.IsOurs() && !FindLoadedWallet(context, name)) fs::remove_all(wallet_path, ignored);
     }
     return wallet;
 }

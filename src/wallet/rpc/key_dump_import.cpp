@@ -2,10 +2,10 @@
 #include "address/address_text.h"
 #include "rpc/framework/help_text.h"
 #include "util/checks.h"
-#include "util/cleanse.h"
 #include "util/clock.h"
 #include "util/hex.h"
 #include "util/paths.h"
+#include "util/secret_allocators.h"
 #include "wallet/rpc/import_helpers.h"
 #include "wallet/rpc/key_dump.h"
 #include "wallet/rpc/wallet_methods.h"
@@ -115,7 +115,7 @@ Dump ReadDump(std::ifstream& file, int64_t now, double size, ImportProgress& pro
     constexpr size_t MAX_LINE = 1'000'000;
     constexpr auto ANY_LENGTH = std::numeric_limits<std::streamsize>::max();
     Dump dump{{}, {}, now};
-    std::vector<char> buffer(MAX_LINE + 1);
+    std::vector<char, cleansing_allocator<char>> buffer(MAX_LINE + 1);
     double position = 0;
     while (file.getline(buffer.data(), buffer.size()) || (file.gcount() > 0 && !file.bad())) {
         position += file.gcount();
@@ -129,7 +129,6 @@ Dump ReadDump(std::ifstream& file, int64_t now, double size, ImportProgress& pro
         const size_t length = file.gcount() - (file.eof() ? 0 : 1);
         ReadLine({buffer.data(), length}, dump);
     }
-    CleanseMemory(buffer.data(), buffer.size());
     if (file.bad()) Refuse(RPC_WALLET_ERROR, "Failed while reading wallet dump file");
     return dump;
 }

@@ -12,7 +12,6 @@
 #include <gtest/gtest.h>
 
 #include <limits>
-
 #include <set>
 #include <stdexcept>
 
