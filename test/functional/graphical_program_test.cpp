@@ -185,6 +185,7 @@ TEST_F(GraphicalProgramTest, TwoOfThreeSignersPayFromTheirVault)
     hands.Press("Close");
     node.Mine(1, vault.c_str());
     node.Mine(100);
+    ASSERT_EQ(node.CallWallet("mine", "listunspent").size(), 1u); // the answer waits for the last block
 
     // One signer begins a payment, the other one completes it.
     hands.Press("Options…");

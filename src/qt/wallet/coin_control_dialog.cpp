@@ -107,6 +107,7 @@ CoinControlDialog::CoinControlDialog(WalletModel* wallet_model, const wallet::Co
     resize(std::max(width(), std::min(tree->header()->length() + 60, greatest_width)), height());
     (QSettings{}.value(TREE_KEY).toBool() ? m_form->radioTreeMode : m_form->radioListMode)->setChecked(true);
     m_form->labelLocked->hide();
+    m_form->pushButtonSelectAll->setEnabled(false); // until there are coins
     m_form->labelCoinControlChangeText->setEnabled(!m_recipients.empty());
     m_form->labelCoinControlChange->setEnabled(!m_recipients.empty());
     CoinSummaryLabels{*m_form}.AddCopyActions();
@@ -181,6 +182,7 @@ void CoinControlDialog::TakeCoins(std::vector<ListedCoin> coins)
     m_chosen = std::move(still_chosen);
     m_hint->setVisible(m_coins.empty());
     m_hint->setText(tr("There are no coins yet."));
+    m_form->pushButtonSelectAll->setEnabled(!m_coins.empty());
     FillTree();
     ShowSummary();
 }
