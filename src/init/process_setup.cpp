@@ -121,6 +121,7 @@ bool CreatePidFile(const ArgsManager& args)
                                          ErrnoText(errno)));
     }
     std::fprintf(file.get(), "%d\n", int{getpid()});
-    g_pid_file_created = true;
+    std::error_code ignored;
+    g_pid_file_created = fs::is_regular_file(path, ignored); // /dev/null must outlive the process
     return true;
 }

@@ -109,6 +109,7 @@ void SyncDirectoryEntry(const fs::path& directory)
 bool RenameReplacing(const fs::path& source, const fs::path& destination)
 {
     std::error_code error;
+    if (fs::is_other(destination, error)) return false;
     fs::rename(source, destination, error);
     if (error) return false;
     SyncDirectoryEntry(destination.parent_path());

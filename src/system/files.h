@@ -33,7 +33,7 @@ void ExtendFileTo(std::FILE* file, uint32_t offset, uint32_t length);
 // Makes new and renamed files of a directory last.
 void SyncDirectoryEntry(const std::filesystem::path& directory);
 
-// Puts a finished file in the place of another, to last.
+// Puts a finished file in the place of another, to last. False for a device such as /dev/null, which stays.
 bool RenameReplacing(const std::filesystem::path& source, const std::filesystem::path& destination);
 // A missing file is no error; anything else throws.
 void RemovePath(const std::filesystem::path& path);

@@ -17,11 +17,10 @@ void CopyReplacing(const fs::path& source, const fs::path& destination)
     unfinished += ".part";
     try {
         fs::copy_file(source, unfinished, fs::copy_options::overwrite_existing);
-        if (!SyncDataFile(unfinished)) {
-            throw fs::filesystem_error{"cannot write", unfinished, std::make_error_code(std::errc::io_error)};
+        if (!SyncDataFile(unfinished) || !RenameReplacing(unfinished, destination)) {
+            throw fs::filesystem_error{"cannot write", destination,
+                                       std::make_error_code(std::errc::io_error)};
         }
-        fs::rename(unfinished, destination);
-        SyncDirectoryEntry(destination.parent_path());
     } catch (const fs::filesystem_error&) {
         std::error_code ignored;
         fs::remove(unfinished, ignored);

@@ -10,6 +10,7 @@
 #include <memory>
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -93,6 +94,8 @@ TEST_F(Files, DirectoriesAndFilesAreCreatedReplacedAndRemoved)
     EXPECT_TRUE(RenameReplacing(m_folder / "new", m_folder / "old"));
     EXPECT_FALSE(RenameReplacing(m_folder / "new", m_folder / "old"));
     EXPECT_EQ(ReadWholeFile(m_folder / "old").second, "new");
+    ASSERT_EQ(mkfifo((m_folder / "pipe").c_str(), 0600), 0);
+    EXPECT_FALSE(RenameReplacing(m_folder / "old", m_folder / "pipe"));
     RemovePath(m_folder / "old");
     RemovePath(m_folder / "old");
     EXPECT_THROW(RemovePath(m_folder / "a"), fs::filesystem_error);
