@@ -28,6 +28,13 @@ void RequireEncrypted(const CWallet& wallet, const std::string& method)
                              "Error: running with an unencrypted wallet, but " + method + " was called.");
 }
 
+void RequireNotEncrypted(const CWallet& wallet)
+{
+    if (!wallet.HasMasterKeys()) return;
+    throw JSONRPCErrorObject(RPC_WALLET_WRONG_ENC_STATE,
+                             "Error: running with an encrypted wallet, but encryptwallet was called.");
+}
+
 // A search through old blocks may need the keys until it ends.
 void RequireNoScanWithKeys(const CWallet& wallet, const std::string& action)
 {
@@ -96,14 +103,13 @@ UniValue EncryptWallet(const RPCCall& call)
         throw JSONRPCErrorObject(RPC_WALLET_ENCRYPTION_FAILED,
                                  "Error: wallet does not contain private keys, nothing to encrypt.");
     }
-    if (wallet->HasMasterKeys()) {
-        throw JSONRPCErrorObject(RPC_WALLET_WRONG_ENC_STATE,
-                                 "Error: running with an encrypted wallet, but encryptwallet was called.");
-    }
+    RequireNotEncrypted(*wallet);
     RequireNoScanWithKeys(*wallet, "encrypting the wallet");
 
     const UniqueLock relock_lock{wallet->m_relock_mutex};
     const UniqueLock lock{wallet->m_wallet_mutex};
+    // Somebody else may have been first.
+    RequireNotEncrypted(*wallet);
     const SecureText passphrase = ReadPassphrase(call, "passphrase");
     RequirePassphrase(passphrase);
     if (!wallet->EncryptWithPassphrase(passphrase)) {

@@ -1,6 +1,7 @@
 #include "test/unit/wallet/rpc/wallet_method_test.h"
 #include "util/clock.h"
 
+#include <set>
 #include <thread>
 
 namespace wallet {
@@ -74,6 +75,14 @@ TEST_F(EncryptedWallet, IsLockedAgainWhenNothingElseWouldDoIt)
     EXPECT_EQ(wallet->m_relock_time, 0);
 }
 
+TEST_F(EncryptedWallet, SaysThatItIsLockedBeforeItsTime)
+{
+    Call(walletpassphrase(), R"(["p",60])");
+    EXPECT_GT(Call(getwalletinfo())["unlocked_until"].get_int<int64_t>(), 0);
+    CallError(walletpassphrasechange(), R"(["wrong","r"])"); // locks it
+    EXPECT_EQ(Call(getwalletinfo())["unlocked_until"].get_int<int64_t>(), 0);
+}
+
 TEST_F(EncryptedWallet, ChangesItsPassphrase)
 {
     EXPECT_EQ(CallText(walletpassphrasechange(), R"(["p","new\u0000one"])"), "null");
@@ -97,6 +106,18 @@ TEST_F(EncryptedWallet, RefusesWrongCalls)
     EXPECT_EQ(CallError(walletlock(), "[]"),
               "-4 Error: the wallet is currently being used to rescan the blockchain for related "
               "transactions. Please call `abortrescan` before locking the wallet.");
+}
+
+TEST_F(WalletMethodTest, OneOfTwoEncryptionsIsRefused)
+{
+    const auto encrypt = [this](const char* params) {
+        return CallError(encryptwallet(), params).substr(0, 8);
+    };
+    std::string first;
+    std::thread other{[&] { first = encrypt(R"(["one"])"); }};
+    const std::string second = encrypt(R"(["two"])");
+    other.join();
+    EXPECT_EQ((std::set{first, second}), (std::set<std::string>{"-15 Erro", "no error"}));
 }
 
 } // namespace
