@@ -23,11 +23,11 @@ struct MiningPayoutEntry {
     std::weak_ptr<CWallet> wallet;
     CScript payout_script;
     std::set<std::string> block_hashes;
+    bool block_found{false};
 };
 
-// To which address each wallet mines: the same one until a block has been found
-// for it. Miners ask all the time, so the common case must not touch the
-// wallet.
+// To which address each wallet mines: the same one until a block has been found for it. Miners ask all the
+// time, so the common case must not touch the wallet.
 class MiningPayoutCache
 {
 public:
@@ -35,10 +35,18 @@ public:
     {
         const UniqueLock lock{m_mutex};
         const auto found = m_entries.find(wallet->GetName());
-        if (found != m_entries.end() && BelongsTo(found->second, wallet)) return found->second.payout_script;
-        const CScript script = NewPayoutScript(*wallet);
-        m_entries[wallet->GetName()] = {wallet, script, {}};
-        return script;
+        const bool known = found != m_entries.end() && BelongsTo(found->second, wallet);
+        if (known && !found->second.block_found) return found->second.payout_script;
+        const auto destination = wallet->GetNewP2QRDestination("");
+        if (destination) {
+            const CScript script = ScriptForDestination(*destination);
+            m_entries[wallet->GetName()] = {wallet, script, {}};
+            return script;
+        }
+        // A locked wallet cannot make the next address: it goes on with the old one.
+        if (known) return found->second.payout_script;
+        throw JSONRPCErrorObject(RPC_WALLET_KEYPOOL_RAN_OUT, "Failed to generate mining address: " +
+                                                                 OutcomeErrorText(destination).untranslated);
     }
     void NoteBlock(const CWallet& wallet, const CScript& payout_script, const std::string& hash)
     {
@@ -49,12 +57,10 @@ public:
     }
     void NoteAcceptedBlock(const CWallet& wallet, const std::string& hash)
     {
-        // A locked wallet cannot make the next address: it goes on with the old
-        // one.
-        if (wallet.IsKeysLocked()) return;
         const UniqueLock lock{m_mutex};
         const auto found = m_entries.find(wallet.GetName());
-        if (found != m_entries.end() && found->second.block_hashes.contains(hash)) m_entries.erase(found);
+        if (found != m_entries.end() && found->second.block_hashes.contains(hash))
+            found->second.block_found = true;
     }
 
 private:
@@ -66,13 +72,6 @@ private:
         if (wallet->IsMine(entry.payout_script) == ISMINE_NO) return false;
         entry.wallet = wallet;
         return true;
-    }
-    static CScript NewPayoutScript(CWallet& wallet)
-    {
-        const auto destination = wallet.GetNewP2QRDestination("");
-        if (destination) return ScriptForDestination(*destination);
-        throw JSONRPCErrorObject(RPC_WALLET_KEYPOOL_RAN_OUT, "Failed to generate mining address: " +
-                                                                 OutcomeErrorText(destination).untranslated);
     }
 
     Mutex m_mutex; // before the wallets'

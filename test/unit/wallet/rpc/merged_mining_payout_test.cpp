@@ -44,8 +44,13 @@ TEST_F(MiningWallet, GoesOnWithTheOldAddressWhileItIsLocked)
 {
     const CScript payout = NextPayout();
     ASSERT_TRUE(wallet->EncryptWithPassphrase("p"));
+    ASSERT_TRUE(wallet->UnlockWithPassphrase("p"));
+    Submit(MineFor(payout));
+    wallet->LockKeys(); // before anybody asked for the next block
     Submit(MineFor(payout));
     MineFor(payout);
+    ASSERT_TRUE(wallet->UnlockWithPassphrase("p"));
+    EXPECT_NE(NextPayout(), payout);
 }
 
 TEST_F(MiningWallet, NeverMinesForAnotherOfTheSameName)
