@@ -40,7 +40,7 @@ using Presence = RPCArg::Presence;
 
 struct Recipients {
     UniValue outputs = UniValue::Array();
-    // Those that share what is left.
+    // Those that share what is left, in the form that their outputs give back.
     std::set<std::string> without_amount;
 };
 
@@ -55,7 +55,7 @@ Recipients ReadRecipients(const UniValue& list)
         UniValue output = UniValue::Object();
         output.Add(recipient.get_str(), 0);
         recipients.outputs.Append(std::move(output));
-        recipients.without_amount.insert(recipient.get_str());
+        recipients.without_amount.insert(DestinationToAddress(ParseAddress(recipient.get_str())));
     }
     if (recipients.without_amount.empty()) {
         Refuse(RPC_INVALID_PARAMETER, "Must provide at least one address without a specified amount");

@@ -1,6 +1,7 @@
 #include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
 #include "test/unit/wallet/rpc/spending_method_test.h"
+#include "util/text.h"
 
 namespace wallet {
 namespace {
@@ -125,9 +126,10 @@ TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
         *ParseUint256Hex("0000000000000000000000000000000000000000000000000000000000000001")});
     const std::string input =
         R"({"txid": ")" + coin.hash.GetHex() + R"(", "vout": )" + std::to_string(coin.n) + "}";
+    // In capitals, as QR codes hold it.
     const UniValue sent =
-        Call(sendall(), R"([[{")" + payee + R"(": 1}, ")" + other + R"("], null, null, 1, {"inputs": [)" +
-                            input + R"(], "add_to_wallet": false}])");
+        Call(sendall(), R"([[{")" + payee + R"(": 1}, ")" + UppercaseAscii(other) +
+                            R"("], null, null, 1, {"inputs": [)" + input + R"(], "add_to_wallet": false}])");
     EXPECT_TRUE(sent["complete"].get_bool());
     CMutableTransaction tx;
     ASSERT_TRUE(DecodeTransactionHex(tx, sent["hex"].get_str()));
