@@ -167,11 +167,6 @@ UniValue GetRawChangeAddress(const RPCCall& call)
     return DestinationToAddress(*destination);
 }
 
-[[noreturn]] void FailToRefreshKeypool()
-{
-    throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error refreshing keypool.");
-}
-
 UniValue RefillKeypool(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
@@ -184,7 +179,7 @@ UniValue RefillKeypool(const RPCCall& call)
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Invalid parameter, expected valid size.");
     RequireUnlockedWallet(*wallet);
     wallet->RefillKeyPools(size);
-    if (wallet->KeyPoolSize() < static_cast<unsigned int>(size)) FailToRefreshKeypool();
+    RequireKeypoolRefreshed(wallet->KeyPoolSize() >= static_cast<unsigned int>(size));
     return {};
 }
 
@@ -195,7 +190,7 @@ UniValue ReplaceKeypool(const RPCCall& call)
     LegacyScriptPubKeyMan& manager = RequireLegacyKeyManager(*wallet, /*create=*/true);
     RequireUnlockedWallet(*wallet);
     const bool has_pool = !wallet->IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS);
-    if (has_pool && !manager.NewKeyPool()) FailToRefreshKeypool();
+    RequireKeypoolRefreshed(!has_pool || manager.NewKeyPool());
     return {};
 }
 

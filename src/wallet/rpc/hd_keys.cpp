@@ -151,7 +151,7 @@ UniValue SetHDSeed(const RPCCall& call)
     }
     RequireUnlockedWallet(*wallet);
     keys.InstallHDSeed(StoreSeed(keys, call.OptionalArg<std::string>("seed")));
-    if (call.ArgOrDefault<bool>("newkeypool")) keys.NewKeyPool();
+    RequireKeypoolRefreshed(!call.ArgOrDefault<bool>("newkeypool") || keys.NewKeyPool());
     return {};
 }
 

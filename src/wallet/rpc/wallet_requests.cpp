@@ -157,6 +157,11 @@ void RequireUnlockedWallet(const CWallet& wallet)
                              "Error: Please enter the wallet passphrase with walletpassphrase first.");
 }
 
+void RequireKeypoolRefreshed(bool refreshed)
+{
+    if (!refreshed) throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error refreshing keypool.");
+}
+
 TxDestination ParseAddressParam(const std::string& address)
 {
     const TxDestination destination = ParseAddress(address);

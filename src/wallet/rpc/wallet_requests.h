@@ -55,6 +55,7 @@ const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet)
 // Names the method in its refusal.
 void RequireDescriptors(const CWallet& wallet, const char* method);
 void RequireUnlockedWallet(const CWallet& wallet);
+void RequireKeypoolRefreshed(bool refreshed);
 
 TxDestination ParseAddressParam(const std::string& address);
 // A missing label is the empty one.
