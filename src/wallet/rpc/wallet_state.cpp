@@ -57,7 +57,9 @@ UniValue GetWalletInfo(const RPCCall& call)
     info.Add("immature_balance", AmountToUniv(balance.mine_immature));
     info.Add("txcount", wallet->Transactions().size());
     AddKeyPoolDetails(info, *wallet);
-    if (wallet->HasMasterKeys()) info.Add("unlocked_until", wallet->m_relock_time.load());
+    // A wallet may be locked before its time.
+    if (wallet->HasMasterKeys())
+        info.Add("unlocked_until", wallet->IsKeysLocked() ? 0 : wallet->m_relock_time.load());
     info.Add("paytxfee", AmountToUniv(wallet->m_settings.pay_fee_rate.FeePerKvB()));
     const LegacyScriptPubKeyMan* legacy = wallet->LegacyKeyManager();
     if (legacy && !legacy->ActiveChain().seed_id.IsNull()) {
