@@ -313,7 +313,8 @@ bool SQLiteDatabase::Backup(const std::string& destination)
     if (destination.empty()) return false;
     std::error_code error;
     const auto path = std::filesystem::absolute(PathFromUtf8String(destination), error);
-    if (error) return false;
+    // It would leave a journal beside a device, and wait for a pipe.
+    if (error || std::filesystem::is_other(path, error)) return false;
 
     const SemaphoreGrant gate{m_write_gate};
     if (!m_db) return false;
