@@ -117,6 +117,7 @@ public:
     CFeeRatePerKvB pool_fee_rate{0}; // of a full mempool
     CFeeRatePerKvB dust_rate{3000};
     CFeeRatePerKvB estimate{};
+    size_t max_family_size{1'000'000}; // of unconfirmed payments, in bytes
     std::function<std::map<COutPoint, CAmount>(const std::vector<COutPoint>&)> bump_fees;
 
     // ---- Blocks ----
@@ -261,7 +262,11 @@ public:
     {
         ancestor_limit = descendant_limit = 25;
     }
-    util::Outcome<void> checkPoolChainLimits(const TransactionRef&) override { return {}; }
+    util::Outcome<void> checkPoolChainLimits(const TransactionRef& tx) override
+    {
+        if (tx->TotalSerializedSize() <= max_family_size) return {};
+        return UntranslatedString("too large");
+    }
     CFeeRatePerKvB estimateFeeRate(int, bool, FeeEstimateReport*) override { return estimate; }
     unsigned int maxFeeEstimateTarget() override { return 1008; }
     CFeeRatePerKvB poolMinFeeRate() override { return std::max(min_fee_rate, pool_fee_rate); }

@@ -164,6 +164,7 @@ private:
     void LogResult() const;
 
     std::vector<CoinRef> OrderedCoins() const;
+    util::Outcome<void> CheckRelatives() const;
     CAmount FeePaid() const { return m_selection->SelectedValue() - SumOf(m_draft.tx.vout); }
 
     PaymentRequest& m_request;
@@ -181,6 +182,8 @@ private:
     ChangeRange m_change;
     std::optional<InputSelection> m_selection;
     TxSizeEstimate m_size;
+    // With scripts of their final sizes, where the wallet knows these.
+    TransactionRef m_sized;
     Draft m_draft;
 };
 
@@ -418,10 +421,11 @@ util::Outcome<void> PaymentDrafter::SettleSignedFee()
 {
     CMutableTransaction as_signed = m_draft.tx;
     // Whoever signs for others' coins knows what they cost.
-    if (!FillPlaceholderSignatures(as_signed, m_wallet, m_draft.spent_outputs)) return {};
-    const CTransaction sized{as_signed};
-    const ChargedSizes sizes = MeasureSignedTransaction(sized, m_draft.spent_outputs);
-    m_size.weight = TransactionWeight(sized);
+    const bool is_sized = FillPlaceholderSignatures(as_signed, m_wallet, m_draft.spent_outputs);
+    m_sized = MakeTransactionRef(is_sized ? std::move(as_signed) : m_draft.tx);
+    if (!is_sized) return {};
+    const ChargedSizes sizes = MeasureSignedTransaction(*m_sized, m_draft.spent_outputs);
+    m_size.weight = TransactionWeight(*m_sized);
 
     const CFeeRatePerKvB relay_rate = m_wallet.chain().relayMinFeeRate();
     const CAmount needed = m_purpose == Purpose::FUND
@@ -449,8 +453,18 @@ util::Outcome<void> PaymentDrafter::CheckResult()
     if (m_draft.fee > m_wallet.m_settings.max_tx_fee) {
         return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
     }
-    if (!g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
-    return m_wallet.chain().checkPoolChainLimits(MakeTransactionRef(tx));
+    return CheckRelatives();
+}
+
+// Nodes would refuse a payment that makes its unconfirmed parents' family too large. One without parents may
+// be of any size.
+util::Outcome<void> PaymentDrafter::CheckRelatives() const
+{
+    interfaces::Chain& chain = m_wallet.chain();
+    const bool has_parents = std::ranges::any_of(
+        m_sized->vin, [&](const CTxIn& input) { return chain.isTxInMempool(input.prevout.hash); });
+    if (!has_parents || !g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
+    return chain.checkPoolChainLimits(m_sized);
 }
 
 double PercentageInTime(const FeeBucketRange& range)

@@ -156,6 +156,16 @@ TEST_F(TransactionBuildingTest, CoinsWithTooManyRelativesAreLeftAlone)
               "on enormous cluster of unconfirmed transactions.");
 }
 
+TEST_F(TransactionBuildingTest, AFamilyOfUnconfirmedPaymentsMayBeTooLargeOnceSigned)
+{
+    chain.max_family_size = 7'000;
+    AddCoin();
+    const auto payment = Send({To(payee, COIN / 2)});
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    Commit(*payment);
+    EXPECT_EQ(ErrorOf({To(payee, COIN / 4)}), "too large");
+}
+
 TEST_F(TransactionBuildingTest, LockTimesKeepOthersFromMiningTheLastBlockAgain)
 {
     AddCoin();
