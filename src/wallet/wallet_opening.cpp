@@ -264,7 +264,8 @@ try {
 bool MakeRoom(const fs::path& wallet_path)
 {
     if (!fs::exists(wallet_path)) return fs::create_directories(wallet_path);
-    if (!fs::is_directory(wallet_path)) return false;
+    // The directory of all wallets is no one's own, however empty.
+    if (!fs::is_directory(wallet_path) || fs::equivalent(wallet_path, GetWalletDirectory())) return false;
     const std::string unfinished = SqliteDataFilePath(wallet_path).string() + NEW_FILE_SUFFIX;
     const auto is_left = [&](const fs::directory_entry& entry) {
         return entry.path().string().starts_with(unfinished);
