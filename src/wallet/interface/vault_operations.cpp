@@ -243,7 +243,7 @@ util::Outcome<std::string> ExportVaultBackup(CWallet& wallet, const std::string&
 util::Outcome<std::string> ImportVaultBackup(CWallet& wallet, const std::string& filename,
                                              const std::string& label)
 {
-    return ReportAsText([&] { return ReadVaultBackupFile(wallet, filename, label); });
+    return ReportAsText([&] { return ReadVaultBackupFile(wallet, filename, [&] { return label; }); });
 }
 
 // ---- Lists ----

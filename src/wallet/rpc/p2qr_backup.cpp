@@ -271,7 +271,7 @@ RPCHelpMan importquorvanevaultbackup()
         [](const RPCCall& call) -> UniValue {
             const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
             return ReadVaultBackupFile(*wallet, call.ArgOrDefault<std::string>("filename"),
-                                       ParseLabelParam(call["label"]));
+                                       [&] { return ParseLabelParam(call["label"]); });
         },
     };
 }

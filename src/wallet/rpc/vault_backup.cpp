@@ -302,7 +302,8 @@ UniValue WriteVaultBackupFile(const CWallet& wallet, const std::string& address,
     return report;
 }
 
-UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path, const std::string& label)
+UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path,
+                             const std::function<std::string()>& label)
 {
     if (wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) {
         Fail("Cannot import ZEMT P2QR vault backups to a wallet with private keys disabled");
@@ -318,7 +319,7 @@ UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path,
     const auto package = UniValue::Parse(text);
     if (!package || !package->IsObject()) Refuse("Invalid vault backup JSON file");
 
-    UniValue report = ImportVaultBackupPackage(wallet, *package, label);
+    UniValue report = ImportVaultBackupPackage(wallet, *package, label());
     report.Add("filename", path.string());
     return report;
 }

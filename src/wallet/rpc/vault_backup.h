@@ -7,6 +7,7 @@
 #include "json/univalue.h"
 
 #include <filesystem>
+#include <functional>
 #include <string>
 
 namespace wallet {
@@ -21,7 +22,9 @@ UniValue ImportVaultBackupPackage(CWallet& wallet, const UniValue& package, cons
 // These take the mutex themselves. The first one writes a new file; it never replaces one.
 UniValue WriteVaultBackupFile(const CWallet& wallet, const std::string& address,
                               const std::filesystem::path& path);
-UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path, const std::string& label);
+// The other one asks for the label once it has read the file.
+UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path,
+                             const std::function<std::string()>& label);
 
 // The program of a native P2QR address.
 uint256 ParseP2QRAddress(const std::string& address);

@@ -97,6 +97,9 @@ TEST_F(P2QRBackups, ASeedThatAPackageRepeatsCountsOnce)
     // It never ends.
     EXPECT_EQ(CallError(importquorvanevaultbackup(), R"(["/dev/zero"])"),
               "-4 Unable to open vault backup file for reading");
+    EXPECT_EQ(CallError(importquorvanevaultbackup(), R"(["missing","*"])"),
+              "-8 Vault backup file does not exist");
+    EXPECT_EQ(CallError(importquorvanevaultbackup(), "[\"" + file + "\",\"*\"]"), "-11 Invalid label name");
 }
 
 // Nothing of a package that does not fit together is kept.
