@@ -207,7 +207,9 @@ BumpResult Replacer::ChooseRecipients(const std::vector<CTxOut>& new_outputs,
     // then the wallet divides it anew.
     const auto context = DetermineP2QRContext(m_wallet, m_recipients, m_settings);
     const bool fits = context && *context == ScriptP2QRDomain(change.back().scriptPubKey);
-    if (change.size() == 1 && fits) m_settings.m_change_dest = old_change;
+    // Where the caller has named somebody else's output, the builder refuses it.
+    const bool is_own = m_wallet.IsMineOutput(change.back()) != ISMINE_NO;
+    if (change.size() == 1 && (fits || !is_own)) m_settings.m_change_dest = old_change;
     return BumpResult::Ok;
 }
 

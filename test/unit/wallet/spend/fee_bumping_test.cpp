@@ -18,10 +18,11 @@ protected:
         Commit(*payment);
         return payment->tx->GetHash();
     }
-    BumpResult Create(const uint256& txid, const std::vector<CTxOut>& outputs = {})
+    BumpResult Create(const uint256& txid, const std::vector<CTxOut>& outputs = {},
+                      std::optional<uint32_t> change_index = {})
     {
         return feebumper::CreateBumpTransaction(*wallet, txid, settings, errors, old_fee, new_fee,
-                                                replacement, true, outputs);
+                                                replacement, true, outputs, change_index);
     }
     std::string Error() const { return errors.empty() ? "" : errors.back().untranslated; }
 
@@ -113,6 +114,17 @@ TEST_F(FeeBumpingTest, ChangeOfAnotherFormThanThePaymentIsMadeAnew)
     ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
     EXPECT_EQ(replacement.vin.size(), 1);
     EXPECT_EQ(replacement.vout.size(), 2);
+}
+
+TEST_F(FeeBumpingTest, MoneyOfOthersIsNoChange)
+{
+    AddCoin();
+    const auto payment =
+        BuildTransaction(*wallet, {To(wrapped_payee, COIN / 4), To(payee, COIN / 4)}, 2, settings);
+    Commit(*payment);
+    EXPECT_EQ(Create(payment->tx->GetHash(), {}, 0), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Unable to create transaction. Quorvane change address must be wallet-owned native "
+                       "P2QR or wallet-owned compatibility-wrapper P2QR.");
 }
 
 TEST_F(FeeBumpingTest, ChangeOfAVaultStaysThereAndPays)
