@@ -224,11 +224,10 @@ public:
     }
     util::Outcome<std::string> broadcastRawTransaction(const std::string& hex) override
     {
-        const auto bytes = TryParseHexBytes<unsigned char>(hex);
-        if (!bytes || bytes->empty()) return UntranslatedString("transaction hex is not valid hex");
+        if (!IsHexString(hex)) return UntranslatedString("transaction hex is not valid hex");
         CMutableTransaction transaction;
         try {
-            DataStream stream{*bytes};
+            DataStream stream{ParseHexBytes(hex)};
             stream >> WithParams(WITH_WITNESS, transaction);
         } catch (const std::exception& error) {
             return UntranslatedString(std::string{"transaction decode failed: "} + error.what());
