@@ -66,6 +66,19 @@ void BringUpToDate(WalletContext& offline, const std::string& name)
     }
 }
 
+// It holds all that was written of late, keys in the clear too, and nobody would remove it later: not even
+// when the migrated wallet gets a passphrase.
+void RemoveLog(const std::string& name)
+{
+    WalletDatabaseOptions options;
+    options.must_exist = true;
+    options.verify_on_open = false;
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    const std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    if (database) database->Close();
+}
+
 WalletRef OpenLegacyWallet(WalletContext& offline, const std::string& name)
 {
     WalletDatabaseOptions options;
@@ -118,6 +131,7 @@ public:
     void Run(bool was_loaded, const SecureText& passphrase)
     {
         if (!was_loaded) BringUpToDate(m_offline, m_name);
+        RemoveLog(m_name);
         {
             const WalletRef legacy = OpenLegacyWallet(m_offline, m_name);
             BackUp(*legacy);

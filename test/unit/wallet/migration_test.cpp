@@ -171,6 +171,7 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
     }
     EXPECT_THAT(Files(), ElementsAre(HasSubstr("l/l_"), "l/wallet.dat", "l_solvables/wallet.dat",
                                      "l_watchonly/wallet.dat"));
+    EXPECT_FALSE(fs::exists(directory.Path() / "l/database"));
     EXPECT_EQ(Migrate("l"), "Error: This wallet is already a descriptor wallet");
 
     // The same keys as before lead to the new addresses.
