@@ -135,6 +135,17 @@ CAmount TxGetChange(const CWallet& wallet, const CTransaction& tx)
     return sum.Get();
 }
 
+CAmount ImmatureCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFilter filter)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    if (!std::holds_alternative<TxConfirmed>(wtx.m_state) || !wallet.IsImmatureCoinbaseTx(wtx)) return 0;
+    MoneySum sum{__func__};
+    for (const CTxOut& output : wtx.tx->vout) {
+        if ((OwnershipOfMoney(wallet, output) & filter) != 0) sum.Add(output.nValue);
+    }
+    return sum.Get();
+}
+
 // ---- Kept with the transaction ----
 
 CAmount CachedTxAmountOfType(const CWallet& wallet, const CWalletTx& wtx, TxAmountType type,
@@ -166,12 +177,6 @@ CAmount CachedTxCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFil
     const OwnershipFilter owned = filter & OWNED_ANYHOW;
     if (owned == 0 || wallet.IsImmatureCoinbaseTx(wtx)) return 0;
     return CachedTxAmountOfType(wallet, wtx, TxAmountType::CREDIT, owned);
-}
-
-CAmount CachedTxImmatureCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFilter filter)
-{
-    if (!std::holds_alternative<TxConfirmed>(wtx.m_state) || !wallet.IsImmatureCoinbaseTx(wtx)) return 0;
-    return CachedTxAmountOfType(wallet, wtx, TxAmountType::IMMATURE_CREDIT, filter);
 }
 
 CAmount CachedTxGetAvailableCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFilter filter)
@@ -267,8 +272,9 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     const bool count_used = !avoid_reuse || !wallet.IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE);
-    const auto [known, is_new] = wallet.BalancesSinceLastChange().try_emplace({min_depth, count_used});
-    if (!is_new) return known->second.balance;
+    KnownBalances& known_balances = wallet.BalancesSinceLastChange();
+    const auto known = known_balances.find({min_depth, count_used});
+    if (known != known_balances.end()) return known->second.balance;
 
     const OwnershipFilter used = count_used ? OWNED_USED_TOO : 0;
     Balance balance;
@@ -289,15 +295,15 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
             balance.mine_untrusted_pending += mine;
             balance.watchonly_untrusted_pending += watched;
         }
-        balance.mine_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_SPENDABLE);
-        balance.watchonly_immature += CachedTxImmatureCredit(wallet, wtx, ISMINE_WATCHED);
+        balance.mine_immature += ImmatureCredit(wallet, wtx, ISMINE_SPENDABLE);
+        balance.watchonly_immature += ImmatureCredit(wallet, wtx, ISMINE_WATCHED);
         if (wtx.has_time_locks && !wallet.IsImmatureCoinbaseTx(wtx) && (trusted || wtx.InMempool())) {
             balance.mine_immature += UnspentCredit(wallet, wtx, ISMINE_SPENDABLE | used, true);
             balance.watchonly_immature += UnspentCredit(wallet, wtx, ISMINE_WATCHED | used, true);
         }
     }
     const bool some_mature_later = balance.mine_immature > 0 || balance.watchonly_immature > 0;
-    known->second = {balance, some_mature_later || min_depth > 1};
+    known_balances[{min_depth, count_used}] = {balance, some_mature_later || min_depth > 1};
     return balance;
 }
 

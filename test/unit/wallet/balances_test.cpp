@@ -62,6 +62,12 @@ TEST_F(Balances, CoinsOfAVaultAreTrustedAsFarAsTheWalletAloneCanSpendThem)
     chain.AddToMempool(Pay({{funding->GetHash(), 1}}, {{3, NewScript()}}));
     EXPECT_EQ(Trusted(), 0);
     EXPECT_EQ(Pending(), 3);
+
+    chain.Connect({Coinbase(needs_others)});
+    EXPECT_EQ(Immature(), 0);
+    EXPECT_EQ(ComputeBalance(*wallet).watchonly_immature, 50 * COIN);
+    chain.Connect({Coinbase(shared)});
+    EXPECT_EQ(Immature(), 50);
 }
 
 TEST_F(Balances, AmountsOfAPaymentLeaveChangeOutUnlessAsked)
