@@ -361,7 +361,12 @@ DescriptorScriptPubKeyMan* CWallet::AddWalletDescriptor(WalletDescriptor descrip
     }
 
     const bool stored = RunWithinTxn(Database(), "descriptor import", [&](WalletBatch& batch) {
-        return StoreImportedDescriptor(batch, *manager, private_keys, label, internal);
+        try {
+            return StoreImportedDescriptor(batch, *manager, private_keys, label, internal);
+        } catch (const std::runtime_error& error) {
+            WalletLogPrintf("Could not import a descriptor: %s\n", error.what());
+            return false;
+        }
     });
     if (stored) {
         ConnectKeyManagerSignals();

@@ -111,6 +111,12 @@ TEST_F(WalletKeyManagers, AnImportedDescriptorCanBeImportedAgainAfterAFailure)
     EXPECT_FALSE(Import(text, "label"));
     EXPECT_FALSE(IsMine(address));
     store->refuse_commit = false;
+    // Key, descriptor, flags, purpose and name.
+    for (int write = 1; write <= 5; ++write) {
+        store->FailWrite(write);
+        EXPECT_FALSE(Import(text, "label"));
+        EXPECT_FALSE(IsMine(address));
+    }
     ASSERT_TRUE(Import(text, "label"));
     EXPECT_EQ(Import(text, "label"), Import(text, "label"));
     EXPECT_EQ(wallet->BirthTime(), 1'600'000'000);
