@@ -339,11 +339,11 @@ bool SQLiteDatabase::CopyTo(const std::filesystem::path& path)
     }
     sqlite3_backup* backup = sqlite3_backup_init(copy, "main", m_db, "main");
     if (!backup) {
-        LOG_INFO("%s: Unable to begin backup: %s\n", __func__, sqlite3_errmsg(copy));
+        LOG_INFO("Backup: Unable to begin backup: %s\n", sqlite3_errmsg(copy));
         return false;
     }
     const int result = sqlite3_backup_step(backup, -1);
-    if (result != SQLITE_DONE) LOG_INFO("%s: Unable to backup: %s\n", __func__, sqlite3_errstr(result));
+    if (result != SQLITE_DONE) LOG_INFO("Backup: Unable to backup: %s\n", sqlite3_errstr(result));
     return sqlite3_backup_finish(backup) == SQLITE_OK && result == SQLITE_DONE;
 }
 

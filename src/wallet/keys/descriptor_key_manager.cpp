@@ -317,7 +317,7 @@ bool DescriptorScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key
 {
     UniqueLock lock{m_mutex};
     return m_map_keys.empty() &&
-           OpensAll(m_map_crypted_keys, m_decryption_thoroughly_checked, [&](const auto& entry) {
+           OpensAll("keys", m_map_crypted_keys, m_decryption_thoroughly_checked, [&](const auto& entry) {
                CKey key;
                const auto& [pubkey, crypted_key] = entry.second;
                return DecryptPrivateKey(master_key, crypted_key, pubkey, key);

@@ -88,9 +88,9 @@ std::optional<PsbtErrorCode> ScriptPubKeyMan::FillPsbt(Psbt& /*psbt*/, const Pre
     return PsbtErrorCode::UNSUPPORTED;
 }
 
-void ScriptPubKeyMan::ThrowForUnopenedKey() const
+void ScriptPubKeyMan::ThrowForUnopenedKey(const char* kind) const
 {
-    WalletLogPrintf("The wallet is probably corrupted: Some keys decrypt but not all.\n");
+    WalletLogPrintf("The wallet is probably corrupted: Some %s decrypt but not all.\n", kind);
     throw std::runtime_error{
         "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
 }

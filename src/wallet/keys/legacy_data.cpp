@@ -267,7 +267,7 @@ bool LegacyDataSPKM::CheckDecryptionKey(const SecureBytes& master_key)
     const bool first_time = !m_decryption_verified;
     WalletBatch batch{m_storage.Database()};
     if (first_time) batch.TxnBegin();
-    const bool opened = OpensAll(m_encrypted_keys, m_decryption_verified, [&](const auto& entry) {
+    const bool opened = OpensAll("keys", m_encrypted_keys, m_decryption_verified, [&](const auto& entry) {
         CKey key;
         const auto& [pubkey, crypted_key] = entry.second;
         if (!DecryptPrivateKey(master_key, crypted_key, pubkey, key)) return false;

@@ -227,7 +227,7 @@ bool QuorvaneP2QRScriptPubKeyMan::HasCryptedKeys() const
 bool QuorvaneP2QRScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{m_mutex};
-    return OpensAll(m_crypted_seeds, m_decryption_checked, [&](const auto& entry) {
+    return OpensAll("ZEMT P2QR keys", m_crypted_seeds, m_decryption_checked, [&](const auto& entry) {
         SecureBytes seed;
         return DecryptWithMasterKey(master_key, entry.second, entry.first, seed) &&
                seed.size() == MLDSA87_SEED_SIZE;
