@@ -105,7 +105,7 @@ WalletLoadStatus LoadOrderPosNextRecord(CWallet& wallet, DataStream&, DataStream
 void AbandonStaleCoinbases(CWallet& wallet)
 {
     for (const auto& [txid, wtx] : wallet.Transactions()) {
-        if (wtx.IsCoinBase() && std::holds_alternative<TxInactive>(wtx.m_state))
+        if (wtx.IsCoinBase() && std::holds_alternative<TxInactive>(wtx.m_state) && !wtx.IsAbandoned())
             wallet.AbandonTransaction(txid);
     }
 }
