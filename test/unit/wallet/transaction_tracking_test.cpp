@@ -115,6 +115,16 @@ TEST_F(TransactionTracking, AnAbandonedPaymentGivesItsCoinsBack)
     EXPECT_FALSE(wallet->AbandonTransaction(payment->GetHash()));
 }
 
+TEST_F(TransactionTracking, AStartDoesNotTellWhosePaymentsWait)
+{
+    const int64_t start = GetMockableTimeSeconds();
+    SetMockTime(start + 12 * 3'600 - 60);
+    EXPECT_FALSE(wallet->ShouldResend());
+    SetMockTime(start + 36 * 3'600 + 1);
+    EXPECT_TRUE(wallet->ShouldResend());
+    SetMockTime(0);
+}
+
 TEST_F(TransactionTracking, ACoinCountsAgainWhileARivalIsInTheMempool)
 {
     const COutPoint coin = Fund(3);
