@@ -220,6 +220,10 @@ bool CCoinsViewCache::FlushToBase()
 {
     CoinsFlushCursor cursor{m_flaggedSentinel, /*will_erase=*/true};
     if (!m_base->BatchWrite(cursor, hashBlock)) return false;
+    // The heap takes scripts back fastest in the order in which it gave them.
+    for (CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
+        entry->coin.SetSpent();
+    }
     m_contents->cacheCoins.Clear();
     ResetFlaggedRing();
     ReallocateCache();

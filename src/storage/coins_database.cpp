@@ -8,7 +8,9 @@
 #include "util/checks.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
+#include <future>
 #include <utility>
 
 namespace {
@@ -19,10 +21,6 @@ constexpr unsigned char HEAD_BLOCKS_KEY = 'H';
 constexpr unsigned char LEGACY_COIN_KEY = 'c';
 
 constexpr double BYTES_PER_MIB = 1 << 20;
-
-// So many changes are put in order at a time.
-constexpr size_t SORTED_CHANGES = 1'000'000;
-constexpr size_t FETCHED_AHEAD = 8;
 
 // A changed coin, in the order of the keys. The start of its transaction's hash settles nearly all
 // comparisons without a look at the coin.
@@ -101,6 +99,75 @@ void MaybeCrash(int crash_ratio)
     std::_Exit(EXIT_SUCCESS);
 }
 
+// The batches of one write. While one is filled, another thread hands the one before to the database.
+class BatchSequence
+{
+public:
+    BatchSequence(CDBWrapper& database, const CoinsDatabaseOptions& options)
+        : m_database{database}, m_options{options}, m_batches{CDBWriteBatch{database},
+                                                              CDBWriteBatch{database}}
+    {
+    }
+
+    CDBWriteBatch& Current() { return m_batches[m_current]; }
+
+    void AddInOrder(std::vector<ChangedCoin> changes)
+    {
+        std::sort(changes.begin(), changes.end());
+        // In this order the coins lie all over the memory: each is fetched some steps before its turn.
+        constexpr size_t COIN_STEPS = 16, SCRIPT_STEPS = 8;
+        const size_t last = changes.size() - 1;
+        for (size_t i = 0; i < changes.size(); ++i) {
+            const CachedCoin* next = changes[std::min(i + COIN_STEPS, last)].entry;
+            __builtin_prefetch(&next->outpoint);
+            __builtin_prefetch(&next->coin);
+            next = changes[std::min(i + SCRIPT_STEPS, last)].entry;
+            __builtin_prefetch(next->coin.out.scriptPubKey.data());
+            Add(*changes[i].entry);
+            if (Current().ApproximateSize() > m_options.partial_batch_bytes) StartCommit();
+        }
+    }
+
+    // Throws when the last partial batch could not be written.
+    void WaitForDatabase()
+    {
+        if (m_commit.valid()) m_commit.get();
+    }
+
+private:
+    void Add(const CachedCoin& entry)
+    {
+        const CoinKey key{.outpoint = entry.outpoint};
+        if (entry.coin.IsSpent()) {
+            Current().Erase(key);
+        } else {
+            Current().Write(key, FieldAs<CoinFormatter>(entry.coin));
+        }
+    }
+
+    void StartCommit()
+    {
+        WaitForDatabase();
+        m_commit = std::async([this, &batch = Current()] { Commit(batch); });
+        m_current = 1 - m_current;
+    }
+
+    void Commit(CDBWriteBatch& batch)
+    {
+        LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n",
+                  batch.ApproximateSize() / BYTES_PER_MIB);
+        m_database.WriteBatch(batch, /*sync=*/true); // or a power cut might take this one and leave the last
+        batch.Clear();
+        MaybeCrash(m_options.crash_ratio);
+    }
+
+    CDBWrapper& m_database;
+    const CoinsDatabaseOptions& m_options;
+    std::array<CDBWriteBatch, 2> m_batches;
+    size_t m_current{0};
+    std::future<void> m_commit; // ends before the batches do
+};
+
 } // namespace
 
 CCoinsViewDB::CCoinsViewDB(DatabaseParams params, CoinsDatabaseOptions options)
@@ -159,29 +226,23 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     const std::optional<uint256> old_tip = FindStartOfWrite(target);
     if (!old_tip) return false;
 
-    // Until the last batch, the database says between which blocks it stands.
-    CDBWriteBatch batch{Database()};
-    batch.Erase(BEST_BLOCK_KEY);
-    batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, *old_tip});
     size_t changed = 0, visited = 0;
-    std::vector<ChangedCoin> changes;
-    const auto write_changes = [&] {
-        std::sort(changes.begin(), changes.end());
-        for (size_t i = 0; i < changes.size(); ++i) {
-            // In this order the coins lie all over the memory: each is fetched some steps before its turn.
-            if (i + FETCHED_AHEAD < changes.size()) __builtin_prefetch(changes[i + FETCHED_AHEAD].entry);
-            WriteCoin(batch, *changes[i].entry);
-            if (batch.ApproximateSize() > m_options.partial_batch_bytes) CommitPartialBatch(batch);
-        }
-        changed += changes.size();
-        changes.clear();
-    };
+    std::array<std::vector<ChangedCoin>, 256> changes; // by the first byte of their keys
     for (const CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
         ++visited;
-        if (entry->IsDirty()) changes.emplace_back(*entry);
-        if (changes.size() == SORTED_CHANGES) write_changes();
+        if (!entry->IsDirty()) continue;
+        ++changed;
+        changes[*entry->outpoint.hash.data()].emplace_back(*entry);
     }
-    write_changes();
+
+    // Until the last batch, the database says between which blocks it stands.
+    BatchSequence batches{Database(), m_options};
+    batches.Current().Erase(BEST_BLOCK_KEY);
+    batches.Current().Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, *old_tip});
+    // What comes in the order of its keys need not be merged in the database.
+    for (std::vector<ChangedCoin>& group : changes) batches.AddInOrder(std::exchange(group, {}));
+    batches.WaitForDatabase();
+    CDBWriteBatch& batch = batches.Current();
     batch.Erase(HEAD_BLOCKS_KEY);
     batch.Write(BEST_BLOCK_KEY, target);
 
@@ -192,25 +253,6 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     LOG_DEBUG(LogCategory::COINDB,
               "Committed %u changed transaction outputs (out of %u) to coin database...\n", changed, visited);
     return success;
-}
-
-void CCoinsViewDB::WriteCoin(CDBWriteBatch& batch, const CachedCoin& entry)
-{
-    const CoinKey key{.outpoint = entry.outpoint};
-    if (entry.coin.IsSpent()) {
-        batch.Erase(key);
-    } else {
-        batch.Write(key, FieldAs<CoinFormatter>(entry.coin));
-    }
-}
-
-void CCoinsViewDB::CommitPartialBatch(CDBWriteBatch& batch)
-{
-    LOG_DEBUG(LogCategory::COINDB, "Writing partial batch of %.2f MiB\n",
-              batch.ApproximateSize() / BYTES_PER_MIB);
-    Database().WriteBatch(batch, /*sync=*/true); // or a power cut might take this one and leave the last
-    batch.Clear();
-    MaybeCrash(m_options.crash_ratio);
 }
 
 std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const

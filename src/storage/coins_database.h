@@ -47,8 +47,6 @@ private:
     // The block that the coins stand at. After an interrupted write, the one that it came from, and nothing
     // if it led elsewhere.
     std::optional<uint256> FindStartOfWrite(const uint256& target) const;
-    static void WriteCoin(CDBWriteBatch& batch, const CachedCoin& entry);
-    void CommitPartialBatch(CDBWriteBatch& batch);
 
     DatabaseParams m_params;
     const CoinsDatabaseOptions m_options;
