@@ -65,7 +65,7 @@ public:
     {
         CopyProgress();
         DivideTransactions();
-        CopyLockedCoins();
+        DivideLockedCoins();
         for (const auto& [destination, entry] : m_legacy.GetAddressBook()) DivideAddress(destination, entry);
         for (const auto& heir : m_watching) heir->Commit();
         m_main.Commit();
@@ -127,13 +127,13 @@ private:
                                OutcomeErrorText(removed)};
     }
 
-    void CopyLockedCoins()
+    void DivideLockedCoins()
     {
         for (const COutPoint& coin : m_legacy.ListLockedOutputs()) {
             for (const auto& heir : m_watching) {
-                if (OwnsCoin(heir->wallet, coin)) {
-                    heir->RequireWritten(heir->batch.WriteLockedOutputRecord(coin));
-                }
+                if (!OwnsCoin(heir->wallet, coin)) continue;
+                heir->RequireWritten(heir->batch.WriteLockedOutputRecord(coin));
+                m_main.RequireWritten(m_main.batch.EraseLockedOutputRecord(coin));
             }
         }
     }

@@ -149,9 +149,13 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
         Fund(2, ScriptForDestination(PKHash{keys[0].ComputePubKey()}));
         Fund(4, ScriptForDestination(ScriptHash{own_multisig}));
         Fund(8, ScriptForDestination(*wallet->GetNewP2QRDestination("p2qr")));
-        Fund(16, ScriptForDestination(watched));
+        const COutPoint watched_coin = Fund(16, ScriptForDestination(watched));
         // Spent as a whole, without change.
         chain.Connect({Pay(Fund(32, NewScript(wallet)), 32, ScriptForDestination(payee))});
+
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        WalletBatch batch{wallet->Database()};
+        wallet->LockOutput(watched_coin, &batch);
     }
     ASSERT_EQ(Trusted("l"), 15);
     // As a migration leaves it that is killed on the way.
@@ -166,6 +170,7 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
         const WalletRef wallet = FindLoadedWallet(context, name);
         const UniqueLock lock{wallet->m_wallet_mutex};
         EXPECT_EQ(wallet->Transactions().size(), transactions) << name;
+        EXPECT_EQ(wallet->ListLockedOutputs().size(), name == std::string{"l_watchonly"} ? 1 : 0) << name;
         EXPECT_EQ(LabelOf(wallet, payee), "payee") << name;
         EXPECT_EQ(LabelOf(wallet, watched), name == std::string{"l_watchonly"} ? "watched" : "none") << name;
     }
