@@ -244,6 +244,11 @@ bool WidgetShownAtPoint(const QPoint& point, const QWidget* widget)
     return found && found->window() == widget;
 }
 
+void AddCopyAction(QMenu* menu, const QString& name, const QString& text)
+{
+    menu->addAction(name, menu, [text] { SetClipboardText(text); })->setEnabled(!text.isEmpty());
+}
+
 void ShowPopupMenu(QMenu* menu, const QPoint& point, QAction* at_action)
 {
     if (QGuiApplication::platformName() != "minimal") menu->popup(point, at_action);

@@ -378,16 +378,15 @@ void CoinControlDialog::ShowMenu(const QPoint& point)
 
     auto* menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto add_copy = [menu](const QString& name, const QString& text) {
-        menu->addAction(name, menu, [text] { GUIUtil::SetClipboardText(text); })->setEnabled(!text.isEmpty());
-    };
-    add_copy(tr("&Copy address"), coin.address);
-    add_copy(tr("Copy &label"), m_wallet_model->addressTable()->labelFor(coin.address));
-    add_copy(tr("Copy &amount"),
-             QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(), coin.amount,
-                                         /*plus=*/false, QuorvaneUnits::GroupNever));
-    add_copy(tr("Copy transaction &ID and output index"),
-             QString::fromStdString(coin.outpoint.hash.ToString()) + ":" + QString::number(coin.outpoint.n));
+    using GUIUtil::AddCopyAction;
+    AddCopyAction(menu, tr("&Copy address"), coin.address);
+    AddCopyAction(menu, tr("Copy &label"), m_wallet_model->addressTable()->labelFor(coin.address));
+    AddCopyAction(menu, tr("Copy &amount"),
+                  QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(), coin.amount,
+                                              /*plus=*/false, QuorvaneUnits::GroupNever));
+    AddCopyAction(menu, tr("Copy transaction &ID and output index"),
+                  QString::fromStdString(coin.outpoint.hash.ToString()) + ":" +
+                      QString::number(coin.outpoint.n));
     menu->addSeparator();
     menu->addAction(tr("L&ock unspent"), this, [=, this] { SetLocked(coin.outpoint, true); })
         ->setEnabled(!coin.is_locked);

@@ -217,17 +217,16 @@ void ReceiveCoinsDialog::ShowMenu(const QPoint& point)
     const SendCoinsRecipient recipient = m_wallet_model->requestTable()->entryAt(row.row()).recipient;
     auto* menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto add = [menu](const QString& name, const QString& text) {
-        menu->addAction(name, menu, [text] { GUIUtil::SetClipboardText(text); })->setEnabled(!text.isEmpty());
-    };
     const QuorvaneUnit unit = m_wallet_model->options()->displayUnit();
-    add(tr("Copy &URI"), GUIUtil::FormatPaymentURI(recipient));
-    add(tr("&Copy address"), recipient.address);
-    add(tr("Copy &label"), recipient.label);
-    add(tr("Copy &message"), recipient.message);
-    add(tr("Copy &amount"),
-        recipient.amount
-            ? QuorvaneUnits::FormatAmount(unit, recipient.amount, /*plus=*/false, QuorvaneUnits::GroupNever)
-            : QString());
+    const QString amount = recipient.amount
+                               ? QuorvaneUnits::FormatAmount(unit, recipient.amount,
+                                                             /*plus=*/false, QuorvaneUnits::GroupNever)
+                               : QString();
+    using GUIUtil::AddCopyAction;
+    AddCopyAction(menu, tr("Copy &URI"), GUIUtil::FormatPaymentURI(recipient));
+    AddCopyAction(menu, tr("&Copy address"), recipient.address);
+    AddCopyAction(menu, tr("Copy &label"), recipient.label);
+    AddCopyAction(menu, tr("Copy &message"), recipient.message);
+    AddCopyAction(menu, tr("Copy &amount"), amount);
     GUIUtil::ShowPopupMenu(menu, m_form->recentRequestsView->viewport()->mapToGlobal(point));
 }

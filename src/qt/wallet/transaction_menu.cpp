@@ -75,15 +75,14 @@ void TransactionListPage::ShowMenu(const QPoint& point)
 
 void TransactionListPage::AddCopyActions(QMenu* menu, const QModelIndex& row, const Payment& payment)
 {
-    const auto add = [menu](const QString& name, const QString& text) {
-        menu->addAction(name, menu, [text] { GUIUtil::SetClipboardText(text); })->setEnabled(!text.isEmpty());
-    };
-    add(tr("&Copy address"), payment.address);
-    add(tr("Copy &label"), row.data(Model::LabelRole).toString());
-    add(tr("Copy &amount"), QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(),
-                                                        row.data(Model::AmountRole).toLongLong(),
-                                                        /*plus=*/false, QuorvaneUnits::GroupNever));
-    add(tr("Copy transaction &ID"), payment.txid_text);
+    using GUIUtil::AddCopyAction;
+    AddCopyAction(menu, tr("&Copy address"), payment.address);
+    AddCopyAction(menu, tr("Copy &label"), row.data(Model::LabelRole).toString());
+    AddCopyAction(menu, tr("Copy &amount"),
+                  QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(),
+                                              row.data(Model::AmountRole).toLongLong(),
+                                              /*plus=*/false, QuorvaneUnits::GroupNever));
+    AddCopyAction(menu, tr("Copy transaction &ID"), payment.txid_text);
     menu->addAction(tr("Copy &raw transaction"), this, [=, this] { CopyRawTransaction(payment.txid); });
 }
 
