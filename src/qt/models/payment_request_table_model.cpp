@@ -9,7 +9,6 @@
 #include "json/univalue.h"
 
 #include <algorithm>
-#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -176,9 +175,7 @@ QVariant PaymentRequestTableModel::data(const QModelIndex& index, int role) cons
     case Label: return shown && recipient.label.isEmpty() ? tr("(no label)") : recipient.label;
     case Message: return shown && recipient.message.isEmpty() ? tr("(no message)") : recipient.message;
     case Requested:
-        // Requests without an amount sort behind all others.
-        if (!shown)
-            return qlonglong{recipient.amount ? recipient.amount : std::numeric_limits<qint64>::max()};
+        if (!shown) return qlonglong{recipient.amount};
         if (!recipient.amount) return tr("(not given)");
         return QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(), recipient.amount);
     }

@@ -26,6 +26,27 @@ namespace {
 constexpr auto HEADER_KEY = "RequestListHeader";
 constexpr int MAX_SHOWN_REQUESTS = 10;
 
+class RequestSorter : public QSortFilterProxyModel
+{
+public:
+    using QSortFilterProxyModel::QSortFilterProxyModel;
+
+protected:
+    bool lessThan(const QModelIndex& left, const QModelIndex& right) const override
+    {
+        if (left.column() == PaymentRequestTableModel::Requested) {
+            // A request without an amount comes last in both orders.
+            const auto has_amount = [this](const QModelIndex& index) {
+                return index.data(sortRole()).toLongLong() != 0;
+            };
+            if (has_amount(left) != has_amount(right)) {
+                return has_amount(left) == (sortOrder() == Qt::AscendingOrder);
+            }
+        }
+        return QSortFilterProxyModel::lessThan(left, right);
+    }
+};
+
 void AddViewShortcut(QWidget* view, int key, QAbstractButton* button)
 {
     auto* shortcut = new QShortcut(key, view);
@@ -37,7 +58,7 @@ void AddViewShortcut(QWidget* view, int key, QAbstractButton* button)
 
 ReceiveCoinsDialog::ReceiveCoinsDialog(const PlatformStyle* platform_style, QWidget* parent)
     : QDialog(parent), m_form{std::make_unique<Ui_ReceiveCoinsDialog>()},
-      m_platform_style{platform_style}, m_proxy{new QSortFilterProxyModel(this)}
+      m_platform_style{platform_style}, m_proxy{new RequestSorter(this)}
 {
     m_form->setupUi(this);
     setWindowTitle(tr("Receive")); // of its notices

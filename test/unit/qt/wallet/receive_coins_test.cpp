@@ -67,6 +67,22 @@ TEST_F(ReceiveCoinsTest, EachRequestHasAnAddressOfItsOwn)
     EXPECT_EQ(view->selectionModel()->selectedRows(1).front().data(), "payer 3");
 }
 
+TEST_F(ReceiveCoinsTest, RequestsWithoutAnAmountComeLastInBothOrders)
+{
+    OpenPage();
+    for (const CAmount amount : {2, 0, 1}) {
+        SendCoinsRecipient recipient;
+        recipient.amount = amount;
+        model->requestTable()->addRequest(recipient, page.get(), [](const auto&...) {});
+    }
+    ASSERT_TRUE(WaitUntil([this] { return Requests() == 3; }));
+    auto* view = Find<QTableView>("recentRequestsView");
+    for (const Qt::SortOrder order : {Qt::AscendingOrder, Qt::DescendingOrder}) {
+        view->sortByColumn(PaymentRequestTableModel::Requested, order);
+        EXPECT_EQ(view->model()->index(2, PaymentRequestTableModel::Requested).data(), "(not given)");
+    }
+}
+
 TEST_F(ReceiveCoinsTest, ALockedWalletAsksAndCancelMakesNothing)
 {
     wallet.passphrase = "secret";
