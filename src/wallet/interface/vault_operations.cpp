@@ -6,6 +6,7 @@
 #include "script/p2qr_scripts.h"
 #include "util/format.h"
 #include "util/hex.h"
+#include "wallet/balances.h"
 #include "wallet/rpc/vault_backup.h"
 #include "wallet/spend/vault_payment.h"
 #include "wallet/spend/vault_payment_file.h"
@@ -92,12 +93,11 @@ private:
     std::unordered_map<CScript, std::optional<P2QRSpendInfo>, SipKeyedHasher> m_answers;
 };
 
-// Coins of payments that are neither in a block nor in the mempool may never exist.
 template <typename Function>
 void ForEachVaultOutput(const CWallet& wallet, VaultFinder& vaults, const Function& function)
 {
     for (const auto& [txid, wtx] : wallet.Transactions()) {
-        if (!std::holds_alternative<TxConfirmed>(wtx.m_state) && !wtx.InMempool()) continue;
+        if (!CountsAsReceived(wallet, wtx, /*min_depth=*/0, /*include_immature=*/true)) continue;
         for (uint32_t i = 0; i < wtx.tx->vout.size(); ++i) {
             const P2QRSpendInfo* vault = vaults.Find(wtx.tx->vout[i].scriptPubKey);
             if (vault) function(wtx, COutPoint{txid, i}, *vault);
