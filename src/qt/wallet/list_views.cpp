@@ -40,7 +40,9 @@ bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_co
 
 void RememberHeader(const QHeaderView* header, const QString& settings_key)
 {
-    if (header->count() > 0) QSettings{}.setValue(settings_key, header->saveState());
+    // What was never seen is as it was. Each open wallet has its lists, and each write waits for the disk.
+    if (header->count() == 0 || !header->testAttribute(Qt::WA_WState_Created)) return;
+    QSettings{}.setValue(settings_key, header->saveState());
 }
 
 bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column)

@@ -48,8 +48,13 @@ void SendCoinsDialog::ConnectFeeSection()
             tr("%1 (%n block(s))", nullptr, blocks).arg(GUIUtil::FormatNiceTimeOffset(blocks * spacing)),
             blocks);
     }
-    connect(m_form->buttonChooseFee, &QAbstractButton::clicked, this, [this] { OpenFeeSection(true); });
-    connect(m_form->buttonMinimizeFee, &QAbstractButton::clicked, this, [this] { OpenFeeSection(false); });
+    for (const auto& [button, opens] :
+         {std::pair{m_form->buttonChooseFee, true}, {m_form->buttonMinimizeFee, false}}) {
+        connect(button, &QAbstractButton::clicked, this, [this, opens = opens] {
+            OpenFeeSection(opens);
+            QSettings{}.setValue(FEE_OPEN_KEY, opens);
+        });
+    }
     connect(m_form->radioCustomFee, &QAbstractButton::toggled, this, &SendCoinsDialog::ShowFee);
     connect(m_form->confTargetSelector, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &SendCoinsDialog::RequestFeeEstimate);
@@ -114,7 +119,6 @@ void SendCoinsDialog::OpenFeeSection(bool open)
     m_form->buttonMinimizeFee->setVisible(open);
     m_form->frameFeeSelection->setVisible(open);
     m_form->horizontalLayoutSmartFee->setContentsMargins(0, open ? 6 : 0, 0, 0);
-    QSettings{}.setValue(FEE_OPEN_KEY, open);
 }
 
 void SendCoinsDialog::RequestFeeEstimate()

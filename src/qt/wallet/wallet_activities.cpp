@@ -13,6 +13,7 @@
 
 #include <QMessageBox>
 #include <QProgressDialog>
+#include <QTimer>
 
 #include <set>
 #include <utility>
@@ -136,9 +137,19 @@ void LoadWalletsActivity::load(bool show_loading_minimized)
     m_controller->worker().run(this, work, [=, this](const QString& exception) {
         hideProgress();
         if (!exception.isEmpty()) return failed(title, exception);
-        for (WalletController::Arrival& arrival : *arrivals) m_controller->adopt(std::move(arrival));
-        deleteLater();
+        m_arrivals.assign(std::make_move_iterator(arrivals->begin()),
+                          std::make_move_iterator(arrivals->end()));
+        adoptNext();
     });
+}
+
+// One at a time, or hundreds of wallets would hold up the window.
+void LoadWalletsActivity::adoptNext()
+{
+    if (m_arrivals.empty()) return deleteLater();
+    m_controller->adopt(std::move(m_arrivals.front()));
+    m_arrivals.pop_front();
+    QTimer::singleShot(0, this, &LoadWalletsActivity::adoptNext);
 }
 
 // ---- Open ----

@@ -278,9 +278,14 @@ bool WalletBatch::EraseLockedOutputRecord(const COutPoint& outpoint)
 
 bool WalletBatch::WriteBestBlockRecord(const CBlockLocator& locator)
 {
+    // Each write waits for the disk: at the end of a program with many wallets that takes seconds.
+    const auto store = [this](std::string_view type, const CBlockLocator& wanted) {
+        CBlockLocator stored;
+        return (Read(type, stored) && stored.vHave == wanted.vHave) || Write(type, wanted);
+    };
     // Programs that need merkle branches in transactions scan the chain again when this one is empty.
-    Write(record_type::BEST_BLOCK, CBlockLocator{});
-    return Write(record_type::BEST_BLOCK_NO_MERKLE, locator);
+    store(record_type::BEST_BLOCK, CBlockLocator{});
+    return store(record_type::BEST_BLOCK_NO_MERKLE, locator);
 }
 
 bool WalletBatch::ReadBestBlockRecord(CBlockLocator& locator)
