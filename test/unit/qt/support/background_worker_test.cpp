@@ -3,6 +3,7 @@
 #include "qt/support/background_worker.h"
 
 #include <QThread>
+#include <QWidget>
 
 #include <atomic>
 #include <future>
@@ -61,6 +62,21 @@ TEST_F(BackgroundWorkerTest, GoesAfterTheRunningWorkAndWithoutTheRest)
     }
     EXPECT_EQ(done, 1);
     QCoreApplication::processEvents();
+}
+
+TEST_F(BackgroundWorkerTest, ThePointerOverTheWindowTellsOfLongWork)
+{
+    BackgroundWorker worker{"test", nullptr};
+    QWidget window;
+    QWidget page{&window};
+    std::promise<void> end;
+    bool is_done = false;
+    worker.run(
+        &page, [&] { end.get_future().wait(); }, [&](const QString&) { is_done = true; });
+    EXPECT_TRUE(WaitUntil([&] { return window.cursor().shape() == Qt::BusyCursor; }));
+    end.set_value();
+    EXPECT_TRUE(WaitUntil([&] { return is_done; }));
+    EXPECT_EQ(window.cursor().shape(), Qt::ArrowCursor);
 }
 
 TEST_F(BackgroundWorkerTest, AClosedGuardLetsNothingThrough)
