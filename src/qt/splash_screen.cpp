@@ -51,8 +51,8 @@ QPixmap DrawPicture(const NetworkStyle& style, const QPalette& palette, const QF
     };
     write_line(PRODUCT_NAME, Scaled(font, 2.2));
     write_line(SplashScreen::tr("Version %1").arg(QString::fromStdString(FullVersionString())), font);
-    const QString holders = QString::fromStdString(CopyrightHoldersText(""));
-    write_line(holders.section('\n', 0, 0).trimmed(), font);
+    const QString copyright = QString::fromStdString(LicenseText()).section('\n', 0, 0);
+    write_line(copyright.simplified(), font);
 
     QFont bold = font;
     bold.setBold(true);
