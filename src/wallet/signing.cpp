@@ -294,12 +294,16 @@ util::Outcome<uint256> CWallet::AddP2QRMultisig(unsigned int required, std::vect
 
 bool CWallet::LoadQuorvaneP2QRKey(const uint256& program, const P2QRKeyRecord& record)
 {
-    return GetOrCreateP2QRKeyManager().LoadKey(program, record);
+    const bool loaded = GetOrCreateP2QRKeyManager().LoadKey(program, record);
+    if (!loaded) m_has_damaged_p2qr_keys = true;
+    return loaded;
 }
 
 bool CWallet::LoadCryptedQuorvaneP2QRKey(const uint256& program, const P2QRCryptedKeyRecord& record)
 {
-    return GetOrCreateP2QRKeyManager().LoadCryptedKey(program, record);
+    const bool loaded = GetOrCreateP2QRKeyManager().LoadCryptedKey(program, record);
+    if (!loaded) m_has_damaged_p2qr_keys = true;
+    return loaded;
 }
 
 bool CWallet::LoadQuorvaneP2QRMultisig(const uint256& program, const P2QRSignerPolicy& policy)

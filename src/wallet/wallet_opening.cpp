@@ -293,9 +293,15 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
     SyncDirectoryEntry(wallet_path.parent_path());
 }
 
-void WarnOfDamage(WalletLoadStatus status, const std::string& file, std::vector<bilingual_str>& warnings)
+void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::string& file,
+                  std::vector<bilingual_str>& warnings)
 {
-    if (status == WalletLoadStatus::RESCAN_NEEDED) {
+    if (wallet.HasDamagedP2QRKeys()) {
+        warnings.push_back(
+            formatBilingual(Tr("Error reading %s! Some P2QR keys are damaged. What was paid to their "
+                               "addresses can only be spent with a backup."),
+                            file));
+    } else if (status == WalletLoadStatus::RESCAN_NEEDED) {
         warnings.push_back(formatBilingual(
             Tr("Error reading %s! Transaction data may be missing or incorrect. Rescanning wallet."), file));
     } else if (status == WalletLoadStatus::PARTIAL_READ) {
@@ -381,7 +387,7 @@ WalletRef MakeWallet(WalletContext& context, const std::string& name,
     const WalletLoadStatus status = ReadWalletFile(*wallet);
     error = LoadError(status, file);
     if (!error.untranslated.empty()) return nullptr;
-    WarnOfDamage(status, file, warnings);
+    WarnOfDamage(status, *wallet, file, warnings);
 
     if (IsFirstRun(*wallet)) {
         if (!SetUpNewWallet(*wallet, creation_flags, error)) return nullptr;

@@ -74,6 +74,22 @@ TEST_F(WalletOpening, ACreationThatWasCutOffIsFinished)
     Close(wallet);
 }
 
+TEST_F(WalletOpening, ADamagedP2QRKeyIsNotPassedOver)
+{
+    WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
+    const P2QRKeyRecord damaged{SecureBytes(32), std::vector<unsigned char>(2'592), 1};
+    WalletBatch{wallet->Database()}.WriteP2QRKeyRecord(uint256{}, damaged);
+    Close(wallet);
+
+    wallet = Make(0);
+    ASSERT_TRUE(wallet) << error.untranslated;
+    ASSERT_EQ(warnings.size(), 1);
+    EXPECT_EQ(warnings[0].untranslated,
+              "Error reading memory! Some P2QR keys are damaged. What was paid to their addresses can only "
+              "be spent with a backup.");
+    Close(wallet);
+}
+
 TEST_F(WalletOpening, PrivateKeysCannotBeTakenAwayLater)
 {
     WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
