@@ -372,9 +372,10 @@ void PSBTOperationsDialog::sign(const WalletModel::UnlockHold& hold)
         }
     };
     m_form->signTransactionButton->setEnabled(false);
+    m_form->statusBar->setText(tr("Signing…"));
     runWork(work, [=, this, hold = std::make_shared<WalletModel::UnlockHold>(hold)](const QString& failure) {
         if (!failure.isEmpty() || std::holds_alternative<std::monostate>(*signed_payment)) {
-            m_form->signTransactionButton->setEnabled(true);
+            showFindings(m_findings);
             return tellFailure(failure.isEmpty() ? ErrorText(*error) : failure);
         }
         m_payment = *signed_payment;
@@ -399,11 +400,12 @@ void PSBTOperationsDialog::send()
 {
     if (m_was_sent) return;
     m_form->broadcastTransactionButton->setEnabled(false);
+    m_form->statusBar->setText(tr("Sending…"));
     const auto txid = std::make_shared<std::string>();
     const auto error = std::make_shared<QString>();
     const auto done = [=, this](const QString& failure) {
         if (txid->empty()) {
-            m_form->broadcastTransactionButton->setEnabled(true);
+            showFindings(m_findings);
             return tellFailure(
                 tr("The network refused this payment: %1").arg(failure.isEmpty() ? *error : failure));
         }

@@ -238,10 +238,16 @@ std::vector<SendCoinsRecipient> SendCoinsDialog::RecipientsWithAmounts() const
 
 // ---- A payment, step by step ----
 
-void SendCoinsDialog::SetBusy(bool busy)
+void SendCoinsDialog::SetBusy(const QString& what)
 {
-    setEnabled(!busy);
-    m_form->sendButton->setText(busy ? tr("Preparing…") : tr("S&end"));
+    setEnabled(false);
+    m_form->sendButton->setText(what);
+}
+
+void SendCoinsDialog::SetIdle()
+{
+    setEnabled(true);
+    m_form->sendButton->setText(tr("S&end"));
 }
 
 bool SendCoinsDialog::ValidatePage()
@@ -287,12 +293,12 @@ void SendCoinsDialog::Send()
     for (const auto& row : rows) recipients.push_back(row->getValue());
 
     const auto draft_payment = [=, this, settings = PaymentSettings()](WalletModel::UnlockHold hold) {
-        SetBusy(true);
+        SetBusy(tr("Preparing…"));
         const auto held = std::make_shared<std::optional<WalletModel::UnlockHold>>(std::move(hold));
         m_wallet_model->draftPayment(this, recipients, settings, [=, this](const PaymentDraft& draft) {
             // The wallet is locked again while people think.
             held->reset();
-            SetBusy(false);
+            SetIdle();
             Confirm(draft, rows);
         });
     };
@@ -329,11 +335,11 @@ void SendCoinsDialog::Confirm(const PaymentDraft& draft, const Rows& rows)
 
 void SendCoinsDialog::SendDraft(const PaymentDraft& draft, const Rows& rows)
 {
-    setEnabled(false);
+    SetBusy(tr("Sending…"));
     m_wallet_model->sendPayment(
         this, draft,
         [=, this, txid = draft.transaction->GetHash()](const QString& failure, const QString& notice) {
-            setEnabled(true);
+            SetIdle();
             if (!failure.isEmpty()) {
                 GUIUtil::ShowNotice(this, QMessageBox::Critical, windowTitle(), failure);
                 return;
@@ -356,7 +362,7 @@ void SendCoinsDialog::OpenUnsigned(const PaymentDraft& draft, const Rows& rows)
     }
     const auto psbt = std::make_shared<Psbt>(std::move(transaction));
     const auto refusal = std::make_shared<std::optional<PsbtErrorCode>>();
-    setEnabled(false);
+    SetBusy(tr("Preparing…"));
     m_wallet_model->run(
         this,
         [=](interfaces::Wallet& wallet) {
@@ -365,7 +371,7 @@ void SendCoinsDialog::OpenUnsigned(const PaymentDraft& draft, const Rows& rows)
                                        complete);
         },
         [=, this](const QString& exception) {
-            setEnabled(true);
+            SetIdle();
             if (!exception.isEmpty() || *refusal) {
                 const QString reason =
                     *refusal ? QString::fromStdString(common::PsbtErrorText(**refusal).translated)
