@@ -367,7 +367,7 @@ void QuorvaneGUI::incomingTransaction(const QString& date, QuorvaneUnit unit, co
     }
     text += tr("Type: %1\n").arg(type);
     if (!label.isEmpty()) {
-        text += tr("Label: %1\n").arg(label);
+        text += tr("Label: %1\n").arg(GUIUtil::WithoutControls(label));
     } else if (!address.isEmpty()) {
         text += tr("Address: %1\n").arg(address);
     }

@@ -4,6 +4,7 @@
 #include "qt/models/client_model.h"
 #include "qt/models/options_model.h"
 #include "qt/models/wallet_model.h"
+#include "qt/support/text_formatters.h"
 #include "script/p2qr_scripts.h"
 
 #include <QGuiApplication>
@@ -192,7 +193,7 @@ QVariant AddressTableModel::data(const QModelIndex& index, int role) const
     switch (role) {
     case Qt::DisplayRole:
         if (index.column() == Address) return entry.address;
-        return unnamed ? tr("(no label)") : entry.label;
+        return unnamed ? tr("(no label)") : GUIUtil::WithoutControls(entry.label);
     case Qt::EditRole: return index.column() == Address ? entry.address : entry.label;
     case Qt::FontRole:
         if (index.column() == Address) {

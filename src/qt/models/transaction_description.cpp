@@ -104,7 +104,7 @@ private:
         QString text = Fixed(address);
         std::string label;
         if (m_wallet.getAddress(destination, &label, nullptr, nullptr) && !label.empty()) {
-            text += " " + GUIUtil::EscapeHtml(label);
+            text += " " + GUIUtil::EscapeHtml(GUIUtil::WithoutControls(QString::fromStdString(label)));
         }
         if (IsOwn(m_record.txout_is_mine[output])) {
             text += " (" + (m_wallet.isSpendable(destination) ? tr("own address") : tr("watch-only")) + ")";

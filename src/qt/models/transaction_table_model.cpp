@@ -282,7 +282,7 @@ QString TransactionTableModel::textAt(int row_index, int column) const
     case Type: return TypeText(row.type);
     case Label: {
         const QString label = m_wallet_model->addressTable()->labelFor(row.address);
-        if (!label.isEmpty()) return label;
+        if (!label.isEmpty()) return GUIUtil::WithoutControls(label);
         return row.address.isEmpty() ? tr("(no label)") : row.address;
     }
     case Amount: {

@@ -146,6 +146,18 @@ QString LinkifyText(const QString& text, const QString& link)
     return QString{text}.replace(link, "<a href=\"" + link + "\">" + link + "</a>");
 }
 
+QString WithoutControls(QString text)
+{
+    for (QChar& character : text) {
+        const QChar::Category category = character.category();
+        if (category == QChar::Other_Control || category == QChar::Other_Format ||
+            category == QChar::Separator_Line || category == QChar::Separator_Paragraph) {
+            character = ' ';
+        }
+    }
+    return text;
+}
+
 QString BreakLongWords(const QString& text)
 {
     static const QRegularExpression part_of_word{"(\\S{40})(?=\\S)"};

@@ -228,7 +228,7 @@ void CoinControlDialog::FillTree()
 
 QString CoinControlDialog::LabelOf(const ListedCoin& coin) const
 {
-    QString label = m_wallet_model->addressTable()->labelFor(coin.address);
+    QString label = GUIUtil::WithoutControls(m_wallet_model->addressTable()->labelFor(coin.address));
     if (coin.address != coin.owner && label.isEmpty()) {
         label = tr("(change)");
     } else if (label.isEmpty()) {
@@ -274,7 +274,7 @@ void CoinControlDialog::ShowTick(QTreeWidgetItem* row)
 QTreeWidgetItem* CoinControlDialog::MakeOwnerRow(const QString& address)
 {
     auto* owner = new Row;
-    const QString label = m_wallet_model->addressTable()->labelFor(address);
+    const QString label = GUIUtil::WithoutControls(m_wallet_model->addressTable()->labelFor(address));
     owner->setText(LabelColumn, label.isEmpty() ? tr("(no label)") : label);
     owner->setText(AddressColumn, address);
     return owner;

@@ -61,14 +61,11 @@ private:
     }
     void AddLine(const QString& text) { m_rows += "<tr><td colspan=\"2\">" + text + "</td></tr>"; }
 
-    // A link may have brought it: it must not turn the words behind it round, nor push the amount away.
+    // A link may have brought it: it must not push the amount away.
     static QString ShownLabel(const QString& label)
     {
         constexpr int LONGEST = 100;
-        QString text;
-        for (const QChar character : label) {
-            if (character.category() != QChar::Other_Format) text += character;
-        }
+        QString text = GUIUtil::WithoutControls(label);
         if (text.size() > LONGEST) text = text.left(LONGEST) + "…";
         return GUIUtil::EscapeHtml(GUIUtil::BreakLongWords(text));
     }

@@ -282,7 +282,8 @@ QStringList PSBTOperationsDialog::describe(const Findings& findings) const
         return QuorvaneUnits::FormatAmountWithUnit(unit, amount);
     };
     const auto label_of = [this](const QString& address) {
-        return m_wallet_model ? m_wallet_model->addressTable()->labelFor(address) : QString();
+        return m_wallet_model ? GUIUtil::WithoutControls(m_wallet_model->addressTable()->labelFor(address))
+                              : QString();
     };
 
     QStringList lines;

@@ -62,7 +62,8 @@ void ReceiveRequestDialog::setModel(WalletModel* wallet_model)
 void ReceiveRequestDialog::setInfo(const SendCoinsRecipient& info)
 {
     m_info = info;
-    setWindowTitle(tr("Request payment to %1").arg(info.label.isEmpty() ? info.address : info.label));
+    setWindowTitle(tr("Request payment to %1")
+                       .arg(info.label.isEmpty() ? info.address : GUIUtil::WithoutControls(info.label)));
     const bool has_address = !info.address.isEmpty();
     const QString uri = has_address ? GUIUtil::FormatPaymentURI(info) : QString();
     ShowRow(m_form->uri_tag, m_form->uri_content, has_address ? LinkMarkup(uri) : QString());

@@ -65,5 +65,6 @@ TEST(TextFormatters, MakeTextSafeForMarkup)
 {
     EXPECT_EQ(EscapeHtml(QString{"a<b\nc"}, true), "a&lt;b<br>\nc");
     EXPECT_EQ(EscapeHtml(std::string{"a<b\nc"}), "a&lt;b\nc");
+    EXPECT_EQ(WithoutControls(QStringLiteral("Bob\n5 ZEMT\u202eé")), QStringLiteral("Bob 5 ZEMT é"));
     EXPECT_EQ(LinkifyText("at x.example!", "x.example"), "at <a href=\"x.example\">x.example</a>!");
 }
