@@ -222,6 +222,7 @@ std::optional<P2QRSpendInfo> CWallet::GetP2QRSpendInfo(const CScript& script) co
     info.program = *program;
     info.script = GetScriptForP2QR(*program);
     info.wrapped = script.IsP2SH();
+    info.time_locked = !info.wrapped && script != info.script;
     P2QRSignerPolicy policy;
     if (m_p2qr_key_manager->GetMultisigPolicy(*program, policy)) {
         info.multisig = true;

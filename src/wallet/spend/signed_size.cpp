@@ -96,7 +96,8 @@ int MaxSignedInputVsize(const CTxOut& output, const CWallet& wallet, const CoinC
 InputSize SignedInputSize(const P2QRSpendInfo& info)
 {
     const int weight = info.input_size * static_cast<int>(WITNESS_SCALE_FACTOR);
-    if (info.multisig) return {info.input_size, weight};
+    // Only plain single keys have a discount.
+    if (info.multisig || info.time_locked) return {info.input_size, weight};
     constexpr int DISCOUNT = (WITNESS_SCALE_FACTOR - 1) * static_cast<int>(P2QR_SINGLE_KEY_PUSHES);
     return {ToVirtualSize(weight - DISCOUNT), weight};
 }

@@ -122,6 +122,15 @@ TEST_F(TransactionBuildingTest, AKeyForChangeIsMadeOnlyWhenThereIsChange)
     EXPECT_EQ(count_scripts(), before + 2); // native and wrapped
 }
 
+TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
+{
+    AddCoin(COIN, ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 2, "")));
+    Mine(2);
+    // 7,322 bytes at 10 quarks.
+    EXPECT_EQ(ErrorOf({To(payee, COIN - 73'219)}), "Insufficient funds");
+    EXPECT_TRUE(Send({To(payee, COIN - 73'220)}));
+}
+
 TEST_F(TransactionBuildingTest, OnlyNativePaymentsMayBeHeavy)
 {
     for (int i = 0; i < 20; ++i) AddCoin();
