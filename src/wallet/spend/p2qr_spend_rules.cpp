@@ -169,14 +169,15 @@ util::Outcome<AmountsByForm> SplitChange(const AmountsByForm& selected, CAmount 
 util::Outcome<std::vector<CTxOut>> MakeChangeOutputs(CWallet& wallet, const CoinControlSettings& coin_control,
                                                      const InputSelection& selection,
                                                      const CScript& change_script, CAmount change_amount,
-                                                     CAmount min_viable_change)
+                                                     CAmount min_viable_change, bool native_only)
 {
     if (!std::holds_alternative<CNoDestination>(coin_control.m_change_dest)) {
         return std::vector<CTxOut>{{change_amount, change_script}};
     }
     const auto selected = SelectedByForm(wallet, selection);
     if (!selected) return util::OutcomeErrorText(selected);
-    const auto change = SplitChange(*selected, change_amount, min_viable_change);
+    const auto change = native_only ? AmountsByForm{change_amount, 0}
+                                    : SplitChange(*selected, change_amount, min_viable_change);
     if (!change) return util::OutcomeErrorText(change);
 
     const ChangeAddresses addresses{wallet, selection};

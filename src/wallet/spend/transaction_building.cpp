@@ -163,6 +163,7 @@ private:
     util::Outcome<void> CheckResult();
     void LogResult() const;
 
+    bool IsHeavy() const;
     std::vector<CoinRef> OrderedCoins() const;
     util::Outcome<void> CheckRelatives() const;
     CAmount FeePaid() const { return m_selection->SelectedValue() - SumOf(m_draft.tx.vout); }
@@ -298,6 +299,14 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
     return {};
 }
 
+// Whether nodes relay the payment only when all of its outputs are native, as those of the recipients are.
+bool PaymentDrafter::IsHeavy() const
+{
+    const int outputs = m_params.tx_noinputs_size + 2 * m_params.change_output_size;
+    return *m_params.max_tx_weight > MAX_ORDINARY_TX_WEIGHT &&
+           m_selection->Weight() + WITNESS_SCALE_FACTOR * outputs > MAX_ORDINARY_TX_WEIGHT;
+}
+
 util::Outcome<void> PaymentDrafter::AddOutputs()
 {
     std::vector<CTxOut>& outputs = m_draft.tx.vout;
@@ -307,7 +316,7 @@ util::Outcome<void> PaymentDrafter::AddOutputs()
     std::vector<CTxOut> change;
     if (change_amount > 0) {
         auto made = MakeChangeOutputs(m_wallet, m_coin_control, *m_selection, m_change_script, change_amount,
-                                      m_params.min_viable_change);
+                                      m_params.min_viable_change, /*native_only=*/IsHeavy());
         if (!made) return util::OutcomeErrorText(made);
         change = std::move(*made);
     }

@@ -140,6 +140,16 @@ TEST_F(TransactionBuildingTest, OnlyNativePaymentsMayBeHeavy)
     EXPECT_GE(payment->tx->vin.size(), 16);
 }
 
+TEST_F(TransactionBuildingTest, ManyWrappedCoinsGetNativeChange)
+{
+    for (int i = 0; i < 20; ++i) AddCoin(COIN, WRAPPED);
+    for (const CAmount amount : {5 * COIN, 15 * COIN}) {
+        const auto payment = BuildTransaction(*wallet, {To(payee, amount)}, 1, settings);
+        ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+        EXPECT_EQ(payment->tx->vout.at(1).scriptPubKey.IsP2SH(), amount == 5 * COIN);
+    }
+}
+
 TEST_F(TransactionBuildingTest, AFullMempoolIsPaidForThePlainSize)
 {
     AddCoin();
