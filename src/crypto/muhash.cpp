@@ -284,8 +284,10 @@ void BigNum3072::Multiply(const BigNum3072& a)
     std::array<uint64_t, LIMBS> product;
     for (size_t j = 0; j < LIMBS; ++j) {
         Accumulator beyond;
+#pragma GCC unroll 8
         for (size_t i = j + 1; i < LIMBS; ++i) beyond.AddProduct(m_limbs[i], a.m_limbs[LIMBS + j - i]);
         carry.AddFolded(beyond);
+#pragma GCC unroll 8
         for (size_t i = 0; i <= j; ++i) carry.AddProduct(m_limbs[i], a.m_limbs[j - i]);
         product[j] = carry.TakeLow();
     }

@@ -62,7 +62,7 @@ void RequireIndexedBlock(const CoinStatsIndex& index, const CBlockIndex& target)
 
 // From the index where that is possible, else of the coins as they are now.
 CoinStatsRecord GetUTXOStats(UtxoSetHashKind kind, bool use_index, const CBlockIndex& target,
-                             const CCoinsView& coins, const node::NodeContext& node)
+                             const CCoinsViewDB& coins, const node::NodeContext& node)
 {
     const bool from_index = use_index && g_coin_statistics_index && kind != UtxoSetHashKind::SERIALIZED;
     std::optional<CoinStatsRecord> stats =

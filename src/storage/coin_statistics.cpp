@@ -6,13 +6,12 @@
 #include "logging/logger.h"
 #include "serialize/hash.h"
 #include "storage/block_manager.h"
+#include "storage/coins_database.h"
 #include "system/process.h"
 #include "util/checks.h"
 
-#include <deque>
 #include <future>
 #include <memory>
-#include <utility>
 #include <variant>
 #include <vector>
 
@@ -26,106 +25,89 @@ void SerializeForHash(ByteSink auto& sink, const COutPoint& outpoint, const Unsp
     sink << outpoint << coin.HeightCode() << coin.out;
 }
 
-// Hashes a multiset of coins on all cores: in any order their product is the same.
-class ParallelMuHash
-{
-public:
-    void Insert(const COutPoint& outpoint, const UnspentCoin& coin)
-    {
-        SerializeForHash(m_batch.bytes, outpoint, coin);
-        m_batch.ends.push_back(m_batch.bytes.size());
-        if (m_batch.ends.size() == BATCH_SIZE) StartBatch();
-    }
-
-    uint256 Finish()
-    {
-        StartBatch();
-        while (!m_running.empty()) TakeOldestProduct();
-        uint256 result;
-        m_product.Finalize(result.data());
-        return result;
-    }
-
-private:
-    // Milliseconds of work, beside which starting a thread costs nothing.
-    static constexpr size_t BATCH_SIZE = 4096;
-
-    struct Batch {
-        DataStream bytes;
-        std::vector<size_t> ends; // of each coin's bytes
-    };
-
-    static MultisetHash3072 Multiply(const Batch& batch)
-    {
-        MultisetHash3072 product;
-        size_t start = 0;
-        for (const size_t end : batch.ends) {
-            product.Insert({batch.bytes.data() + start, end - start});
-            start = end;
-        }
-        return product;
-    }
-
-    void StartBatch()
-    {
-        if (m_running.size() == m_max_running) TakeOldestProduct();
-        m_running.push_back(std::async(std::launch::async, Multiply, std::exchange(m_batch, {})));
-    }
-
-    void TakeOldestProduct()
-    {
-        m_product *= m_running.front().get();
-        m_running.pop_front();
-    }
-
-    const size_t m_max_running = HardwareThreadCount();
-    MultisetHash3072 m_product;
-    Batch m_batch;
-    std::deque<std::future<MultisetHash3072>> m_running;
-};
-
-// Takes in the whole set, coin by coin.
 class SetHasher
 {
 public:
     explicit SetHasher(UtxoSetHashKind kind)
     {
         if (kind == UtxoSetHashKind::SERIALIZED) m_state.emplace<HashingWriter>();
-        if (kind == UtxoSetHashKind::MUHASH) m_state.emplace<ParallelMuHash>();
+        if (kind == UtxoSetHashKind::MUHASH) m_state.emplace<MultisetHash3072>();
     }
 
     void Add(const COutPoint& outpoint, const UnspentCoin& coin)
     {
         if (auto* writer = std::get_if<HashingWriter>(&m_state)) SerializeForHash(*writer, outpoint, coin);
-        if (auto* muhash = std::get_if<ParallelMuHash>(&m_state)) muhash->Insert(outpoint, coin);
+        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state)) MuHashInsertCoin(*muhash, outpoint, coin);
+    }
+
+    // Takes in what another one hashed. Only a multiset can be hashed in parts.
+    void Join(const SetHasher& part)
+    {
+        auto* muhash = std::get_if<MultisetHash3072>(&m_state);
+        if (muhash) *muhash *= std::get<MultisetHash3072>(part.m_state);
     }
 
     uint256 Finish()
     {
+        uint256 result;
         if (auto* writer = std::get_if<HashingWriter>(&m_state)) return writer->DoubleSha256();
-        if (auto* muhash = std::get_if<ParallelMuHash>(&m_state)) return muhash->Finish();
-        return {};
+        if (auto* muhash = std::get_if<MultisetHash3072>(&m_state)) muhash->Finalize(result.data());
+        return result;
     }
 
 private:
-    std::variant<std::monostate, HashingWriter, ParallelMuHash> m_state;
+    std::variant<std::monostate, HashingWriter, MultisetHash3072> m_state;
 };
 
-void AccumulateTxStats(CoinStatsRecord& stats, const TxCoins& coins)
+// The figures of the coins that one cursor walks.
+class PartOfSet
 {
-    ++stats.transactions;
-    stats.outputs += coins.outputs.size();
-    stats.coin_count += coins.outputs.size();
-    for (const auto& [index, coin] : coins.outputs) {
-        CAmount sum;
-        if (stats.total_amount && __builtin_add_overflow(*stats.total_amount, coin.out.nValue, &sum)) {
-            stats.total_amount.reset();
-        } else if (stats.total_amount) {
-            stats.total_amount = sum;
-        }
-        stats.bogo_size += CoinBogoSize(coin.out.scriptPubKey);
+public:
+    PartOfSet(UtxoSetHashKind kind, const CoinStatsRecord& block) : m_stats{block}, m_hasher{kind} {}
+
+    // False when a record cannot be read.
+    bool Walk(CCoinsViewCursor& cursor, const std::function<void()>& interruption)
+    {
+        const auto visit = [this](const TxCoins& coins) {
+            ++m_stats.transactions;
+            for (const auto& [index, coin] : coins.outputs) {
+                ++m_stats.coin_count;
+                AddAmount(coin.out.nValue);
+                m_stats.bogo_size += CoinBogoSize(coin.out.scriptPubKey);
+                m_hasher.Add({coins.txid, index}, coin);
+            }
+        };
+        if (WalkTxCoins(cursor, visit, interruption)) return true;
+        LOG_ERROR("ComputeUTXOStats: unable to read value\n");
+        return false;
     }
-}
+
+    void Join(const PartOfSet& other)
+    {
+        m_stats.transactions += other.m_stats.transactions;
+        m_stats.coin_count += other.m_stats.coin_count;
+        m_stats.bogo_size += other.m_stats.bogo_size;
+        AddAmount(other.m_stats.total_amount);
+        m_hasher.Join(other.m_hasher);
+    }
+
+    CoinStatsRecord Finish()
+    {
+        m_stats.outputs = m_stats.coin_count;
+        m_stats.set_hash = m_hasher.Finish();
+        return m_stats;
+    }
+
+private:
+    void AddAmount(std::optional<CAmount> amount)
+    {
+        std::optional<CAmount>& sum = m_stats.total_amount;
+        if (!sum || !amount || __builtin_add_overflow(*sum, *amount, &*sum)) sum.reset();
+    }
+
+    CoinStatsRecord m_stats;
+    SetHasher m_hasher;
+};
 
 CoinStatsRecord MakeRecord(const uint256& block_hash, const node::BlockManager& blockman)
 {
@@ -158,19 +140,29 @@ void MuHashRemoveCoin(MultisetHash3072& muhash, const COutPoint& outpoint, const
     muhash.Remove({stream.data(), stream.size()});
 }
 
-std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsView& view,
+std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsViewDB& coins,
                                                 const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption)
 {
-    std::unique_ptr<CCoinsViewCursor> cursor;
+    std::vector<std::unique_ptr<CCoinsViewCursor>> cursors;
     {
-        // The cursor must not be made while a write is half done.
+        // They must not be made while a write is half done.
         const UniqueLock lock{cs_main};
-        cursor = view.Cursor();
+        cursors = coins.PartCursors(kind == UtxoSetHashKind::SERIALIZED ? 1 : HardwareThreadCount());
     }
-    FATAL_CHECK(cursor);
-    std::optional<CoinStatsRecord> stats = ComputeUTXOStats(kind, *cursor, blockman, interruption);
-    if (stats) stats->disk_size = view.EstimateDiskSize();
+    const CoinStatsRecord block = MakeRecord(cursors.front()->GetBestBlock(), blockman);
+    std::vector<PartOfSet> parts(cursors.size(), {kind, block});
+    std::vector<std::future<bool>> walks;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        walks.push_back(std::async([&, i] { return parts[i].Walk(*cursors[i], interruption); }));
+    }
+    for (std::future<bool>& walk : walks) {
+        if (!walk.get()) return std::nullopt;
+    }
+    PartOfSet& whole = parts.front();
+    for (size_t i = 1; i < parts.size(); ++i) whole.Join(parts[i]);
+    CoinStatsRecord stats = whole.Finish();
+    stats.disk_size = coins.EstimateDiskSize();
     return stats;
 }
 
@@ -178,16 +170,7 @@ std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, CCoinsView
                                                 const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption)
 {
-    CoinStatsRecord stats = MakeRecord(cursor.GetBestBlock(), blockman);
-    SetHasher hasher{kind};
-    const auto visit = [&](const TxCoins& coins) {
-        AccumulateTxStats(stats, coins);
-        for (const auto& [index, coin] : coins.outputs) hasher.Add({coins.txid, index}, coin);
-    };
-    if (!WalkTxCoins(cursor, visit, interruption)) {
-        LOG_ERROR("%s: unable to read value\n", __func__);
-        return std::nullopt;
-    }
-    stats.set_hash = hasher.Finish();
-    return stats;
+    PartOfSet whole{kind, MakeRecord(cursor.GetBestBlock(), blockman)};
+    if (!whole.Walk(cursor, interruption)) return std::nullopt;
+    return whole.Finish();
 }

@@ -9,6 +9,7 @@
 #include <functional>
 #include <optional>
 
+class CCoinsViewDB;
 class CScript;
 class MultisetHash3072;
 namespace node {
@@ -48,9 +49,9 @@ struct CoinStatsRecord {
     CAmount total_unspendables_unclaimed_rewards{0};
 };
 
-// Walks the view's cursor; none when a record cannot be read. The interruption callback may throw to end the
-// walk. Called without cs_main, on a view that has been flushed.
-std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsView& view,
+// None when a record cannot be read. The interruption callback may throw to end the walk; several threads
+// call it. Called without cs_main, when the coins cache has been flushed.
+std::optional<CoinStatsRecord> ComputeUTXOStats(UtxoSetHashKind kind, const CCoinsViewDB& coins,
                                                 const node::BlockManager& blockman,
                                                 const std::function<void()>& interruption = {});
 // The same from a cursor that was made under cs_main; without the size on disk.

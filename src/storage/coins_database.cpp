@@ -21,6 +21,8 @@ constexpr unsigned char HEAD_BLOCKS_KEY = 'H';
 constexpr unsigned char LEGACY_COIN_KEY = 'c';
 
 constexpr double BYTES_PER_MIB = 1 << 20;
+// Values of the first byte of a transaction's hash.
+constexpr size_t HASH_STARTS = 256;
 
 // A changed coin, in the order of the keys. The start of its transaction's hash settles nearly all
 // comparisons without a look at the coin.
@@ -50,13 +52,16 @@ struct CoinKey {
     }
 };
 
+// Walks the coins whose transaction's hash starts with a byte from `begin` up to, not including, `end`.
 class CCoinsViewDBCursor final : public CCoinsViewCursor
 {
 public:
-    CCoinsViewDBCursor(std::shared_ptr<const CDBWrapper> database, const uint256& best_block)
-        : CCoinsViewCursor{best_block}, m_database{std::move(database)}, m_cursor{m_database->NewCursor()}
+    CCoinsViewDBCursor(std::shared_ptr<const CDBWrapper> database, const uint256& best_block,
+                       size_t begin = 0, size_t end = HASH_STARTS)
+        : CCoinsViewCursor{best_block},
+          m_database{std::move(database)}, m_cursor{m_database->NewCursor()}, m_end{end}
     {
-        m_cursor->Seek(COIN_KEY);
+        m_cursor->Seek(std::pair{COIN_KEY, static_cast<unsigned char>(begin)});
         ReadKey();
     }
 
@@ -71,7 +76,7 @@ public:
         FormattedField<CoinFormatter, UnspentCoin> value{coin};
         return m_cursor->ReadValue(value);
     }
-    bool IsValid() const override { return m_key.type == COIN_KEY; }
+    bool IsValid() const override { return m_key.type == COIN_KEY && *m_key.outpoint.hash.data() < m_end; }
     void Next() override
     {
         m_cursor->Next();
@@ -86,6 +91,7 @@ private:
 
     const std::shared_ptr<const CDBWrapper> m_database;
     const std::unique_ptr<CDBCursor> m_cursor;
+    const size_t m_end;
     CoinKey m_key;
 };
 
@@ -227,7 +233,7 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     if (!old_tip) return false;
 
     size_t changed = 0, visited = 0;
-    std::array<std::vector<ChangedCoin>, 256> changes; // by the first byte of their keys
+    std::array<std::vector<ChangedCoin>, HASH_STARTS> changes;
     for (const CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
         ++visited;
         if (!entry->IsDirty()) continue;
@@ -259,6 +265,17 @@ std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const
 {
     const uint256 best_block = GetBestBlock();
     return std::make_unique<CCoinsViewDBCursor>(m_database, best_block);
+}
+
+std::vector<std::unique_ptr<CCoinsViewCursor>> CCoinsViewDB::PartCursors(size_t count) const
+{
+    const uint256 best_block = GetBestBlock();
+    std::vector<std::unique_ptr<CCoinsViewCursor>> cursors;
+    for (size_t i = 0; i < count; ++i) {
+        cursors.push_back(std::make_unique<CCoinsViewDBCursor>(
+            m_database, best_block, i * HASH_STARTS / count, (i + 1) * HASH_STARTS / count));
+    }
+    return cursors;
 }
 
 size_t CCoinsViewDB::EstimateDiskSize() const

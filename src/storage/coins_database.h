@@ -32,6 +32,8 @@ public:
     bool BatchWrite(CoinsFlushCursor& cursor, const uint256& target) override;
     // Sees the database as it is now, however it is written meanwhile.
     std::unique_ptr<CCoinsViewCursor> Cursor() const override;
+    // Several such cursors, which share the coins between them. Nothing may write until all of them are made.
+    std::vector<std::unique_ptr<CCoinsViewCursor>> PartCursors(size_t count) const;
     size_t EstimateDiskSize() const override;
 
     // Reopens a database on disk with another cache size, unless a cursor is alive or the disk is full. When

@@ -95,7 +95,7 @@ BranchedChain GrowTree(Dice& dice)
     tree.tip = chain.Tip()->GetBlockHash().GetHex();
 
     chain.ActiveChainstate().ForceFlushStateToDisk();
-    const CCoinsView* coins;
+    const CCoinsViewDB* coins;
     {
         const UniqueLock lock{cs_main};
         coins = &chain.ActiveChainstate().CoinsDB();

@@ -13,7 +13,7 @@ protected:
     {
         Flush();
         UniqueLock lock{cs_main};
-        const CCoinsView& coins = chain.ActiveChainstate().CoinsDB();
+        const CCoinsViewDB& coins = chain.ActiveChainstate().CoinsDB();
         lock.unlock();
         return *ComputeUTXOStats(UtxoSetHashKind::MUHASH, coins, chain.chainman->m_blockman);
     }

@@ -80,8 +80,10 @@ TEST_F(CoinStatisticsTest, TheMultisetHashKnowsNoOrder)
     Flush([&](CCoinsViewCache& cache) {
         for (uint32_t i = 0; i < 10'000; ++i) {
             const UnspentCoin coin{CTxOut{i, {}}, 4, false};
-            MuHashInsertCoin(muhash, {uint256{}, i}, coin);
-            cache.InsertCoin({uint256{}, i}, UnspentCoin{coin}, false);
+            uint256 txid;
+            *txid.data() = static_cast<unsigned char>(i);
+            MuHashInsertCoin(muhash, {txid, i}, coin);
+            cache.InsertCoin({txid, i}, UnspentCoin{coin}, false);
         }
     });
     const UnspentCoin extra{CTxOut{3, {}}, 9, false};
