@@ -376,11 +376,9 @@ bool CreateWalletFromDumpFile(const ArgsManager& args, const std::string& name, 
     if (!database) return false;
 
     WalletRef wallet = NewToolWallet(name, std::move(database));
-    if (ReadWalletFile(*wallet) != WalletLoadStatus::OK) {
-        error = formatBilingual(Tr("Error creating %s"), name);
-        return false;
-    }
-    const bool filled = FillWallet(*wallet, file, hasher, error);
+    const bool loaded = ReadWalletFile(*wallet) == WalletLoadStatus::OK;
+    if (!loaded) error = formatBilingual(Tr("Error creating %s"), name);
+    const bool filled = loaded && FillWallet(*wallet, file, hasher, error);
     wallet.reset();
     if (!filled) new_files.Remove();
     return filled;
