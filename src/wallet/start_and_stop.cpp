@@ -134,6 +134,7 @@ bool VerifyWallets(WalletContext& context)
 
     std::set<std::string> seen_paths;
     for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
+        if (context.chain->isShutdownRequested()) return false;
         if (!entry.IsString()) return RefuseSetting(context);
         const std::string& name = entry.get_str();
         if (!seen_paths.insert(AbsolutePathJoin(directory, PathFromUtf8String(name)).native()).second) {
@@ -150,6 +151,7 @@ bool LoadStartupWallets(WalletContext& context)
     try {
         std::set<std::string> seen_names;
         for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
+            if (context.chain->isShutdownRequested()) return false;
             if (!entry.IsString()) return RefuseSetting(context);
             if (!seen_names.insert(entry.get_str()).second) continue;
             if (!LoadNamedWallet(context, entry.get_str())) return false;

@@ -47,6 +47,15 @@ protected:
     std::vector<bilingual_str> warnings;
 };
 
+// Each takes a moment, and there may be hundreds.
+TEST_F(WalletOpening, AStoppingNodeLoadsNoMoreWallets)
+{
+    chain.settings["wallet"] = UniValue::Array();
+    chain.settings["wallet"].Append("w");
+    chain.is_stopping = true;
+    EXPECT_FALSE(LoadStartupWallets(context));
+}
+
 TEST_F(WalletOpening, ANewWalletOwnsItsAddressesAfterARestart)
 {
     WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
