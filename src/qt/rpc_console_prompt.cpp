@@ -32,6 +32,7 @@ constexpr int MOST_FONT_SIZE = 40;
 constexpr int MOST_LINES = 5'000;
 constexpr int MOST_CHARACTERS = 1'000'000; // of one result
 constexpr int MOST_HISTORY = 200;
+constexpr int LONG_WORD = 5'000;
 
 const QColor TIME_COLOR{128, 128, 128}; // can be read on light and on dark backgrounds
 
@@ -72,6 +73,15 @@ CommandAnswer RunOnNode(interfaces::Node& node, const std::string& method, const
     }
 }
 
+bool HasLongWord(const QString& text)
+{
+    int length = 0;
+    return std::ranges::any_of(text, [&length](QChar character) {
+        length = character.isSpace() ? 0 : length + 1;
+        return length > LONG_WORD;
+    });
+}
+
 void Wipe(std::string& text) { CleanseMemory(text.data(), text.size()); }
 
 // What all of them begin with.
@@ -87,8 +97,6 @@ std::string CommonStart(const std::vector<std::string>& sorted_words)
 void RPCConsole::setupConsole()
 {
     m_form->messagesWidget->document()->setMaximumBlockCount(MOST_LINES);
-    // A long line without blanks would hold up the window for minutes otherwise.
-    m_form->messagesWidget->setWordWrapMode(QTextOption::WrapAnywhere);
     setFontSize(QSettings{}.value(FONT_SIZE_KEY, font().pointSize()).toInt());
 
     m_form->lineEdit->installEventFilter(this);
@@ -279,6 +287,8 @@ void RPCConsole::completeMethod()
 
 void RPCConsole::addEntry(Entry kind, const QString& text)
 {
+    // Looking for its end in each line would hold up the window for minutes.
+    if (HasLongWord(text)) m_form->messagesWidget->setWordWrapMode(QTextOption::WrapAnywhere);
     QTextCursor cursor{m_form->messagesWidget->document()};
     cursor.movePosition(QTextCursor::End);
     if (!m_form->messagesWidget->document()->isEmpty()) cursor.insertBlock();
@@ -298,6 +308,7 @@ void RPCConsole::addEntry(Entry kind, const QString& text)
 void RPCConsole::clear()
 {
     m_form->messagesWidget->clear();
+    m_form->messagesWidget->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     addEntry(Entry::RESULT, tr("Welcome to the %1 console.").arg(PRODUCT_NAME));
     addEntry(Entry::RESULT, tr("Type help to see the commands, and help with a command's name to learn more "
                                "about it. Up and Down bring back earlier lines."));
