@@ -387,8 +387,7 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
     FATAL_CHECK(add_size < max_size);
 
     const int last_file = cursor->file_num;
-    // Where undo data keeps up with the blocks, it is complete when they move on.
-    const bool finalize_undo = FileInfo(last_file).nMaxHeight == uint32_t(cursor->undo_height);
+    const bool finalize_undo = IsUndoFileComplete(*cursor);
     while (FileInfo(cursor->file_num).nBlockBytes + add_size >= max_size) {
         cursor = BlockfileCursor{HighestFileInUse() + 1};
     }
@@ -408,6 +407,12 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
     if (allocated != 0 && IsPruneMode()) m_check_for_pruning = true;
     MarkFileChanged(position.nFile);
     return position;
+}
+
+// Where undo data keeps up with the blocks, it is complete when they move on.
+bool BlockManager::IsUndoFileComplete(const BlockfileCursor& cursor)
+{
+    return FileInfo(cursor.file_num).nMaxHeight == uint32_t(cursor.undo_height);
 }
 
 void BlockManager::LeaveBlockFile(int last_file, int next_file, int height, bool finalize_undo)
@@ -445,7 +450,10 @@ void BlockManager::UpdateBlockFileInfo(const CBlock& block, int height, const Fl
 {
     const UniqueLock lock{cs_LastBlockFile};
     std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(height));
-    if (!cursor || cursor->file_num < position.nFile) cursor = BlockfileCursor{position.nFile};
+    if (!cursor || cursor->file_num < position.nFile) {
+        if (cursor && IsUndoFileComplete(*cursor)) FlushUndoFile(cursor->file_num, /*finalize=*/true);
+        cursor = BlockfileCursor{position.nFile};
+    }
 
     CBlockFileInfo& info = FileInfo(position.nFile);
     info.AddBlock(height, block.GetBlockTime());

@@ -218,6 +218,7 @@ private:
     uint32_t MaxBlockFileSize(uint32_t add_size) const;
     FlatFilePos FindNextBlockPos(uint32_t add_size, int height, uint64_t time);
     bool FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position, uint32_t add_size);
+    bool IsUndoFileComplete(const BlockfileCursor& cursor);
     void LeaveBlockFile(int last, int next, int height, bool finalize_undo);
     bool FlushBlockFile(int file, bool finalize, bool finalize_undo);
     bool FlushUndoFile(int file, bool finalize);

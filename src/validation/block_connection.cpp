@@ -31,18 +31,6 @@ bool Reject(BlockValidationState& state, const std::string& reason, const std::s
     return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, reason, message);
 }
 
-bool ScriptsAreAssumedValid(const CBlockIndex& entry, const ChainstateManager& chainman)
-{
-    if (chainman.AssumedValidBlock().IsNull()) return false;
-    const CBlockIndex* assumed_valid = chainman.m_tree.Find(chainman.AssumedValidBlock());
-    const CBlockIndex* best_header = chainman.m_tree.BestHeader();
-    return assumed_valid && assumed_valid->GetAncestor(entry.nHeight) == &entry && best_header &&
-           best_header->GetAncestor(entry.nHeight) == &entry &&
-           best_header->nChainWork >= chainman.MinimumChainWork() &&
-           BlockWorkToTimeEquivalent(*best_header, entry, *best_header,
-                                     chainman.GetConsensus().targetSpacing) > ASSUMED_VALID_DEPTH.count();
-}
-
 // Applies the transactions of one block to a view, in their order, and judges each by the coins that it
 // finds. Scripts are checked meanwhile by the workers, if there are any.
 class BlockConnector
@@ -337,6 +325,18 @@ bool RemoveOutputs(const CTransaction& tx, int height, CCoinsViewCache& view)
 }
 
 } // namespace
+
+bool ScriptsAreAssumedValid(const CBlockIndex& entry, const ChainstateManager& chainman)
+{
+    if (chainman.AssumedValidBlock().IsNull()) return false;
+    const CBlockIndex* assumed_valid = chainman.m_tree.Find(chainman.AssumedValidBlock());
+    const CBlockIndex* best_header = chainman.m_tree.BestHeader();
+    return assumed_valid && assumed_valid->GetAncestor(entry.nHeight) == &entry && best_header &&
+           best_header->GetAncestor(entry.nHeight) == &entry &&
+           best_header->nChainWork >= chainman.MinimumChainWork() &&
+           BlockWorkToTimeEquivalent(*best_header, entry, *best_header,
+                                     chainman.GetConsensus().targetSpacing) > ASSUMED_VALID_DEPTH.count();
+}
 
 uint32_t GetBlockScriptFlags(const CBlockIndex& entry, const ChainstateManager& chainman)
 {

@@ -20,53 +20,234 @@
 #include <future>
 #include <map>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <system_error>
 #include <utility>
 
 namespace {
 
-using BlocksByUnknownParent = std::multimap<uint256, FlatFilePos>;
-
 constexpr uint32_t MAX_BLOCK_BYTES = MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR;
 constexpr uint32_t MIN_BLOCK_BYTES = 80; // the header alone
 
-auto WithMainLock(const auto& function)
-{
-    const UniqueLock lock{cs_main};
-    return function();
-}
-
-// Blocks that are read while those before them are being stored.
-constexpr size_t MAX_BLOCKS_WAITING = 16;
+// Blocks that are read while those before them are being stored and connected.
+constexpr size_t MAX_BLOCKS_AHEAD = 16;
 constexpr size_t MAX_BYTES_AHEAD = 8 * MAX_BLOCK_BYTES;
 // A smaller block is read before a thread has started.
 constexpr size_t MIN_BYTES_FOR_THREAD = 64 << 10;
 
-// A block in the file; only its header is known at first.
+bool IsBlockStored(const ChainstateManager& chainman, const uint256& hash)
+{
+    const UniqueLock lock{cs_main};
+    const CBlockIndex* const entry = chainman.m_tree.Find(hash);
+    return entry && (entry->nStatus & BLOCK_HAVE_DATA);
+}
+
+void LogUnexpectedData(uint64_t resume, const std::exception& error)
+{
+    LOG_DEBUG(LogCategory::REINDEX, "%s: unexpected data at file offset 0x%x - %s. continuing\n",
+              "LoadExternalBlockFile", resume - 1, error.what());
+}
+
+using BlockReading = std::future<std::shared_ptr<const CBlock>>;
+
+// Small blocks are read when they are asked for.
+BlockReading StartReading(uint32_t size, auto read)
+{
+    return std::async(size < MIN_BYTES_FOR_THREAD ? std::launch::deferred : std::launch::async,
+                      std::move(read));
+}
+
+// A block in a file; only its header is known at first.
 struct FoundBlock {
     uint256 hash;
     uint256 parent_hash;
     FlatFilePos position; // null unless it stands in the node's own files
     uint32_t size;
     uint64_t end;
-    std::future<std::shared_ptr<const CBlock>> contents; // none when it is stored already
+    bool is_stored;
+    BlockReading contents;
 };
 
-// Reads the blocks of one file. Between them the file may hold anything.
-class BlockFileScan
+// Stores the blocks that are found, parents first, and lets the chain follow them. The next ones are read
+// meanwhile.
+class BlockIntake
 {
 public:
-    // The ring keeps the largest block whole, so that each byte is read from the disk once.
-    BlockFileScan(ChainstateManager& chainman, AutoFile& file, FlatFilePos* position,
-                  BlocksByUnknownParent* waiting)
-        : m_chainman{chainman}, m_reader{file, 2 * MAX_BLOCK_BYTES,
-                                         MAX_BLOCK_BYTES + node::RECORD_HEADER_BYTES},
-          m_position{position}, m_waiting{waiting}
+    // Only the node's own blocks wait for their parents.
+    BlockIntake(ChainstateManager& chainman, bool is_reindex) : m_chainman{chainman}, m_is_reindex{is_reindex}
     {
     }
 
-    // False when the node is to stop.
+    // Both return false when the import cannot go on.
+    bool Add(FoundBlock block)
+    {
+        Enqueue(std::move(block));
+        return ProcessBlocks(MAX_BLOCKS_AHEAD, MAX_BYTES_AHEAD);
+    }
+    bool Finish()
+    {
+        if (!ProcessBlocks(0, 0)) return false;
+        LOG_INFO("Loaded %i blocks from external file in %dms\n", m_loaded, m_stopwatch.Milliseconds());
+        return true;
+    }
+
+private:
+    // A block's parent comes before it, if it is known by now, and those that waited for the block after it.
+    void Enqueue(FoundBlock block)
+    {
+        if (!IsParentKnown(block)) {
+            LOG_DEBUG(LogCategory::REINDEX, "%s: Out of order block %s, parent %s not known\n",
+                      "LoadExternalBlockFile", block.hash.GetHex(), block.parent_hash.GetHex());
+            if (!m_is_reindex) return;
+            block.contents = {};
+            m_waiting.emplace(block.parent_hash, std::move(block));
+            return;
+        }
+        m_bytes_queued += block.size;
+        m_queue.push_back(std::move(block));
+        for (size_t i = m_queue.size() - 1; i < m_queue.size(); ++i) {
+            auto [child, end] = m_waiting.equal_range(m_queue[i].hash);
+            while (child != end) {
+                LOG_DEBUG(LogCategory::REINDEX, "%s: Processing out of order child %s of %s\n",
+                          "LoadExternalBlockFile", child->second.hash.GetHex(), child->first.GetHex());
+                m_bytes_queued += child->second.size;
+                m_queue.push_back(std::move(child->second));
+                child = m_waiting.erase(child);
+            }
+        }
+    }
+
+    bool IsParentKnown(const FoundBlock& block) const
+    {
+        return IsParentInTree(block) || std::ranges::any_of(m_queue, [&](const FoundBlock& other) {
+                   return other.hash == block.parent_hash;
+               });
+    }
+
+    bool IsParentInTree(const FoundBlock& block) const
+    {
+        const UniqueLock lock{cs_main};
+        return block.hash == m_chainman.GetConsensus().hashGenesisBlock ||
+               m_chainman.m_tree.Find(block.parent_hash);
+    }
+
+    bool ProcessBlocks(size_t blocks_left, size_t bytes_left)
+    {
+        ReadAhead();
+        while (m_queue.size() > blocks_left || m_bytes_queued > bytes_left) {
+            if (m_chainman.m_interrupt) return false;
+            FoundBlock block = std::move(m_queue.front());
+            m_queue.pop_front();
+            m_bytes_queued -= block.size;
+            try {
+                if (!IsParentInTree(block)) {
+                    Enqueue(std::move(block)); // the parent was spoilt
+                } else if (!ProcessBlock(block)) {
+                    return false;
+                }
+            } catch (const std::exception& error) {
+                LogUnexpectedData(block.end, error);
+            }
+            ReadAhead();
+        }
+        return true;
+    }
+
+    void ReadAhead()
+    {
+        size_t bytes = 0;
+        for (size_t i = 0; i < std::min(m_queue.size(), MAX_BLOCKS_AHEAD); ++i) {
+            FoundBlock& block = m_queue[i];
+            bytes += block.size;
+            if (bytes > MAX_BYTES_AHEAD) return;
+            if (block.is_stored || block.contents.valid()) continue;
+            block.contents = StartReading(block.size, [&chainman = m_chainman, position = block.position] {
+                return ReadCheckedBlock(chainman, position);
+            });
+        }
+    }
+
+    bool ProcessBlock(FoundBlock& found)
+    {
+        std::shared_ptr<const CBlock> block;
+        if (!found.is_stored) {
+            block = found.contents.get();
+            if (!block) return true; // the reader has told why
+        }
+        {
+            const UniqueLock lock{cs_main};
+            if (!block || IsBlockStored(m_chainman, found.hash)) {
+                LogStoredBlock(found.hash);
+                block.reset();
+            } else {
+                BlockValidationState state;
+                m_loaded += m_chainman.AcceptBlock(block, state, /*out_entry=*/nullptr, /*requested=*/true,
+                                                   m_is_reindex ? &found.position : nullptr,
+                                                   /*new_block=*/nullptr, /*min_pow_checked=*/true);
+                if (state.IsError()) return false;
+            }
+        }
+        m_chainman.AnnounceHeaderTip();
+        return !IsChainToFollow(block != nullptr) || AdvanceChain(block);
+    }
+
+    void LogStoredBlock(const uint256& hash) const
+    {
+        const int height = m_chainman.m_tree.Find(hash)->nHeight;
+        if (height == 0 || height % 1'000 != 0) return;
+        LOG_DEBUG(LogCategory::REINDEX, "Block Import: already had block %s at height %d\n", hash.GetHex(),
+                  height);
+    }
+
+    // A new block is best connected while it is in memory, and lets a pruned node make room. But as long as a
+    // reindex has not come to the block up to which scripts are assumed valid, they would all be checked.
+    bool IsChainToFollow(bool has_new_block) const
+    {
+        const UniqueLock lock{cs_main};
+        if (m_chainman.ActiveChain().Height() < 0) return true; // the genesis block
+        if (!has_new_block) return false;
+        if (m_chainman.m_blockman.IsPruneMode() && !m_is_reindex) return true;
+        const uint256& assumed_valid = m_chainman.AssumedValidBlock();
+        const CBlockIndex* const entry = m_chainman.m_tree.Find(assumed_valid);
+        return assumed_valid.IsNull() || (entry && ScriptsAreAssumedValid(*entry, m_chainman));
+    }
+
+    bool AdvanceChain(const std::shared_ptr<const CBlock>& block)
+    {
+        for (Chainstate* chainstate : m_chainman.GetAll()) {
+            BlockValidationState state;
+            if (chainstate->ActivateBestChain(state, block)) continue;
+            LOG_DEBUG(LogCategory::REINDEX, "failed to activate chain (%s)\n", state.ToString());
+            return false;
+        }
+        return true;
+    }
+
+    ChainstateManager& m_chainman;
+    const bool m_is_reindex;
+    const Stopwatch m_stopwatch;
+    std::deque<FoundBlock> m_queue;
+    size_t m_bytes_queued{0};
+    std::multimap<uint256, FoundBlock> m_waiting; // by the parent that is not known yet
+    int m_loaded{0};
+};
+
+// Finds the blocks of one file. Between them the file may hold anything.
+class BlockFileScan
+{
+public:
+    // The ring keeps the largest block whole, so that each byte is read from the disk once. The number says
+    // which of the node's own files it is.
+    BlockFileScan(const ChainstateManager& chainman, AutoFile& file, std::optional<int> own_number,
+                  BlockIntake& intake)
+        : m_chainman{chainman}, m_reader{file, 2 * MAX_BLOCK_BYTES,
+                                         MAX_BLOCK_BYTES + node::RECORD_HEADER_BYTES},
+          m_own_number{own_number}, m_intake{intake}
+    {
+    }
+
+    // False when the import cannot go on.
     bool Run()
     {
         m_resume = m_reader.ReadPosition();
@@ -80,31 +261,18 @@ public:
             } catch (const std::exception&) {
                 break; // the end of the file
             }
+            std::optional<FoundBlock> found;
             try {
-                ReadRecord(size);
+                found = ReadRecord(size);
             } catch (const std::exception& error) {
                 LogUnexpectedData(m_resume, error);
             }
-            while (m_found.size() > MAX_BLOCKS_WAITING || m_bytes_ahead > MAX_BYTES_AHEAD) {
-                if (!TakeNextBlock()) return true;
-            }
-        }
-        while (!m_found.empty()) {
-            if (m_chainman.m_interrupt) return false;
-            if (!TakeNextBlock()) break;
+            if (found && !m_intake.Add(std::move(*found))) return false;
         }
         return true;
     }
 
-    int LoadedBlocks() const { return m_loaded; }
-
 private:
-    static void LogUnexpectedData(uint64_t resume, const std::exception& error)
-    {
-        LOG_DEBUG(LogCategory::REINDEX, "%s: unexpected data at file offset 0x%x - %s. continuing\n",
-                  "LoadExternalBlockFile", resume - 1, error.what());
-    }
-
     // Moves behind the next message start and size; false when they are not those of a block.
     bool FindRecord(uint32_t& size)
     {
@@ -118,174 +286,59 @@ private:
         return size >= MIN_BLOCK_BYTES && size <= MAX_BLOCK_BYTES;
     }
 
-    void ReadRecord(uint32_t size)
+    FoundBlock ReadRecord(uint32_t size)
     {
         const uint64_t start = m_reader.ReadPosition();
-        if (m_position) m_position->nPos = static_cast<uint32_t>(start);
         m_reader.LimitTo(start + size);
         CBlockHeader header;
         m_reader >> header;
         FoundBlock found{.hash = header.GetHash(),
                          .parent_hash = header.hashPrevBlock,
-                         .position = m_position ? *m_position : FlatFilePos{},
+                         .position = m_own_number ? FlatFilePos{*m_own_number, static_cast<uint32_t>(start)}
+                                                  : FlatFilePos{},
                          .size = size,
                          .end = start + size,
+                         .is_stored = IsBlockStored(m_chainman, header.GetHash()),
                          .contents = {}};
         m_resume = found.end;
-        const bool is_stored = WithMainLock([&] { return IsStored(found.hash); });
-        const bool is_left_to_thread = m_position && size >= MIN_BYTES_FOR_THREAD;
-        if (is_stored || is_left_to_thread) {
+        if (found.is_stored || (m_own_number && size >= MIN_BYTES_FOR_THREAD)) {
             m_reader.SkipTo(found.end);
-            if (!is_stored) found.contents = StartReadingBlock(m_chainman, found.position);
         } else {
             m_reader.MoveTo(start);
             found.contents = ReadContents(size);
         }
-        m_bytes_ahead += size;
-        m_found.push_back(std::move(found));
+        return found;
     }
 
-    std::future<std::shared_ptr<const CBlock>> ReadContents(uint32_t size)
+    BlockReading ReadContents(uint32_t size)
     {
         auto bytes = std::make_unique_for_overwrite<unsigned char[]>(size);
         m_reader.read({bytes.get(), size});
-        auto parse = [this, size, bytes = std::move(bytes)]() mutable {
+        return StartReading(size, [&chainman = m_chainman, size, bytes = std::move(bytes)]() mutable {
             const auto contents = std::move(bytes);
-            return ReadCheckedBlock(m_chainman, {contents.get(), size});
-        };
-        if (size < MIN_BYTES_FOR_THREAD) return std::async(std::launch::deferred, std::move(parse));
-        return std::async(std::move(parse));
+            return ReadCheckedBlock(chainman, {contents.get(), size});
+        });
     }
 
-    // False when the scan cannot go on.
-    bool TakeNextBlock()
-    {
-        FoundBlock found = std::move(m_found.front());
-        m_found.pop_front();
-        m_bytes_ahead -= found.size;
-        try {
-            return ProcessBlock(found);
-        } catch (const std::exception& error) {
-            LogUnexpectedData(found.end, error);
-            return true;
-        }
-    }
+    const ChainstateManager& m_chainman;
+    BufferedFile m_reader;
+    const std::optional<int> m_own_number;
+    BlockIntake& m_intake;
+    uint64_t m_resume{0}; // where the search for the next block begins
+};
 
-    bool ProcessBlock(FoundBlock& found)
-    {
-        std::shared_ptr<const CBlock> block;
-        if (found.contents.valid()) {
-            block = found.contents.get();
-            if (!block) return true; // the reader has told why
-        }
-        {
-            const UniqueLock lock{cs_main};
-            if (!IsConnectable(found)) return true;
-            if (!block || IsStored(found.hash)) {
-                LogStoredBlock(found.hash);
-                block.reset();
-            } else {
-                BlockValidationState state;
-                Accept(block, m_position ? &found.position : nullptr, state);
-                if (state.IsError()) return false;
-            }
-        }
-        if (found.hash == m_chainman.GetConsensus().hashGenesisBlock && !ActivateGenesisBlock()) return false;
-        if (block && !AdvancePrunedChain(block)) return false;
-        m_chainman.AnnounceHeaderTip();
-        if (m_waiting) AcceptWaitingDescendants(found.hash);
-        return true;
-    }
-
-    bool IsConnectable(const FoundBlock& found)
-    {
-        if (found.hash == m_chainman.GetConsensus().hashGenesisBlock ||
-            m_chainman.m_tree.Find(found.parent_hash)) {
-            return true;
-        }
-        LOG_DEBUG(LogCategory::REINDEX, "%s: Out of order block %s, parent %s not known\n",
-                  "LoadExternalBlockFile", found.hash.GetHex(), found.parent_hash.GetHex());
-        if (m_waiting) m_waiting->emplace(found.parent_hash, found.position);
+// False when the import cannot go on.
+bool LoadExternalBlockFile(const ChainstateManager& chainman, AutoFile& file, std::optional<int> own_number,
+                           BlockIntake& intake)
+{
+    try {
+        return BlockFileScan{chainman, file, own_number, intake}.Run();
+    } catch (const std::runtime_error& error) {
+        chainman.GetNotifications().fatalErrorRaised(tinyformat::formatBilingual(
+            Tr("System error while loading external block file: %s"), error.what()));
         return false;
     }
-
-    bool IsStored(const uint256& hash) const
-    {
-        const CBlockIndex* const entry = m_chainman.m_tree.Find(hash);
-        return entry && (entry->nStatus & BLOCK_HAVE_DATA);
-    }
-
-    void LogStoredBlock(const uint256& hash) const
-    {
-        const int height = m_chainman.m_tree.Find(hash)->nHeight;
-        if (height == 0 || height % 1'000 != 0) return;
-        LOG_DEBUG(LogCategory::REINDEX, "Block Import: already had block %s at height %d\n", hash.GetHex(),
-                  height);
-    }
-
-    bool Accept(const std::shared_ptr<const CBlock>& block, const FlatFilePos* position,
-                BlockValidationState& state)
-    {
-        const bool accepted =
-            m_chainman.AcceptBlock(block, state, /*out_entry=*/nullptr, /*requested=*/true, position,
-                                   /*new_block=*/nullptr, /*min_pow_checked=*/true);
-        m_loaded += accepted;
-        return accepted;
-    }
-
-    // The other blocks of a reindex are connected at its end.
-    bool ActivateGenesisBlock()
-    {
-        if (WithMainLock([this] { return m_chainman.ActiveChain().Height(); }) != -1) return true;
-        BlockValidationState state;
-        return m_chainman.GetActiveChainstate().ActivateBestChain(state);
-    }
-
-    // Lets the tip follow the import, so that pruning can make room.
-    bool AdvancePrunedChain(const std::shared_ptr<const CBlock>& block)
-    {
-        const node::BlockManager& blockman = m_chainman.m_blockman;
-        if (!blockman.IsPruneMode() || !blockman.m_blockfiles_indexed) return true;
-        for (Chainstate* chainstate : m_chainman.GetAll()) {
-            BlockValidationState state;
-            if (chainstate->ActivateBestChain(state, block)) continue;
-            LOG_DEBUG(LogCategory::REINDEX, "failed to activate chain (%s)\n", state.ToString());
-            return false;
-        }
-        return true;
-    }
-
-    void AcceptWaitingDescendants(const uint256& hash)
-    {
-        std::deque<uint256> parents{hash};
-        for (; !parents.empty(); parents.pop_front()) {
-            auto [child, end] = m_waiting->equal_range(parents.front());
-            while (child != end) {
-                const FlatFilePos position = child->second;
-                const auto block = std::make_shared<CBlock>();
-                if (m_chainman.m_blockman.ReadBlock(*block, position)) {
-                    LOG_DEBUG(LogCategory::REINDEX, "%s: Processing out of order child %s of %s\n",
-                              "LoadExternalBlockFile", block->GetHash().GetHex(), parents.front().GetHex());
-                    BlockValidationState ignored;
-                    if (WithMainLock([&] { return Accept(block, &position, ignored); })) {
-                        parents.push_back(block->GetHash());
-                    }
-                }
-                child = m_waiting->erase(child);
-                m_chainman.AnnounceHeaderTip();
-            }
-        }
-    }
-
-    ChainstateManager& m_chainman;
-    BufferedFile m_reader;
-    FlatFilePos* const m_position;
-    BlocksByUnknownParent* const m_waiting;
-    uint64_t m_resume{0}; // where the search for the next block begins
-    std::deque<FoundBlock> m_found;
-    size_t m_bytes_ahead{0};
-    int m_loaded{0};
-};
+}
 
 // Tells everybody that blocks are being imported, while it lives.
 class ImportMark
@@ -336,10 +389,9 @@ bool FinishReindex(ChainstateManager& chainman)
 // False when the reindex has to go on with the next start.
 bool ReindexBlockFiles(ChainstateManager& chainman)
 {
-    BlocksByUnknownParent waiting;
+    BlockIntake intake{chainman, /*is_reindex=*/true};
     for (int number = 0; std::filesystem::exists(chainman.m_blockman.BlockFilePath(number)); ++number) {
-        FlatFilePos position{number, 0};
-        AutoFile file = chainman.m_blockman.OpenBlockFile(position);
+        AutoFile file = chainman.m_blockman.OpenBlockFile({number, 0});
         if (file.IsNull()) {
             // To go on without it would give its blocks up.
             chainman.GetNotifications().fatalErrorRaised(
@@ -348,10 +400,9 @@ bool ReindexBlockFiles(ChainstateManager& chainman)
             return false;
         }
         LOG_INFO("Reindexing block file blk%05u.dat...\n", number);
-        chainman.LoadExternalBlockFile(file, &position, &waiting);
-        if (IsInterrupted(chainman)) return false;
+        if (!LoadExternalBlockFile(chainman, file, number, intake)) return false;
     }
-    return FinishReindex(chainman);
+    return intake.Finish() && FinishReindex(chainman);
 }
 
 bool ConnectBestBlocks(ChainstateManager& chainman)
@@ -371,7 +422,10 @@ bool ConnectBestBlocks(ChainstateManager& chainman)
 void ImportBlocks(ChainstateManager& chainman, std::span<const std::filesystem::path> import_paths)
 {
     const ImportMark mark{chainman.m_blockman.m_importing};
-    if (!chainman.m_blockman.m_blockfiles_indexed && !ReindexBlockFiles(chainman)) return;
+    if (!chainman.m_blockman.m_blockfiles_indexed && !ReindexBlockFiles(chainman)) {
+        IsInterrupted(chainman);
+        return;
+    }
     // A new node has only stored the genesis block, which no file need contain.
     if (!import_paths.empty() && !ConnectBestBlocks(chainman)) return;
 
@@ -382,24 +436,10 @@ void ImportBlocks(ChainstateManager& chainman, std::span<const std::filesystem::
             continue;
         }
         LOG_INFO("Importing blocks file %s...\n", PathToUtf8String(path));
-        chainman.LoadExternalBlockFile(file);
+        BlockIntake intake{chainman, /*is_reindex=*/false};
+        if (LoadExternalBlockFile(chainman, file, /*own_number=*/std::nullopt, intake)) intake.Finish();
         if (IsInterrupted(chainman)) return;
     }
 
     ConnectBestBlocks(chainman);
-}
-
-void ChainstateManager::LoadExternalBlockFile(AutoFile& file, FlatFilePos* position,
-                                              std::multimap<uint256, FlatFilePos>* blocks_with_unknown_parent)
-{
-    FATAL_CHECK(!position == !blocks_with_unknown_parent);
-    const Stopwatch stopwatch;
-    BlockFileScan scan{*this, file, position, blocks_with_unknown_parent};
-    try {
-        if (!scan.Run()) return;
-    } catch (const std::runtime_error& error) {
-        GetNotifications().fatalErrorRaised(tinyformat::formatBilingual(
-            Tr("System error while loading external block file: %s"), error.what()));
-    }
-    LOG_INFO("Loaded %i blocks from external file in %dms\n", scan.LoadedBlocks(), stopwatch.Milliseconds());
 }

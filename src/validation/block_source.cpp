@@ -27,17 +27,13 @@ std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman
     return block;
 }
 
-// Whoever waits for the block may hold cs_main: the other thread must do without it.
-std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
-                                                             const FlatFilePos& position)
+std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman, const FlatFilePos& position)
 {
-    return std::async([&chainman, position]() -> std::shared_ptr<const CBlock> {
-        const auto block = std::make_shared<CBlock>();
-        if (!chainman.m_blockman.ReadBlock(*block, position)) return nullptr;
-        BlockValidationState ignored;
-        CheckBlock(*block, ignored, chainman.GetConsensus());
-        return block;
-    });
+    const auto block = std::make_shared<CBlock>();
+    if (!chainman.m_blockman.ReadBlock(*block, position)) return nullptr;
+    BlockValidationState ignored;
+    CheckBlock(*block, ignored, chainman.GetConsensus());
+    return block;
 }
 
 std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
@@ -68,6 +64,9 @@ void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
     for (int height = first; height <= last; ++height) {
         const CBlockIndex* next = target.GetAncestor(height);
         if (next->nTx < MIN_TRANSACTIONS_FOR_THREAD) continue;
-        m_ahead.push_back({next, StartReadingBlock(m_chainman, next->DataFilePos())});
+        // We hold cs_main, also while we wait for the block: the other thread must do without it.
+        m_ahead.push_back({next, std::async([&chainman = m_chainman, position = next->DataFilePos()] {
+                               return ReadCheckedBlock(chainman, position);
+                           })});
     }
 }

@@ -17,9 +17,9 @@ class ChainstateManager;
 std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman,
                                                std::span<const unsigned char> bytes);
 
-// The same for a stored block, on another thread. Null when it cannot be read.
-std::future<std::shared_ptr<const CBlock>> StartReadingBlock(const ChainstateManager& chainman,
-                                                             const FlatFilePos& position);
+// The same for a stored block. Null when it cannot be read.
+std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman,
+                                               const FlatFilePos& position);
 
 // Hands out the blocks that are to be connected, and reads the next ones while one is being connected.
 //

@@ -179,9 +179,9 @@ LoadResult LoadChainstate(ChainstateManager& chainman, const kernel::CacheSizes&
     LogSettings(chainman);
 
     const UniqueLock lock{cs_main};
-    // A reindex that was cut off may have left coins of blocks that are not indexed yet.
-    node::BlockManager& blockman = chainman.m_blockman;
-    settings.wipe_coins |= !blockman.m_blockfiles_indexed || blockman.BlockTreeDb().ReadReindexing();
+    // A reindex starts without coins. One that was cut off goes on with those that it has made itself: the
+    // index is written before them, and for the first time when the old ones are gone.
+    settings.wipe_coins |= !chainman.m_blockman.m_blockfiles_indexed;
     chainman.m_total_coinstip_cache = cache_sizes.coins_cache_bytes;
     chainman.m_total_coinsdb_cache = cache_sizes.coins_db_bytes;
     chainman.FinishSnapshotCleanup();

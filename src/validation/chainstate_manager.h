@@ -108,11 +108,6 @@ public:
     // Offers a transaction to the active chainstate's mempool. [transaction_acceptance.cpp]
     MempoolAcceptResult SubmitTransaction(const TransactionRef& tx, bool test_accept = false);
 
-    // Reads the blocks of a file. A position and a map are given together, for the node's own block files:
-    // the map keeps blocks that came before their parent. Without cs_main. [block_import.cpp]
-    void LoadExternalBlockFile(AutoFile& file, FlatFilePos* position = nullptr,
-                               std::multimap<uint256, FlatFilePos>* blocks_with_unknown_parent = nullptr);
-
     // Chainstates and their roles. [chainstate_roles.cpp]
 
     Chainstate& InitializeChainstate(CTxMemPool* mempool);
@@ -225,6 +220,9 @@ bool ContextualCheckBlock(const CBlock& block, BlockValidationState& state, cons
 // [block_acceptance.cpp]
 bool TestBlockValidity(BlockValidationState& state, Chainstate& chainstate, const CBlock& block,
                        CBlockIndex* parent, bool check_pow = true, bool check_merkle_root = true);
+
+// Whether a block lies deep below the one whose ancestors have valid scripts. [block_connection.cpp]
+bool ScriptsAreAssumedValid(const CBlockIndex& entry, const ChainstateManager& chainman);
 
 // The script rules that hold in a block. [block_connection.cpp]
 uint32_t GetBlockScriptFlags(const CBlockIndex& entry, const ChainstateManager& chainman);

@@ -118,10 +118,39 @@ TEST_F(BlockImport, LargeBlocksKeepTheirOrder)
     }
 }
 
-TEST_F(BlockImport, AReindexDoesNotGoOnWithoutABlockFile)
+// Until the block is known below which scripts count as valid, a reindex would check them all.
+TEST_F(BlockImport, AReindexChecksNoScriptsThatAreAssumedValid)
 {
+    std::vector<CBlock> blocks = MakeRegtestChain(100);
+    CMutableTransaction unsigned_payment;
+    unsigned_payment.vin.emplace_back(COutPoint{blocks[1].vtx[0]->GetHash(), 0});
+    unsigned_payment.vout.emplace_back(COIN, AnyoneCanSpendScript());
+    blocks.push_back(MakeRegtestBlock(blocks.back(), 101, {MakeTransactionRef(unsigned_payment)}));
+    for (int height = 102; height <= 104; ++height) {
+        blocks.push_back(MakeRegtestBlock(blocks.back(), height));
+    }
+    SetMockTime(blocks.back().GetBlockTime());
+
+    ChainParams params = StoredChain::Regtest();
+    params.consensus.defaultAssumeValid = blocks[102].GetHash();
+    params.consensus.targetSpacing = 15 * 24 * 60 * 60; // one block above it is enough
+    StoredChain assuming{directory.Path() / "assuming", params};
+    std::filesystem::create_directories(assuming.directory / "blocks");
+    {
+        AutoFile file{OpenFileAtPath(assuming.directory / "blocks" / "blk00000.dat", "wb")};
+        for (const CBlock& block : blocks) Append(file, block);
+    }
+    assuming.Open(Rebuild::EVERYTHING);
+    EXPECT_EQ(assuming.Height(), 104);
+}
+
+TEST_F(BlockImport, AReindexThatCannotReadAFileGoesOnFromThereLater)
+{
+    constexpr int HEIGHT = 50;
+    const std::vector<CBlock> blocks = MakeRegtestChain(HEIGHT);
+    SetMockTime(blocks.back().GetBlockTime());
     chain.Open();
-    for (const CBlock& block : Blocks()) chain.Process(block);
+    for (const CBlock& block : blocks) chain.Process(block);
     chain.Close();
     // A socket exists and cannot be opened, not even by root.
     const std::filesystem::path blocked = chain.directory / "blocks" / "blk00001.dat";
@@ -129,10 +158,14 @@ TEST_F(BlockImport, AReindexDoesNotGoOnWithoutABlockFile)
     chain.Open(Rebuild::EVERYTHING);
     EXPECT_EQ(chain.notifications.fatal_errors.size(), 1U);
     EXPECT_FALSE(chain.chainman->m_blockman.m_blockfiles_indexed);
+    const int reached = chain.Height();
+    EXPECT_GT(reached, 0);
 
     chain.Close();
     std::filesystem::remove(blocked);
+    chain.notifications.tip_heights.clear();
     chain.Open();
     EXPECT_TRUE(chain.chainman->m_blockman.m_blockfiles_indexed);
-    EXPECT_EQ(chain.Height(), 6);
+    EXPECT_EQ(chain.notifications.tip_heights.front(), reached);
+    EXPECT_EQ(chain.Height(), HEIGHT);
 }
