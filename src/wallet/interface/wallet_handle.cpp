@@ -335,8 +335,7 @@ public:
         summary.trusted = balance.mine_trusted;
         summary.untrusted_pending = balance.mine_untrusted_pending;
         summary.immature = balance.mine_immature;
-        summary.has_watch_only = hasWatchOnlyKeys() || balance.watchonly_trusted > 0 ||
-                                 balance.watchonly_untrusted_pending > 0 || balance.watchonly_immature > 0;
+        summary.has_watch_only = hasWatchOnlyKeys() || balance.HasWatchedCoins();
         if (summary.has_watch_only) {
             summary.watch_only_trusted = balance.watchonly_trusted;
             summary.watch_only_untrusted_pending = balance.watchonly_untrusted_pending;

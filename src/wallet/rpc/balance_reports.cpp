@@ -56,7 +56,7 @@ UniValue GetBalances(const RPCCall& call)
     UniValue balances = UniValue::Object();
     balances.Add("mine", std::move(mine));
     const LegacyScriptPubKeyMan* legacy = wallet->LegacyKeyManager();
-    if (legacy && legacy->HasWatchOnly()) {
+    if ((legacy && legacy->HasWatchOnly()) || balance.HasWatchedCoins()) {
         balances.Add("watchonly",
                      BalanceToJSON(balance.watchonly_trusted, balance.watchonly_untrusted_pending,
                                    balance.watchonly_immature));

@@ -35,6 +35,16 @@ TEST_F(BalanceReports, BalancesTellCertainCoinsFromOthers)
               "-4 wallet does not have the \"avoid reuse\" feature enabled");
 }
 
+TEST_F(BalanceReports, CoinsOfAVaultAreNotPassedOver)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const uint256 vault = *wallet->AddP2QRMultisig(2, {own, uint256{}}, "");
+    EXPECT_TRUE(Call(getbalances())["watchonly"].IsNull());
+    chain.Connect({Pay({}, {{3, ScriptForDestination(QuorvaneP2QRDestination{vault})}})});
+    EXPECT_EQ(Call(getbalances())["watchonly"].Write(),
+              R"({"trusted":3.00000000,"untrusted_pending":0.00000000,"immature":0.00000000})");
+}
+
 TEST_F(BalanceReports, ReceivedAmountsCountEveryPaymentToAnAddress)
 {
     const std::string first = Address("shop");
