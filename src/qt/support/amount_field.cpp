@@ -7,6 +7,7 @@
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QPainter>
 #include <QStyleOptionSpinBox>
 
 #include <algorithm>
@@ -44,6 +45,7 @@ Q_SIGNALS:
 
 protected:
     StepEnabled stepEnabled() const override;
+    void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
@@ -112,7 +114,7 @@ void AmountBox::SetMark(bool valid)
 {
     if (valid == m_marked_valid) return;
     m_marked_valid = valid;
-    setStyleSheet(valid ? QString() : QStringLiteral("QAbstractSpinBox { border: 3px solid #FF8080}"));
+    update();
 }
 
 void AmountBox::TellChange()
@@ -139,6 +141,16 @@ QAbstractSpinBox::StepEnabled AmountBox::stepEnabled() const
     if (*amount > m_minimum) enabled |= StepDownEnabled;
     if (*amount < m_maximum) enabled |= StepUpEnabled;
     return enabled;
+}
+
+// A style sheet with a border would take the arrows away.
+void AmountBox::paintEvent(QPaintEvent* event)
+{
+    QAbstractSpinBox::paintEvent(event);
+    if (m_marked_valid) return;
+    QPainter painter{this};
+    painter.setPen(QPen{QColor{0xff, 0x80, 0x80}, 3, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin});
+    painter.drawRect(rect().adjusted(1, 1, -2, -2));
 }
 
 // Wrong text stays: people may still be typing, and what they pasted is theirs to correct.

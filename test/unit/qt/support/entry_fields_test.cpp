@@ -66,7 +66,7 @@ protected:
         field.value(&valid);
         return valid;
     }
-    bool IsRed() const { return !number->styleSheet().isEmpty(); }
+    bool IsRed() const { return number->grab().toImage().pixelColor(1, 1) == QColor{0xff, 0x80, 0x80}; }
     void Paste(const QString& text)
     {
         number->clear();
