@@ -6,10 +6,10 @@
 #include "qt/support/platform_style.h"
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/edit_address_dialog.h"
+#include "qt/wallet/list_views.h"
 
 #include <QAction>
 #include <QMenu>
-#include <QSettings>
 #include <QShortcut>
 #include <QSortFilterProxyModel>
 
@@ -64,9 +64,7 @@ AddressBookPage::AddressBookPage(const PlatformStyle* platform_style, Mode mode,
 
 AddressBookPage::~AddressBookPage()
 {
-    if (m_proxy->sourceModel()) {
-        QSettings{}.setValue(HEADER_KEY, m_form->tableView->horizontalHeader()->saveState());
-    }
+    RememberHeader(m_form->tableView->horizontalHeader(), HEADER_KEY);
 }
 
 void AddressBookPage::SetTexts()
@@ -130,19 +128,12 @@ void AddressBookPage::setModel(AddressTableModel* table)
             &AddressBookPage::UpdateButtons);
     // The wallet has gone.
     connect(table, &QObject::destroyed, this, &QWidget::close);
-    RestoreHeader();
-    UpdateButtons();
-}
-
-void AddressBookPage::RestoreHeader()
-{
     QHeaderView* header = m_form->tableView->horizontalHeader();
-    if (!header->restoreState(QSettings{}.value(HEADER_KEY).toByteArray())) {
-        header->setSortIndicator(AddressTableModel::Label, Qt::AscendingOrder);
-    }
+    RestoreHeader(header, HEADER_KEY, AddressTableModel::Label, Qt::AscendingOrder);
     m_form->tableView->sortByColumn(header->sortIndicatorSection(), header->sortIndicatorOrder());
     header->setSectionResizeMode(AddressTableModel::Label, QHeaderView::Stretch);
     header->setSectionResizeMode(AddressTableModel::Address, QHeaderView::ResizeToContents);
+    UpdateButtons();
 }
 
 void AddressBookPage::UpdateButtons()

@@ -30,10 +30,10 @@ protected:
 
 } // namespace
 
-bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column)
+bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column, Qt::SortOrder order)
 {
     const bool is_known = header->restoreState(QSettings{}.value(settings_key).toByteArray());
-    if (!is_known) header->setSortIndicator(sort_column, Qt::DescendingOrder);
+    if (!is_known) header->setSortIndicator(sort_column, order);
     header->setHighlightSections(false);
     return is_known;
 }

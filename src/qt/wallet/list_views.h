@@ -11,7 +11,8 @@ class QWidget;
 
 // Columns and order are as they were left, else the greatest value of `sort_column` stands on top. False when
 // the columns have no widths yet.
-bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column);
+bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column,
+                   Qt::SortOrder order = Qt::DescendingOrder);
 void RememberHeader(const QHeaderView* header, const QString& settings_key);
 
 // The same, for whole rows, several at once. Call it once the view has its model.
