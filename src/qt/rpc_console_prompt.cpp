@@ -110,6 +110,7 @@ void RPCConsole::setupConsole()
     GUIUtil::AddClickShortcut(m_form->fontBiggerButton, QKeySequence{tr("Ctrl++")});
     GUIUtil::AddClickShortcut(m_form->fontSmallerButton, QKeySequence{tr("Ctrl+-")});
 
+    m_form->WalletSelector->setMinimumWidth(100); // a long name does not widen the window
     m_form->WalletSelector->hide();
     m_form->WalletSelectorLabel->hide();
     GUIUtil::ShowTextsAsTyped(m_form->WalletSelector);
