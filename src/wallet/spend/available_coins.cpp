@@ -22,7 +22,6 @@ namespace wallet {
 void CoinsByType::Add(OutputType type, const CoinRef& coin)
 {
     total_value += coin->txout.nValue;
-    if (coin->HasEffectiveValue()) total_effective_value += coin->EffectiveValue();
     by_type[type].push_back(coin);
 }
 
@@ -227,9 +226,7 @@ private:
             for (const CoinRef& coin : coins) {
                 // Too many relatives: whoever chooses the coin hears of it.
                 const auto found = bump_fees.find(coin->outpoint);
-                if (found == bump_fees.end() || found->second == 0) continue;
-                coin->ApplyAncestorBumpFee(found->second);
-                m_coins.total_effective_value -= found->second;
+                if (found != bump_fees.end()) coin->ApplyAncestorBumpFee(found->second);
             }
         }
     }

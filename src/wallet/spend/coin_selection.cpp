@@ -101,6 +101,21 @@ util::Outcome<PresetInputs> LoadPresetInputs(const CWallet& wallet, const CoinCo
     return preset;
 }
 
+namespace {
+
+// Coins that cost more than they bring stay where they are: anybody can send a wallet many of them.
+CAmount UsableValue(const CoinsByType& available, const SelectionParams& params)
+{
+    if (params.subtract_fee_outputs) return available.total_value;
+    CAmount usable = 0;
+    for (const auto& [type, coins] : available.by_type) {
+        for (const CoinRef& coin : coins) usable += std::max<CAmount>(coin->EffectiveValue(), 0);
+    }
+    return usable;
+}
+
+} // namespace
+
 SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, const PresetInputs& preset,
                              CAmount target, const CoinControlSettings& coin_control,
                              const SelectionParams& params)
@@ -118,9 +133,7 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
                "inputs to be automatically selected or include more coins manually"));
     }
 
-    const CAmount usable =
-        params.subtract_fee_outputs ? available.total_value : available.total_effective_value;
-    if (remaining > usable) return bilingual_str{};
+    if (remaining > UsableValue(available, params)) return bilingual_str{};
     SelectionOutcome chosen{SelectFromWallet(wallet, available, remaining, params)};
     if (!chosen || preset.coins.empty()) return chosen;
 

@@ -122,6 +122,14 @@ TEST_F(TransactionBuildingTest, AKeyForChangeIsMadeOnlyWhenThereIsChange)
     EXPECT_EQ(count_scripts(), before + 2); // native and wrapped
 }
 
+TEST_F(TransactionBuildingTest, CoinsNotWorthTheirFeeHinderNoPayment)
+{
+    const CScript script = NewP2QRScript();
+    for (int i = 0; i < 100; ++i) AddCoin(10'000, script);
+    AddCoin(COIN / 100);
+    EXPECT_TRUE(Send({To(payee, COIN / 200)}));
+}
+
 TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
 {
     AddCoin(COIN, ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 2, "")));
