@@ -3,7 +3,7 @@
 #include "node/node_context.h"
 #include "rpc/blockchain_methods.h"
 #include "script/p2qr_scripts.h"
-#include "serialize/streams.h"
+#include "system/process.h"
 #include "test/support/regtest_chain.h"
 #include "util/checks.h"
 
@@ -39,7 +39,6 @@ public:
             payments.push_back(MakeTransactionRef(std::move(tx)));
         }
         const std::shared_ptr<CBlock> block = m_chain.MakeBlock(*m_chain.Tip(), payments);
-        block_bytes = ComputeSerializedSize(*block, WITH_WITNESS);
         m_hash = block->GetHash().GetHex();
         const UniqueLock lock{cs_main};
         BlockValidationState state;
@@ -55,8 +54,6 @@ public:
         const UniValue params{std::vector<UniValue>{m_hash, verbosity}};
         return getblock().HandleRequest({.params = params, .context = &m_node}).Write();
     }
-
-    size_t block_bytes;
 
 private:
     RegtestChain m_chain;
@@ -77,9 +74,10 @@ size_t TakePeakMemory()
 }
 
 // Several clients ask for one block with all transactions and are slow to take it. "peak" is the memory that
-// this costs, "of_limit" its share of what the texts and one copy of the block for each would need.
+// this costs, "of_limit" compares it with the texts alone.
 void FullBlockForManyClients(benchmark::State& state)
 {
+    PrepareProcessEnvironment();
     SelectChainParams(ChainType::REGTEST);
     NodeWithFullBlock node;
     TakePeakMemory();
@@ -96,7 +94,7 @@ void FullBlockForManyClients(benchmark::State& state)
         peak = std::max(peak, TakePeakMemory() - before);
     }
     state.counters["peak"] = static_cast<double>(peak);
-    state.counters["of_limit"] = static_cast<double>(peak) / (CLIENTS * (texts[0].size() + node.block_bytes));
+    state.counters["of_limit"] = static_cast<double>(peak) / (CLIENTS * texts[0].size());
 }
 BENCHMARK(FullBlockForManyClients)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 

@@ -5,6 +5,7 @@
 #include "node/node_context.h"
 #include "rpc/block_json.h"
 #include "rpc/blockchain_methods.h"
+#include "storage/stored_block.h"
 #include "system/process.h"
 #include "test/support/regtest_chain.h"
 
@@ -112,12 +113,14 @@ void BlockWithTransactions(benchmark::State& state)
         payments.push_back(MakeTransactionRef(tx));
     }
     const CBlockIndex& tip = *chain.Tip();
-    const std::shared_ptr<CBlock> block = chain.MakeBlock(tip, payments);
+    const std::shared_ptr<const CBlock> block = chain.MakeBlock(tip, payments);
+    const node::BlockManager& blockman = chain.chainman->m_blockman;
+    const FlatFilePos position = chain.chainman->m_blockman.WriteBlock(*block, /*height=*/1);
     std::string text;
     for (auto _ : state) {
         text.clear();
-        BlockContentsToJSON(chain.chainman->m_blockman, *block, tip, tip, TxVerbosity::SHOW_DETAILS,
-                            chain.params->consensus.powTargetLimit)
+        BlockContentsToJSON(blockman, StoredBlock::Open(blockman, position, block->GetHash()), tip, tip,
+                            TxVerbosity::SHOW_DETAILS, chain.params->consensus.powTargetLimit)
             .WriteTo(text);
     }
     state.SetItemsProcessed(state.iterations() * PAYMENTS);

@@ -10,6 +10,7 @@
 #include "rpc/block_json.h"
 #include "serialize/streams.h"
 #include "storage/block_manager.h"
+#include "storage/stored_block.h"
 #include "util/number_parsing.h"
 #include "util/text.h"
 #include "util/uint256.h"
@@ -57,20 +58,21 @@ bool RESTHandleBlock(const std::any& context, HTTPRequest& request, const std::s
     const std::optional<BlockLocation> location = LocateBlock(*chainman, request, hash_text, *hash);
     if (!location) return false;
 
-    std::vector<unsigned char> bytes;
-    if (!chainman->m_blockman.ReadRawBlock(bytes, location->position)) {
-        return RESTError(request, 404, hash_text + " not found");
+    const node::BlockManager& blockman = chainman->m_blockman;
+    const std::string not_found = hash_text + " not found";
+    if (format == RESTDataFormat::Json) {
+        const auto block = StoredBlock::Open(blockman, location->position, *hash);
+        if (!block) return RESTError(request, 404, not_found);
+        return RESTReplyJson(request,
+                             BlockContentsToJSON(blockman, block, *location->tip, *location->entry, verbosity,
+                                                 chainman->GetConsensus().powTargetLimit));
     }
+    std::vector<unsigned char> bytes;
+    if (!blockman.ReadRawBlock(bytes, location->position)) return RESTError(request, 404, not_found);
     switch (format) {
     case RESTDataFormat::Binary: return RESTReplyBinary(request, std::move(bytes));
     case RESTDataFormat::Hex: return RESTReplyHex(request, bytes);
-    case RESTDataFormat::Json: {
-        CBlock block;
-        SpanReader{bytes} >> WithParams(WITH_WITNESS, block);
-        return RESTReplyJson(request, BlockContentsToJSON(chainman->m_blockman, block, *location->tip,
-                                                          *location->entry, verbosity,
-                                                          chainman->GetConsensus().powTargetLimit));
-    }
+    case RESTDataFormat::Json:
     case RESTDataFormat::Undefined: break;
     }
     return RESTUnknownFormat(request);

@@ -7,6 +7,7 @@
 #include "rpc/protocol/request.h"
 #include "rpc/raw_transactions.h"
 #include "storage/block_manager.h"
+#include "storage/stored_block.h"
 #include "util/format.h"
 
 #include <memory>
@@ -41,26 +42,19 @@ std::shared_ptr<const CBlockUndo> ReadUndoIfStored(const node::BlockManager& blo
                              "a conflict with a pruning event.");
 }
 
-UniValue TxidsToJSON(const CBlock& block)
-{
-    std::vector<UniValue> txids;
-    txids.reserve(block.vtx.size());
-    for (const TransactionRef& tx : block.vtx) txids.emplace_back(tx->GetHash().GetHex());
-    return txids;
-}
-
 // Made while it is written: a full block's transactions are six times as large in JSON as in the block.
-UniValue TransactionsToJSON(const CBlock& block, size_t block_size, std::shared_ptr<const CBlockUndo> undo,
+UniValue TransactionsToJSON(std::shared_ptr<StoredBlock> block, std::shared_ptr<const CBlockUndo> undo,
                             TxVerbosity verbosity)
 {
-    auto make = [transactions = block.vtx, undo = std::move(undo), verbosity](size_t i) {
+    const size_t count = block->Txids().size(), text_size = MAX_TEXT_PER_BYTE * block->Size();
+    auto make = [block = std::move(block), undo = std::move(undo), verbosity](size_t i) {
         const CTxUndo* const spent = undo && i > 0 ? &undo->transactions.at(i - 1) : nullptr;
         UniValue object = UniValue::Object();
-        TxToUniv(*transactions[i], /*block_hash=*/uint256{}, object, /*include_hex=*/true, spent, verbosity);
+        TxToUniv(block->ReadTransaction(i), /*block_hash=*/uint256{}, object, /*include_hex=*/true, spent,
+                 verbosity);
         return object;
     };
-    return UniValue::ArrayMadeWhenWritten(
-        {.size = block.vtx.size(), .text_size = MAX_TEXT_PER_BYTE * block_size, .make = std::move(make)});
+    return UniValue::ArrayMadeWhenWritten({.size = count, .text_size = text_size, .make = std::move(make)});
 }
 
 } // namespace
@@ -113,19 +107,18 @@ UniValue AuxProofToJSON(const CAuxPow& proof, const Chainstate& active_chainstat
     return object;
 }
 
-UniValue BlockContentsToJSON(const node::BlockManager& blockman, const CBlock& block, const CBlockIndex& tip,
-                             const CBlockIndex& entry, TxVerbosity verbosity, const uint256& pow_limit)
+UniValue BlockContentsToJSON(const node::BlockManager& blockman, std::shared_ptr<StoredBlock> block,
+                             const CBlockIndex& tip, const CBlockIndex& entry, TxVerbosity verbosity,
+                             const uint256& pow_limit)
 {
-    const uint64_t stripped_size = ComputeSerializedSize(block, WITHOUT_WITNESS);
-    const uint64_t size = ComputeSerializedSize(block, WITH_WITNESS);
-
     UniValue object = HeaderIndexToJSON(tip, entry, pow_limit);
-    object.Add("strippedsize", stripped_size);
-    object.Add("size", size);
-    object.Add("weight", stripped_size * (WITNESS_SCALE_FACTOR - 1) + size);
-    object.Add("tx", verbosity == TxVerbosity::SHOW_TXID
-                         ? TxidsToJSON(block)
-                         : TransactionsToJSON(block, size, ReadUndoIfStored(blockman, entry), verbosity));
+    object.Add("strippedsize", block->StrippedSize());
+    object.Add("size", block->Size());
+    object.Add("weight", block->StrippedSize() * (WITNESS_SCALE_FACTOR - 1) + block->Size());
+    object.Add("tx",
+               verbosity == TxVerbosity::SHOW_TXID
+                   ? HashesToJSON(block->Txids())
+                   : TransactionsToJSON(std::move(block), ReadUndoIfStored(blockman, entry), verbosity));
     return object;
 }
 

@@ -8,8 +8,11 @@
 #include "primitives/block.h"
 #include "json/univalue.h"
 
+#include <memory>
+
 class CBlockIndex;
 class Chainstate;
+class StoredBlock;
 class uint256;
 namespace node {
 class BlockManager;
@@ -20,8 +23,9 @@ UniValue PureHeaderToJSON(const CPureHeader& header);
 UniValue HeaderIndexToJSON(const CBlockIndex& tip, const CBlockIndex& entry, const uint256& pow_limit);
 UniValue AuxProofToJSON(const CAuxPow& proof, const Chainstate& active_chainstate);
 // The header with sizes and transactions; a proof of merged mining is left to the caller.
-UniValue BlockContentsToJSON(const node::BlockManager& blockman, const CBlock& block, const CBlockIndex& tip,
-                             const CBlockIndex& entry, TxVerbosity verbosity, const uint256& pow_limit);
+UniValue BlockContentsToJSON(const node::BlockManager& blockman, std::shared_ptr<StoredBlock> block,
+                             const CBlockIndex& tip, const CBlockIndex& entry, TxVerbosity verbosity,
+                             const uint256& pow_limit);
 
 enum class BlockDataKind { BLOCK, UNDO };
 // Throws an error object that says why the data is not there. With cs_main held.

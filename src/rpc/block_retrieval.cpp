@@ -10,11 +10,13 @@
 #include "rpc/framework/help_text.h"
 #include "rpc/node_access.h"
 #include "serialize/streams.h"
+#include "storage/stored_block.h"
 #include "util/checks.h"
 #include "util/hex.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -37,19 +39,15 @@ BlockAndTip LookUpBlock(ChainstateManager& chainman, const uint256& hash)
     return {RequireBlockIndex(chainman, hash), *NONFATAL_CHECK(chainman.ActiveTip())};
 }
 
-std::vector<unsigned char> ReadStoredBlock(const node::BlockManager& blockman, const CBlockIndex& entry)
+FlatFilePos RequireStored(const node::BlockManager& blockman, const CBlockIndex& entry)
 {
-    FlatFilePos position;
-    {
-        const UniqueLock lock{cs_main};
-        RequireBlockDataOnDisk(blockman, entry);
-        position = entry.DataFilePos();
-    }
-    std::vector<unsigned char> bytes;
-    // It may have been pruned in between.
-    if (blockman.ReadRawBlock(bytes, position)) return bytes;
-    throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not found on disk");
+    const UniqueLock lock{cs_main};
+    RequireBlockDataOnDisk(blockman, entry);
+    return entry.DataFilePos();
 }
+
+// Where the file is gone, the block may have been pruned in between.
+[[noreturn]] void ThrowNotOnDisk() { throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not found on disk"); }
 
 std::string HeaderHex(const node::BlockManager& blockman, const CBlockIndex& entry)
 {
@@ -57,7 +55,7 @@ std::string HeaderHex(const node::BlockManager& blockman, const CBlockIndex& ent
     if (!header) {
         const UniqueLock lock{cs_main};
         RequireBlockDataOnDisk(blockman, entry);
-        throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not found on disk");
+        ThrowNotOnDisk();
     }
     DataStream stream;
     stream << *header;
@@ -143,15 +141,23 @@ RPCResultSet DescribeBlock()
     };
 }
 
-UniValue BlockToJSON(ChainstateManager& chainman, const BlockAndTip& found,
-                     const std::vector<unsigned char>& bytes, int verbosity)
+std::string BlockHex(const node::BlockManager& blockman, const CBlockIndex& entry)
 {
-    CBlock block;
-    SpanReader{bytes} >> WithParams(WITH_WITNESS, block);
+    std::vector<unsigned char> bytes;
+    if (!blockman.ReadRawBlock(bytes, RequireStored(blockman, entry))) ThrowNotOnDisk();
+    return BytesToHex(bytes);
+}
+
+UniValue BlockToJSON(ChainstateManager& chainman, const BlockAndTip& found, int verbosity)
+{
+    const node::BlockManager& blockman = chainman.m_blockman;
+    const std::shared_ptr<StoredBlock> block =
+        StoredBlock::Open(blockman, RequireStored(blockman, found.block), found.block.GetBlockHash());
+    if (!block) ThrowNotOnDisk();
     const auto tx_verbosity = static_cast<TxVerbosity>(std::min(verbosity, 3) - 1);
-    UniValue result = BlockContentsToJSON(chainman.m_blockman, block, found.tip, found.block, tx_verbosity,
+    UniValue result = BlockContentsToJSON(blockman, block, found.tip, found.block, tx_verbosity,
                                           chainman.GetConsensus().powTargetLimit);
-    AddProof(block, chainman, result);
+    AddProof(block->Header(), chainman, result);
     return result;
 }
 
@@ -236,9 +242,8 @@ RPCHelpMan getblock()
                                                       /*allow_bool=*/true);
             ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const BlockAndTip found = LookUpBlock(chainman, hash);
-            const std::vector<unsigned char> bytes = ReadStoredBlock(chainman.m_blockman, found.block);
-            if (verbosity <= 0) return BytesToHex(bytes);
-            return BlockToJSON(chainman, found, bytes, verbosity);
+            if (verbosity <= 0) return BlockHex(chainman.m_blockman, found.block);
+            return BlockToJSON(chainman, found, verbosity);
         },
     };
 }
