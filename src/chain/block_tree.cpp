@@ -189,7 +189,8 @@ void BlockTree::MarkFailed(CBlockIndex& entry)
     MarkDirty(entry);
     for (auto& [hash, other] : m_entries) {
         if (!HasFailed(other) && other.GetAncestor(entry.nHeight) == &entry) {
-            other.nStatus |= BLOCK_FAILED_ANCESTOR; // works itself out again after a start
+            other.nStatus |= BLOCK_FAILED_ANCESTOR;
+            MarkDirty(other);
         }
     }
     ReviewFailures();
@@ -314,7 +315,7 @@ std::vector<const CBlockIndex*> BlockTree::ListUnwritten() const
 {
     std::vector<const CBlockIndex*> entries{m_dirty.begin(), m_dirty.end()};
     std::erase_if(entries, [this](const CBlockIndex* entry) {
-        return m_kept_off_disk && entry->GetAncestor(m_kept_off_disk->nHeight) == m_kept_off_disk;
+        return m_forgivable && HasFailed(*entry) && entry->GetAncestor(m_forgivable->nHeight) == m_forgivable;
     });
     return entries;
 }

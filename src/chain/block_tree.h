@@ -131,9 +131,9 @@ public:
     void MarkDirty(const CBlockIndex& entry) { m_dirty.insert(&entry); }
     // Whether the disk holds the entry as it stands.
     bool IsWritten(const CBlockIndex& entry) const { return !m_dirty.contains(&entry); }
-    // What happens to the entry and its descendants from now on stays off the disk, so that a node that is
-    // killed meanwhile forgets it; null ends that.
-    void KeepOffDisk(const CBlockIndex* entry) { m_kept_off_disk = entry; }
+    // While the entry or a descendant has failed, the disk holds it as it was before, so that a node that is
+    // killed meanwhile forgets the failure; null ends that.
+    void KeepFailuresOffDisk(const CBlockIndex* entry) { m_forgivable = entry; }
     std::vector<const CBlockIndex*> ListUnwritten() const;
     void MarkWritten(const std::vector<const CBlockIndex*>& entries);
 
@@ -167,5 +167,5 @@ private:
     int32_t m_next_sequence_id{1};
 
     std::set<const CBlockIndex*> m_dirty;
-    const CBlockIndex* m_kept_off_disk{nullptr};
+    const CBlockIndex* m_forgivable{nullptr}; // its failure stays off the disk
 };

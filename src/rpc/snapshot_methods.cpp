@@ -80,12 +80,16 @@ public:
     OffDiskGuard(ChainstateManager& chainman, const uint256& block) : m_tree{chainman.m_tree}
     {
         const UniqueLock lock{cs_main};
-        m_tree.KeepOffDisk(m_tree.Find(block));
+        // Once they are barred, the blocks can no longer be written.
+        if (!chainman.m_blockman.WriteDirtyBlockIndex()) {
+            throw JSONRPCErrorObject(RPC_DATABASE_ERROR, "Unable to write the block index to disk");
+        }
+        m_tree.KeepFailuresOffDisk(m_tree.Find(block));
     }
     ~OffDiskGuard()
     {
         const UniqueLock lock{cs_main};
-        m_tree.KeepOffDisk(nullptr);
+        m_tree.KeepFailuresOffDisk(nullptr);
     }
     OffDiskGuard(const OffDiskGuard&) = delete;
     OffDiskGuard& operator=(const OffDiskGuard&) = delete;

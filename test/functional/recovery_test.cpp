@@ -14,7 +14,10 @@
 #include <thread>
 #include <vector>
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using testing::HasSubstr;
 
@@ -60,6 +63,29 @@ TEST(Recovery, ANodeKilledAtWorkComesBackWithWhatItStored)
         EXPECT_GE(node.Height(), stored);
         EXPECT_TRUE(node.Call("verifychain", 4, 0).get_bool());
     }
+}
+
+TEST(Recovery, ANodeKilledWhileItDumpsPastCoinsComesBackToItsBestChain)
+{
+    NodeProcess node;
+    const std::string tip = node.Mine(300);
+    const std::string file = node.DataDirectory() / "utxo.dat";
+    const std::string pipe = file + ".incomplete"; // the dump waits in it
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::thread dump{[&] {
+        UniValue options = UniValue::Object();
+        options.Add("rollback", 200);
+        EXPECT_THROW(node.Call("dumptxoutset", file, "rollback", options), std::runtime_error);
+    }};
+    const int reader = open(pipe.c_str(), O_RDONLY | O_CLOEXEC);
+    EXPECT_GT(fcntl(reader, F_SETPIPE_SZ, 1), 0);
+    char first;
+    EXPECT_EQ(read(reader, &first, 1), 1);
+    node.Kill();
+    close(reader);
+    dump.join();
+    node.Start();
+    node.WaitForTip(tip);
 }
 
 TEST(Recovery, ACutOffWriteOfTheCoinsIsFinishedByTheNextStart)

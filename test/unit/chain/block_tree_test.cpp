@@ -143,16 +143,20 @@ TEST_F(BlockTreeTest, ARewoundChainFindsOtherBranches)
     EXPECT_EQ(Best(), &side);
 }
 
-TEST_F(BlockTreeTest, WhatIsKeptOffTheDiskStaysToBeWritten)
+TEST_F(BlockTreeTest, FailuresThatAreKeptOffTheDiskStayToBeWritten)
 {
     CBlockIndex& first = Add(*genesis);
     CBlockIndex& second = Add(first);
-    tree.KeepOffDisk(&second);
+    CBlockIndex& third = Add(second);
+    tree.KeepFailuresOffDisk(&second);
     tree.MarkWritten(tree.ListUnwritten());
-    EXPECT_TRUE(tree.IsWritten(first));
+    EXPECT_TRUE(tree.IsWritten(third)); // the coins may refer to it
+    tree.MarkFailed(second);
+    EXPECT_TRUE(tree.ListUnwritten().empty());
     EXPECT_FALSE(tree.IsWritten(second));
-    tree.KeepOffDisk(nullptr);
-    EXPECT_EQ(tree.ListUnwritten(), std::vector<const CBlockIndex*>{&second});
+    EXPECT_FALSE(tree.IsWritten(third));
+    tree.KeepFailuresOffDisk(nullptr);
+    EXPECT_EQ(tree.ListUnwritten().size(), 2U);
 }
 
 using BlockTreeDeathTest = BlockTreeTest;

@@ -111,6 +111,26 @@ TEST_F(CrashRecovery, AReindexThatWasCutOffIsFinished)
     }
 }
 
+TEST_F(CrashRecovery, AKillDuringARollbackLosesNoBlockThatTheCoinsReferTo)
+{
+    constexpr int BARRED = 100;
+    constexpr int REACHED = 120;
+    StoredChain chain{directory.Path()};
+    LetDie([&] {
+        Open(chain);
+        for (const CBlock& block : Blocks()) chain.Process(block);
+        const UniqueLock lock{cs_main};
+        BlockTree& tree = chain.chainman->m_tree;
+        tree.KeepFailuresOffDisk(tree.Find(Blocks()[BARRED].GetHash()));
+        BlockValidationState state;
+        chain.ActiveChainstate().InvalidateBlock(state, tree.Find(Blocks()[REACHED + 1].GetHash()));
+        chain.ActiveChainstate().ForceFlushStateToDisk();
+        _exit(EXIT_SUCCESS);
+    });
+    Open(chain);
+    EXPECT_GE(chain.Height(), REACHED);
+}
+
 TEST_F(CrashRecovery, BlocksArePrunedOnlyOnceTheCoinsAreStored)
 {
     constexpr int LONG_ENOUGH = 700; // to fill a file and leave it behind
