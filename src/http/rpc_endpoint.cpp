@@ -35,10 +35,8 @@ bool Challenge(HTTPRequest& request)
     return false;
 }
 
-void WriteJson(HTTPRequest& request, int status, const UniValue& reply)
+void WriteJson(HTTPRequest& request, int status, std::string text)
 {
-    std::string text;
-    reply.WriteTo(text);
     text += '\n';
     request.AddReplyHeader("Content-Type", "application/json");
     request.WriteReply(status, std::move(text));
@@ -48,7 +46,7 @@ void WriteJSONErrorReply(HTTPRequest& request, UniValue error, const JSONRPCRequ
 {
     const int code = error["code"].get_int<int>();
     const int status = code == RPC_INVALID_REQUEST ? 400 : code == RPC_METHOD_NOT_FOUND ? 404 : 500;
-    WriteJson(request, status, BuildJSONRPCReply({}, std::move(error), call.id, call.dialect));
+    WriteJson(request, status, BuildJSONRPCReply({}, std::move(error), call.id, call.dialect).Write());
 }
 
 // Answers requests. Those that wait when the endpoint ends keep it alive.
@@ -66,10 +64,10 @@ public:
     bool Answer(HTTPRequest& request) const;
 
 private:
-    // These give nothing where all calls are notifications.
-    std::optional<UniValue> RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const;
-    std::optional<UniValue> RunSingleCall(UniValue body, JSONRPCRequest& call) const;
-    std::optional<UniValue> RunBatch(UniValue body, const JSONRPCRequest& template_call) const;
+    // These give the reply's text, or nothing where all calls are notifications.
+    std::optional<std::string> RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const;
+    std::optional<std::string> RunSingleCall(UniValue body, JSONRPCRequest& call) const;
+    std::optional<std::string> RunBatch(UniValue body, const JSONRPCRequest& template_call) const;
     UniValue RunBatchElement(UniValue element, JSONRPCRequest& call) const;
     void ParseCall(UniValue body, JSONRPCRequest& call) const;
     void RequireAllowed(const std::string& user, const std::string& method) const;
@@ -108,13 +106,13 @@ void RPCDoor::ParseCall(UniValue body, JSONRPCRequest& call) const
               g_log_ip_addresses ? " peeraddr=" + call.peer_addr : "");
 }
 
-std::optional<UniValue> RPCDoor::RunSingleCall(UniValue body, JSONRPCRequest& call) const
+std::optional<std::string> RPCDoor::RunSingleCall(UniValue body, JSONRPCRequest& call) const
 {
     ParseCall(std::move(body), call);
     RequireAllowed(call.auth_user, call.method);
-    UniValue reply = m_rpc.Answer(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
+    const UniValue reply = m_rpc.Answer(call, /*catch_errors=*/call.dialect == JSONRPCDialect::V2);
     if (call.IsNotification()) return std::nullopt;
-    return reply;
+    return reply.Write();
 }
 
 UniValue RPCDoor::RunBatchElement(UniValue element, JSONRPCRequest& call) const
@@ -130,7 +128,7 @@ UniValue RPCDoor::RunBatchElement(UniValue element, JSONRPCRequest& call) const
     }
 }
 
-std::optional<UniValue> RPCDoor::RunBatch(UniValue body, const JSONRPCRequest& template_call) const
+std::optional<std::string> RPCDoor::RunBatch(UniValue body, const JSONRPCRequest& template_call) const
 {
     // All of them or none.
     if (m_users.HasMethodWhitelist(template_call.auth_user)) {
@@ -139,17 +137,21 @@ std::optional<UniValue> RPCDoor::RunBatch(UniValue body, const JSONRPCRequest& t
             RequireAllowed(template_call.auth_user, element["method"].get_str());
         }
     }
-    UniValue replies = UniValue::Array();
+    // As text each reply takes a fraction of the memory.
+    std::string replies;
     for (UniValue& element : body.get_array()) {
         JSONRPCRequest call = template_call;
-        UniValue reply = RunBatchElement(std::move(element), call);
-        if (!call.IsNotification()) replies.Append(std::move(reply));
+        const UniValue reply = RunBatchElement(std::move(element), call);
+        if (call.IsNotification()) continue;
+        replies += replies.empty() ? '[' : ',';
+        reply.WriteTo(replies);
     }
-    if (replies.empty() && !body.empty()) return std::nullopt;
+    if (replies.empty()) return body.empty() ? std::optional<std::string>{"[]"} : std::nullopt;
+    replies += ']';
     return replies;
 }
 
-std::optional<UniValue> RPCDoor::RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const
+std::optional<std::string> RPCDoor::RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const
 {
     if (!body) throw JSONRPCErrorObject(RPC_PARSE_ERROR, "Parse error");
     if (!m_users.MayCallMethods(call.auth_user)) {
@@ -183,9 +185,9 @@ bool RPCDoor::Answer(HTTPRequest& request) const
     try {
         std::optional<UniValue> body = UniValue::Parse(request.TakeBody());
         call.uri = request.RequestUri();
-        const std::optional<UniValue> reply = RunBody(std::move(body), call);
+        std::optional<std::string> reply = RunBody(std::move(body), call);
         if (reply) {
-            WriteJson(request, 200, *reply);
+            WriteJson(request, 200, std::move(*reply));
         } else {
             request.WriteReply(204);
         }
