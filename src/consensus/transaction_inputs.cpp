@@ -8,7 +8,6 @@
 #include "primitives/transaction.h"
 #include "script/input_verification.h"
 #include "script/p2qr_scripts.h"
-#include "script/standard_limits.h"
 #include "script/verify_flags.h"
 #include "util/checks.h"
 #include "util/format.h"

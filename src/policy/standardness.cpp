@@ -1,6 +1,7 @@
 #include "policy/standardness.h"
 
 #include "chain/coins.h"
+#include "consensus/limits.h"
 #include "consensus/p2qr_multisig.h"
 #include "crypto/mldsa87.h"
 #include "primitives/block.h"

@@ -1,7 +1,7 @@
 #include "psbt/psbt_signing.h"
 
+#include "consensus/limits.h"
 #include "consensus/p2qr_spend.h"
-#include "policy/standardness.h"
 #include "primitives/block.h"
 #include "script/input_verification.h"
 #include "script/p2qr_scripts.h"

@@ -10,9 +10,6 @@
 
 inline constexpr uint32_t MAX_STANDARD_TX_VERSION = 3;
 inline constexpr int64_t MAX_STANDARD_TX_WEIGHT = MAX_BLOCK_WEIGHT;
-// A heavier transaction must spend P2QR coins alone, by a rule of the network, and pay to native P2QR
-// outputs.
-inline constexpr int64_t MAX_ORDINARY_TX_WEIGHT = 400'000;
 // A longer input script must prove to be a P2QR spend.
 inline constexpr size_t MAX_ORDINARY_SCRIPTSIG_SIZE = 1'650;
 inline constexpr size_t MAX_DUST_OUTPUTS = 1;

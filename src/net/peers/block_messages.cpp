@@ -47,15 +47,16 @@ constexpr long MAX_BLOCKS_READ_AHEAD = 4;
 // Memory for each byte of a message. Those that need more are read when it is their turn, one at a time: a
 // peer could keep them waiting for as long as it likes.
 constexpr size_t MAX_MEMORY_AHEAD = 3;
+// The smallest transactions that can be valid need six.
+constexpr size_t MAX_MEMORY_OF_BLOCKS = 8;
 
-// Null when it has to wait for its turn: empty transactions and witness items take up to 24 times their
-// bytes.
-std::shared_ptr<const CBlock> ReadBlockAhead(std::span<const unsigned char> bytes)
+// Empty transactions and witness items take up to 24 times their bytes. Null when there are too many.
+std::shared_ptr<const CBlock> ReadBlock(std::span<const unsigned char> bytes, size_t memory_per_byte)
 {
     SpanReader reader{bytes};
     auto block = std::make_shared<CBlock>();
     reader >> static_cast<CBlockHeader&>(*block);
-    size_t memory_left = bytes.size() * MAX_MEMORY_AHEAD;
+    size_t memory_left = bytes.size() * memory_per_byte;
     for (uint64_t count = ReadCompactSize(reader); count > 0; --count) {
         TransactionRef tx;
         reader >> WithParams(WITH_WITNESS, tx);
@@ -72,10 +73,7 @@ std::shared_ptr<const CBlock> TakeBlock(CNetMessage& message)
     if (message.m_block.valid()) {
         if (std::shared_ptr<const CBlock> block = message.m_block.get()) return block;
     }
-    // Whatever memory it needs: a valid block may hold many empty witness items.
-    auto block = std::make_shared<CBlock>();
-    SpanReader{std::span{message.m_payload}} >> WithParams(WITH_WITNESS, *block);
-    return block;
+    return ReadBlock(message.m_payload, MAX_MEMORY_OF_BLOCKS);
 }
 
 // The only witness that an honest parent coinbase carries: the value that goes with its commitment.
@@ -276,7 +274,7 @@ void PeerManagerImpl::MessageArrived(CNetMessage& message)
     // The payload stays where it is until the message is gone, which waits for the other thread.
     const std::span<const unsigned char> bytes{message.m_payload};
     message.m_block = std::async([&chainman = m_chainman, bytes, mark = m_read_ahead_mark] {
-        const std::shared_ptr<const CBlock> block = ReadBlockAhead(bytes);
+        const std::shared_ptr<const CBlock> block = ReadBlock(bytes, MAX_MEMORY_AHEAD);
         BlockValidationState ignored;
         if (block) CheckBlock(*block, ignored, chainman.GetConsensus()); // it remembers that it passed
         return block;
@@ -290,6 +288,7 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
         return;
     }
     const std::shared_ptr<const CBlock> block = TakeBlock(message);
+    if (!block) return Misbehaving(peer, "block of worthless transactions");
     const uint256 hash = block->GetHash();
     LOG_DEBUG(LogCategory::NET, "received block %s peer=%d\n", hash.ToString(), node.m_id);
 

@@ -1,13 +1,12 @@
 #include "net/relay/orphans.h"
 
+#include "consensus/limits.h"
 #include "logging/logger.h"
-#include "script/standard_limits.h"
 #include "util/checks.h"
 #include "util/clock.h"
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 namespace {
 

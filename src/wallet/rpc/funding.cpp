@@ -2,7 +2,7 @@
 
 #include "address/address_text.h"
 #include "codec/json_encoding.h"
-#include "policy/standardness.h"
+#include "consensus/limits.h"
 #include "primitives/block.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"

@@ -1,6 +1,7 @@
 #include "address/address_text.h"
 #include "codec/json_encoding.h"
 #include "common/messages.h"
+#include "consensus/limits.h"
 #include "policy/standardness.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"

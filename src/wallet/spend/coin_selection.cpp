@@ -1,8 +1,8 @@
 #include "wallet/spend/coin_selection.h"
 
 #include "common/args.h"
+#include "consensus/limits.h"
 #include "primitives/block.h"
-#include "script/standard_limits.h"
 #include "system/fast_random.h"
 #include "util/format.h"
 #include "wallet/spend/available_coins.h"

@@ -2,6 +2,7 @@
 
 #include "common/args.h"
 #include "common/messages.h"
+#include "consensus/limits.h"
 #include "policy/standardness.h"
 #include "primitives/block.h"
 #include "script/p2qr_scripts.h"
