@@ -269,12 +269,9 @@ bool IsP2SHCarriedP2QRSpend(const CScript& script_pub_key, const CScript& script
 size_t CountP2QRInputSignatureChecks(const CScript& script_sig, const CScript& script_pub_key,
                                      bool extended_limit)
 {
-    uint256 program;
-    P2QRTimeLockDescriptor lock;
     Blob160 script_hash;
     std::vector<P2QRPush> pushes;
-    if (ExtractP2QRProgram(script_pub_key, program) ||
-        ExtractP2QRTimeLockProgram(script_pub_key, program, lock)) {
+    if (PaysToP2QRProgram(script_pub_key)) {
         if (!ParseP2QRScriptPushes(script_sig, pushes, nullptr, PushLimit(extended_limit))) return 0;
         return CountSignatures(pushes);
     }

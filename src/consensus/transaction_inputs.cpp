@@ -76,10 +76,7 @@ bool CheckTimeLock(const CScript& script, const SpendPoint& now, TxValidationSta
 bool SpendsP2QR(const CTxIn& input, const CCoinsViewCache& coins, bool zeip3_active)
 {
     const CScript& script = SpentCoinOf(input, coins).out.scriptPubKey;
-    uint256 program;
-    P2QRTimeLockDescriptor lock;
-    return ExtractP2QRProgram(script, program) || ExtractP2QRTimeLockProgram(script, program, lock) ||
-           IsP2SHCarriedP2QRSpend(script, input.scriptSig, zeip3_active);
+    return PaysToP2QRProgram(script) || IsP2SHCarriedP2QRSpend(script, input.scriptSig, zeip3_active);
 }
 
 // Each ordinary signature may hash the whole transaction again, those of P2QR share their hashes.

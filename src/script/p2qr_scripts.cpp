@@ -76,6 +76,12 @@ bool ExtractP2SHHash(const CScript& script, Blob160& hash)
     return true;
 }
 
+bool PaysToP2QRProgram(const CScript& script)
+{
+    const ScriptTemplateType type = MatchScriptTemplate(script);
+    return type == ScriptTemplateType::QUORVANE_P2QR || type == ScriptTemplateType::QUORVANE_P2QR_TIMELOCK;
+}
+
 bool HasP2QROutput(const std::vector<CTxOut>& outputs)
 {
     return std::any_of(outputs.begin(), outputs.end(), [](const CTxOut& output) {

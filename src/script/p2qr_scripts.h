@@ -45,5 +45,8 @@ bool ExtractP2QRProgram(const CScript& script, uint256& program);
 bool ExtractP2QRTimeLockProgram(const CScript& script, uint256& program, P2QRTimeLockDescriptor& descriptor);
 bool ExtractP2SHHash(const CScript& script, Blob160& hash);
 
+// Native and time-locked scripts do, P2SH-carried ones hide it.
+bool PaysToP2QRProgram(const CScript& script);
+
 // Whether a native P2QR output is among them; time-locked and P2SH-carried ones do not count.
 bool HasP2QROutput(const std::vector<CTxOut>& outputs);

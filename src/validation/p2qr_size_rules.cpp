@@ -27,13 +27,6 @@ bool IsNativeP2QROutput(const CTxOut& output)
     return ExtractP2QRProgram(output.scriptPubKey, program);
 }
 
-bool PaysToP2QRKeys(const CScript& script)
-{
-    uint256 program;
-    P2QRTimeLockDescriptor time_lock;
-    return ExtractP2QRProgram(script, program) || ExtractP2QRTimeLockProgram(script, program, time_lock);
-}
-
 // A signature and a key, or the spend of a policy.
 bool HasSpendForm(const std::vector<P2QRPush>& pushes, std::string& error)
 {
@@ -68,7 +61,7 @@ bool CheckRedeemScript(std::vector<P2QRPush>& pushes, const Blob160& script_hash
 bool CheckLongInputScript(const CTxIn& input, const CScript& spent_script, size_t max_pushes,
                           TxValidationState& state)
 {
-    const bool native = PaysToP2QRKeys(spent_script);
+    const bool native = PaysToP2QRProgram(spent_script);
     Blob160 script_hash;
     if (!native && !ExtractP2SHHash(spent_script, script_hash)) {
         return state.Invalid(NOT_STANDARD, "scriptsig-size");

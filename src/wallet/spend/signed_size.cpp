@@ -30,13 +30,6 @@ constexpr int64_t OUTPOINT_AND_SEQUENCE_SIZE = 32 + 4 + 4;
 
 int ToVirtualSize(int64_t weight) { return static_cast<int>(VirtualSizeFromWeight(weight, 0, 0)); }
 
-bool PaysToP2QR(const CScript& script)
-{
-    uint256 program;
-    P2QRTimeLockDescriptor lock;
-    return ExtractP2QRProgram(script, program) || ExtractP2QRTimeLockProgram(script, program, lock);
-}
-
 // Signatures that nobody kept short: those of others, and those that only watch-only wallets know of.
 bool CountsLongestSignatures(const CTxIn* txin, const CoinControlSettings* coin_control, bool can_grind_r)
 {
@@ -79,7 +72,7 @@ int MaxSignedInputVsize(const CTxOut& output, const SigningProvider* provider, b
                         const CoinControlSettings* coin_control)
 {
     Blob160 script_hash;
-    if (PaysToP2QR(output.scriptPubKey)) return NATIVE_P2QR_INPUT_SIZE;
+    if (PaysToP2QRProgram(output.scriptPubKey)) return NATIVE_P2QR_INPUT_SIZE;
     if (ExtractP2SHHash(output.scriptPubKey, script_hash)) return WRAPPED_P2QR_INPUT_SIZE;
     if (!provider) return -1;
     const auto descriptor = DescriptorFromScript(output.scriptPubKey, *provider);
