@@ -47,7 +47,8 @@ constexpr long MAX_BLOCKS_READ_AHEAD = 4;
 // Memory for each byte of a message. Those that need more are read when it is their turn, one at a time: a
 // peer could keep them waiting for as long as it likes.
 constexpr size_t MAX_MEMORY_AHEAD = 3;
-// The smallest transactions that can be valid need six.
+// The smallest transactions that can be valid need six. Witness items cannot: a block needs a commitment to
+// them, and outputs that hold one are forbidden.
 constexpr size_t MAX_MEMORY_OF_BLOCKS = 8;
 
 // Empty transactions and witness items take up to 24 times their bytes. Null when there are too many.

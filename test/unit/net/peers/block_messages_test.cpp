@@ -147,6 +147,20 @@ TEST_F(BlockMessagesTest, LargeBlocksWaitForTheirTurn)
     // The last one is still being read when the connection ends.
 }
 
+// Of all valid ones, it needs the most memory for each byte of its message.
+TEST_F(PeerManagerWithCoinsTest, ABlockOfTheSmallestTransactionsIsTaken)
+{
+    std::vector<TransactionRef> payments{MakeTransactionRef(chain.Spend(*coins[0], 0))};
+    while (payments.size() < 1'000) {
+        payments.push_back(MakeTransactionRef(chain.Spend(*payments.back(), 0)));
+    }
+    const std::shared_ptr<const CBlock> block = chain.MakeBlock(*chain.Tip(), payments);
+    SetMockTime(block->GetBlockTime());
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *block));
+    EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
+}
+
 // A peer can keep them waiting, and they take many times the memory of their messages.
 TEST_F(BlockMessagesTest, BlocksOfWorthlessTransactionsAreNotReadAhead)
 {
