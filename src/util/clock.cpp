@@ -40,6 +40,11 @@ int64_t GetMockableTimeSeconds()
     return duration_cast<std::chrono::seconds>(GetMockableTime().time_since_epoch()).count();
 }
 
+std::chrono::microseconds MicrosecondsNow()
+{
+    return duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+}
+
 void SetMockTime(std::chrono::seconds mock_time_in)
 {
     FATAL_CHECK(mock_time_in >= 0s);

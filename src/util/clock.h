@@ -16,6 +16,8 @@ inline constexpr std::chrono::seconds MAX_MOCK_TIME{9'223'372'036};
 // The mock time when one is set, else the system clock.
 std::chrono::system_clock::time_point GetMockableTime();
 int64_t GetMockableTimeSeconds();
+// The same, since 1970.
+std::chrono::microseconds MicrosecondsNow();
 
 // Zero ends the pretence. A negative time ends the process.
 void SetMockTime(std::chrono::seconds mock_time_in);

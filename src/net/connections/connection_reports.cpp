@@ -130,8 +130,7 @@ std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max
     // The port of an outbound connection is new each time.
     hasher.WriteWord(requestor.IsInbound() ? requestor.m_addr_bind.GetPort() : 0);
 
-    const auto now =
-        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+    const std::chrono::microseconds now = MicrosecondsNow();
     CachedAddrResponse& response = m_addr_response_caches[hasher.Finalize()];
     if (response.m_expiry < now) {
         response.m_addresses = GetAddresses(max_addresses, max_percent, std::nullopt);

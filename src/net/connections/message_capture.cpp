@@ -24,8 +24,7 @@ void WriteMessage(const std::filesystem::path& parent, const CAddress& peer, std
                   std::span<const unsigned char> payload, bool incoming)
 {
     try {
-        const auto now =
-            std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+        const std::chrono::microseconds now = MicrosecondsNow();
         std::string peer_name{peer.ToAddrPortString()};
         std::ranges::replace(peer_name, ':', '_');
         const auto directory = parent / peer_name;

@@ -33,8 +33,6 @@ constexpr std::chrono::minutes RECENT_TRY{10};
 
 constexpr std::array PEER_NETWORKS{NET_IPV4, NET_IPV6, NET_ONION, NET_I2P, NET_CJDNS};
 
-microseconds Now() { return std::chrono::duration_cast<microseconds>(GetMockableTime().time_since_epoch()); }
-
 std::set<Network> ReachablePeerNetworks()
 {
     std::set<Network> networks;
@@ -63,7 +61,7 @@ struct CConnman::OutboundPlan {
 // What the thread remembers between its rounds.
 struct CConnman::OutboundState {
     FastRandomGenerator random;
-    microseconds start{Now()};
+    microseconds start{MicrosecondsNow()};
     microseconds next_feeler{start + random.RandExponentialDuration(FEELER_INTERVAL)};
     microseconds next_extra_block_relay{start + random.RandExponentialDuration(EXTRA_BLOCK_RELAY_INTERVAL)};
     microseconds next_extra_network_peer{start + random.RandExponentialDuration(EXTRA_NETWORK_PEER_INTERVAL)};
@@ -98,8 +96,8 @@ void CConnman::ThreadOpenConnections(const std::vector<std::string>& connect,
 
         const OutboundCensus census{TakeOutboundCensus()};
         state.ask_seed_node = !state.seed_nodes.empty() && census.full_relay < SEED_NODE_THRESHOLD &&
-                              Now() > state.last_seed_node + SEED_NODE_INTERVAL;
-        if (state.ask_seed_node) state.last_seed_node = Now();
+                              MicrosecondsNow() > state.last_seed_node + SEED_NODE_INTERVAL;
+        if (state.ask_seed_node) state.last_seed_node = MicrosecondsNow();
 
         const std::optional<OutboundPlan> plan{ChooseConnectionType(state, census)};
         if (!plan) continue;
@@ -168,7 +166,7 @@ void CConnman::AddFixedSeedsIfNeeded(OutboundState& state)
     const auto nobody_else_tells = [this] {
         return !m_ask_dns_seeds && !m_has_seed_nodes && m_added_nodes.IsEmpty();
     };
-    if (Now() > state.start + FIXED_SEEDS_WAIT) {
+    if (MicrosecondsNow() > state.start + FIXED_SEEDS_WAIT) {
         LOG_INFO(
             "Adding fixed seeds as 60 seconds have passed and addrman is empty for at least one reachable "
             "network\n");
@@ -254,7 +252,7 @@ CConnman::OutboundCensus CConnman::TakeOutboundCensus() const
 std::optional<CConnman::OutboundPlan> CConnman::ChooseConnectionType(OutboundState& state,
                                                                      const OutboundCensus& census)
 {
-    const microseconds now{Now()};
+    const microseconds now{MicrosecondsNow()};
     const auto is_due = [&](microseconds& next, microseconds interval) {
         if (now <= next) return false;
         next = now + state.random.RandExponentialDuration(interval);

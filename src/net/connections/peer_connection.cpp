@@ -111,8 +111,7 @@ void CNode::PongReceived(std::chrono::microseconds ping_time)
 bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& complete)
 {
     complete = false;
-    const auto now =
-        std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
+    const std::chrono::microseconds now = MicrosecondsNow();
     const UniqueLock lock{m_recv_mutex};
     m_last_recv = std::chrono::duration_cast<std::chrono::seconds>(now);
     m_recv_bytes += bytes.size();

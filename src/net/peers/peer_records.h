@@ -27,12 +27,6 @@ inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
 
 class HeadersSyncState;
 
-// Since 1970, as the records keep it.
-inline std::chrono::microseconds MicrosecondsNow()
-{
-    return std::chrono::duration_cast<std::chrono::microseconds>(GetMockableTime().time_since_epoch());
-}
-
 // Transactions on their way to a peer. Only for peers that may want them.
 struct TxRelayState {
     mutable RecursiveMutex m_filter_lock; // guards the two below

@@ -8,18 +8,12 @@
 
 using std::chrono::microseconds;
 
-namespace {
-
-microseconds Now() { return std::chrono::duration_cast<microseconds>(GetMockableTime().time_since_epoch()); }
-
-} // namespace
-
 BlockRequest& BlockRequests::Add(NodeId peer_id, const CBlockIndex& block)
 {
     const uint256 hash = block.GetBlockHash();
     if (BlockRequest* earlier = Find(hash, peer_id)) return *earlier;
     Waiting& waiting = m_by_peer[peer_id];
-    if (waiting.requests.empty()) waiting.first_since = Now();
+    if (waiting.requests.empty()) waiting.first_since = MicrosecondsNow();
     BlockRequest& request = waiting.requests.emplace_back(&block, nullptr);
     m_by_block.emplace(hash, std::pair{peer_id, std::prev(waiting.requests.end())});
     return request;
@@ -45,7 +39,9 @@ void BlockRequests::RemoveFromPeer(NodeId peer_id, RequestIterator request)
     const auto peer = m_by_peer.find(peer_id);
     Waiting& waiting = peer->second;
     // The next one has been waiting for its turn until now.
-    if (request == waiting.requests.begin()) waiting.first_since = std::max(waiting.first_since, Now());
+    if (request == waiting.requests.begin()) {
+        waiting.first_since = std::max(waiting.first_since, MicrosecondsNow());
+    }
     waiting.stalling_since = microseconds{0};
     waiting.requests.erase(request);
     if (waiting.requests.empty()) m_by_peer.erase(peer);

@@ -302,7 +302,7 @@ void TxDownloadManagerImpl::StoreOrphan(const TransactionRef& tx, std::span<cons
                                         NodeId peer)
 {
     const uint256& wtxid = tx->GetWitnessHash();
-    const auto now = std::chrono::duration_cast<microseconds>(GetMockableTime().time_since_epoch());
+    const microseconds now = MicrosecondsNow();
     std::vector<NodeId> candidates{peer};
     m_txrequest.ListCandidatePeers(tx->GetHash(), candidates);
     if (tx->HasWitness()) m_txrequest.ListCandidatePeers(wtxid, candidates);
