@@ -81,10 +81,7 @@ PeerManagerImpl::AcceptCompactBlockHeader(CNode& node, Peer& peer, const CBlockH
     BlockValidationState state;
     if (!m_chainman.ProcessNewBlockHeaders({&header, 1}, /*min_pow_checked=*/true, state, &announced.index)) {
         if (state.IsInvalid()) {
-            if (state.GetResult() == BlockValidationResult::BLOCK_CACHED_INVALID ||
-                state.GetResult() == BlockValidationResult::BLOCK_INVALID_PREV) {
-                NoteRefusedHeaders(peer.m_id, {&header, 1});
-            }
+            NoteRefusedHeaders(peer.m_id, {&header, 1}, state);
             MaybePunishNodeForBlock(peer.m_id, state, /*via_compact_block=*/true,
                                     "invalid header via cmpctblock");
         }

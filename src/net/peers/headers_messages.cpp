@@ -70,10 +70,7 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
     const CBlockIndex* last = nullptr;
     if (!m_chainman.ProcessNewBlockHeaders(headers, /*min_pow_checked=*/true, state, &last) &&
         state.IsInvalid()) {
-        if (state.GetResult() == BlockValidationResult::BLOCK_CACHED_INVALID ||
-            state.GetResult() == BlockValidationResult::BLOCK_INVALID_PREV) {
-            NoteRefusedHeaders(node.m_id, headers);
-        }
+        NoteRefusedHeaders(node.m_id, headers, state);
         MaybePunishNodeForBlock(node.m_id, state, via_compact_block, "invalid header received");
         return;
     }
@@ -222,8 +219,13 @@ void PeerManagerImpl::HandleUnconnectingHeaders(CNode& node, Peer& peer,
     NoteBlockAnnounced(node.m_id, headers.back().GetHash());
 }
 
-void PeerManagerImpl::NoteRefusedHeaders(NodeId peer_id, std::span<const CBlockHeader> headers)
+void PeerManagerImpl::NoteRefusedHeaders(NodeId peer_id, std::span<const CBlockHeader> headers,
+                                         const BlockValidationState& state)
 {
+    if (state.GetResult() != BlockValidationResult::BLOCK_CACHED_INVALID &&
+        state.GetResult() != BlockValidationResult::BLOCK_INVALID_PREV) {
+        return;
+    }
     const UniqueLock lock{cs_main};
     const CBlockIndex* last_known = m_chainman.m_tree.Find(headers.front().hashPrevBlock);
     for (const CBlockHeader& header : headers) {
