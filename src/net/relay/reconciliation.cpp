@@ -7,13 +7,13 @@
 
 #include <algorithm>
 
-TxReconciliationState CombineReconciliationSalts(bool we_initiate, uint64_t salt, uint64_t other_salt)
+TxReconciliationState CombineReconciliationSalts(uint64_t salt, uint64_t other_salt)
 {
     static const HashingWriter SALT_HASHER{MakeTaggedHasher("Tx Relay Salting")};
     HashingWriter hasher{SALT_HASHER};
     hasher << std::min(salt, other_salt) << std::max(salt, other_salt);
     const uint256 digest = hasher.Sha256();
-    return {we_initiate, ReadLittleEndian64(digest.data()), ReadLittleEndian64(digest.data() + 8)};
+    return {ReadLittleEndian64(digest.data()), ReadLittleEndian64(digest.data() + 8)};
 }
 
 uint64_t TxReconciliationTracker::PreRegisterPeer(NodeId peer)
@@ -36,7 +36,7 @@ RegisterResult TxReconciliationTracker::RegisterPeer(NodeId peer, bool is_inboun
     if (std::min(m_recon_version, peer_version) < 1) return RegisterResult::PROTOCOL_VIOLATION;
 
     LOG_DEBUG(LogCategory::TXRECONCILIATION, "Register peer=%d (inbound=%i)\n", peer, is_inbound);
-    it->second = CombineReconciliationSalts(!is_inbound, *local_salt, remote_salt);
+    it->second = CombineReconciliationSalts(*local_salt, remote_salt);
     return RegisterResult::SUCCESS;
 }
 

@@ -14,15 +14,14 @@ enum class RegisterResult {
     PROTOCOL_VIOLATION,
 };
 
+// The salt that both sides share.
 struct TxReconciliationState {
-    bool m_we_initiate;
-    // The salt that both sides share.
     uint64_t m_k0;
     uint64_t m_k1;
 };
 
 // It does not matter which salt is whose.
-TxReconciliationState CombineReconciliationSalts(bool we_initiate, uint64_t salt, uint64_t other_salt);
+TxReconciliationState CombineReconciliationSalts(uint64_t salt, uint64_t other_salt);
 
 // Negotiates with peers that transactions will be announced by set reconciliation (BIP330). Any thread may
 // use it.

@@ -7,8 +7,7 @@
 TEST(ReconciliationTest, BothSidesComputeTheSameSalt)
 {
     for (const auto& [salt, other_salt] : {std::pair{1, 2}, std::pair{2, 1}}) {
-        const TxReconciliationState state{CombineReconciliationSalts(true, salt, other_salt)};
-        EXPECT_TRUE(state.m_we_initiate);
+        const TxReconciliationState state{CombineReconciliationSalts(salt, other_salt)};
         EXPECT_EQ(state.m_k0, 0x5a63d27439e052a4);
         EXPECT_EQ(state.m_k1, 0xc8daf59f8d6921b9);
     }
