@@ -412,6 +412,7 @@ SelectionOutcome KnapsackSolver(GroupRefs groups, CAmount target, CAmount change
     bool weight_exceeded = false;
     for (const CoinGroup* group : groups) {
         const CAmount amount = group->GetSelectionAmount();
+        if (amount <= 0) continue; // costs more than it brings
         if (group->m_weight > max_weight) {
             weight_exceeded = true;
         } else if (amount == target) {

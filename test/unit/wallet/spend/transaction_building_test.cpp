@@ -128,6 +128,9 @@ TEST_F(TransactionBuildingTest, CoinsNotWorthTheirFeeHinderNoPayment)
     for (int i = 0; i < 100; ++i) AddCoin(10'000, script);
     AddCoin(COIN / 100);
     EXPECT_TRUE(Send({To(payee, COIN / 200)}));
+    AddCoin(COIN / 100);
+    // Two coins less 38,100 for their fee and the rest: too little is left for change.
+    EXPECT_TRUE(Send({To(payee, 2 * COIN / 100 - 38'100 - 30'000)}));
 }
 
 TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
