@@ -46,6 +46,7 @@ void CuckooCache::MarkKept(uint32_t slot)
 
 bool CuckooCache::Lookup(const uint256& element, bool erase) const
 {
+    if (m_is_empty) return false; // without a look at eight places all over the memory
     for (const uint32_t slot : PositionsOf(element)) {
         if (m_table[slot] != element) continue;
         if (erase) MarkErasable(slot);
@@ -56,6 +57,7 @@ bool CuckooCache::Lookup(const uint256& element, bool erase) const
 
 void CuckooCache::Insert(const uint256& element)
 {
+    m_is_empty = false;
     AgeEpochs();
     auto positions = PositionsOf(element);
     for (const uint32_t slot : positions) {

@@ -40,4 +40,5 @@ private:
     uint32_t m_epoch_countdown{0};
     uint32_t m_epoch_size{0};
     uint8_t m_depth_limit{0};
+    bool m_is_empty{true}; // nothing was ever inserted
 };
