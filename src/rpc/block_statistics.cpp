@@ -407,7 +407,7 @@ RPCHelpMan getblockstats()
              RPCArgSettings{.oneline_description = "stats"}},
         },
         RPCResult{Result::OBJ, "", "", DescribeBlockStatistics()},
-        RPCExampleText{FormatCliExample("getblockstats", hash + " '" + selected + "'") +
+        RPCExampleText{FormatCliExample("getblockstats", "'" + hash + "' '" + selected + "'") +
                        FormatCliExample("getblockstats", "1000 '" + selected + "'") +
                        FormatRpcCurlExample("getblockstats", hash + ", " + selected) +
                        FormatRpcCurlExample("getblockstats", "1000, " + selected)},

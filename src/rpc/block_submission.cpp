@@ -156,7 +156,8 @@ RPCHelpMan submitauxblock()
             {"auxpow", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, "Serialised auxpow found"},
         },
         RPCResult{Type::BOOL, "", "whether the submitted block was correct"},
-        BothExamples("submitauxblock", "\"hash\", \"serialised auxpow\""),
+        RPCExampleText{FormatCliExample("submitauxblock", "\"hash\" \"serialised auxpow\"") +
+                       FormatRpcCurlExample("submitauxblock", "\"hash\", \"serialised auxpow\"")},
         [](const RPCCall& call) -> UniValue {
             return RequireMergedMiner(EnsureAnyNodeContext(call.request.context))
                 .submitAuxBlock(call.ArgOrDefault<std::string>("hash"),
