@@ -239,7 +239,11 @@ const CBlockIndex& ReadDumpTarget(const std::string& type, const UniValue& rollb
         target = &ParseHashOrHeight(rollback, chainman);
     } else if (type == "rollback") {
         const std::vector<int32_t> snapshot_heights = chainman.GetParams().GetAvailableSnapshotHeights();
-        NONFATAL_CHECK(!snapshot_heights.empty());
+        if (snapshot_heights.empty()) {
+            throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                     "This network has no snapshot height yet. Name a block with the option "
+                                     "\"rollback\".");
+        }
         target =
             &ParseHashOrHeight(*std::max_element(snapshot_heights.begin(), snapshot_heights.end()), chainman);
     } else if (type != "latest") {
