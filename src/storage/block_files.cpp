@@ -27,6 +27,8 @@ constexpr uint32_t MAX_BLOCK_FILE_BYTES = 128 << 20;
 constexpr uint32_t FAST_PRUNE_BLOCK_FILE_BYTES = 64 << 10;
 constexpr size_t XOR_KEY_BYTES = 8;
 constexpr size_t READ_BUFFER_BYTES = 128 << 10;
+// A smaller block is written before a thread has started.
+constexpr uint32_t MIN_BYTES_FOR_THREAD = 64 << 10;
 
 const char* BlockfileTypeName(BlockfileType type)
 {
@@ -121,6 +123,7 @@ std::vector<unsigned char> BlockManager::LoadXorKey(const BlockManagerOptions& o
 
 AutoFile BlockManager::OpenBlockFile(const FlatFilePos& position) const
 {
+    m_writes.Await();
     return AutoFile{m_block_files.Open(position, /*read_only=*/true), m_xor_key};
 }
 
@@ -134,19 +137,47 @@ AutoFile BlockManager::OpenUndoFile(const FlatFilePos& position) const
 FlatFilePos BlockManager::WriteBlock(const CBlock& block, int height)
 {
     const uint32_t size = ComputeSerializedSize(block, WITH_WITNESS);
-    FlatFilePos position = FindNextBlockPos(size + RECORD_HEADER_BYTES, height, block.GetBlockTime());
-    if (position.IsNull()) {
-        LOG_ERROR("FindNextBlockPos failed");
-        return {};
-    }
-    if (!m_block_writer.Write(position, m_options.chain_params.messageStart, size,
-                              WithParams(WITH_WITNESS, block))) {
-        m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Failed to write block.")));
-        return {};
-    }
-    position.nPos += RECORD_HEADER_BYTES;
+    const FlatFilePos position = FindNextBlockPos(size + RECORD_HEADER_BYTES, height, block.GetBlockTime());
+    if (position.IsNull() || !WriteRecord(block, size, position)) return {};
     m_header_cache.Insert(block);
-    return position;
+    return {position.nFile, position.nPos + RECORD_HEADER_BYTES};
+}
+
+FlatFilePos BlockManager::StartWritingBlock(std::shared_ptr<const CBlock> block, int height)
+{
+    const uint32_t size = ComputeSerializedSize(*block, WITH_WITNESS);
+    if (size < MIN_BYTES_FOR_THREAD) return WriteBlock(*block, height);
+    const FlatFilePos position = FindNextBlockPos(size + RECORD_HEADER_BYTES, height, block->GetBlockTime());
+    if (position.IsNull()) return {};
+    m_header_cache.Insert(*block);
+
+    InBackground(m_writes, [this, block = std::move(block), size, position] {
+        if (!WriteRecord(*block, size, position)) m_sync_failed = true;
+    });
+    return {position.nFile, position.nPos + RECORD_HEADER_BYTES};
+}
+
+bool BlockManager::WriteRecord(const CBlock& block, uint32_t size, const FlatFilePos& position)
+{
+    if (m_block_writer.Write(position, m_options.chain_params.messageStart, size,
+                             WithParams(WITH_WITNESS, block))) {
+        return true;
+    }
+    m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Failed to write block.")));
+    return false;
+}
+
+void BlockManager::InBackground(BackgroundTasks& tasks, std::function<void()> work)
+{
+    tasks.Add([this, work = std::move(work)] {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            m_sync_failed = true;
+            m_options.notifications.fatalErrorRaised(
+                tinyformat::formatBilingual(Tr("System error while saving block to disk: %s"), error.what()));
+        }
+    });
 }
 
 bool BlockManager::WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& state, CBlockIndex& entry)
@@ -417,14 +448,22 @@ bool BlockManager::IsUndoFileComplete(const BlockfileCursor& cursor)
 
 void BlockManager::LeaveBlockFile(int last_file, int next_file, int height, bool finalize_undo)
 {
+    const CBlockFileInfo& info = m_blockfile_info[last_file];
     LOG_DEBUG(LogCategory::BLOCKSTORAGE, "Leaving block file %i: %s (onto %i) (height %i)\n", last_file,
-              m_blockfile_info[last_file].ToString(), next_file, height);
-    if (FlushBlockFile(last_file, /*finalize=*/true, finalize_undo)) return;
-    LOG_AT_LEVEL(
-        LogCategory::BLOCKSTORAGE, LogLevel::Warning,
-        "Failed to flush previous block file %05i (finalize=1, finalize_undo=%i) before opening new block "
-        "file %05i\n",
-        last_file, finalize_undo, next_file);
+              info.ToString(), next_file, height);
+    const auto warn = [=] {
+        LOG_AT_LEVEL(
+            LogCategory::BLOCKSTORAGE, LogLevel::Warning,
+            "Failed to flush previous block file %05i (finalize=1, finalize_undo=%i) before opening new "
+            "block file %05i\n",
+            last_file, finalize_undo, next_file);
+    };
+    InBackground(m_syncs, [=, this, end = FlatFilePos{last_file, info.nBlockBytes}] {
+        m_writes.Await();
+        if (!FlushBlockFile(end, /*finalize=*/true)) warn();
+    });
+    // Undo data may still come, and must not be cut off later on.
+    if (finalize_undo && !FlushUndoFile(last_file, /*finalize=*/true)) warn();
 }
 
 bool BlockManager::FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position,
@@ -478,21 +517,13 @@ uint64_t BlockManager::TotalBlockFileBytes() const
 
 // ---- Flushing ----
 
-bool BlockManager::FlushBlockFile(int file, bool finalize, bool finalize_undo)
+bool BlockManager::FlushBlockFile(const FlatFilePos& end, bool finalize)
 {
-    const UniqueLock lock{cs_LastBlockFile};
-    if (m_blockfile_info.empty()) return true;
-    FATAL_CHECK(int(m_blockfile_info.size()) > file);
-
-    bool success = m_block_files.Flush({file, m_blockfile_info[file].nBlockBytes}, finalize);
-    if (!success) {
-        m_sync_failed = true;
-        m_options.notifications.flushFailed(TranslatedLiteralToBilingual(
-            Tr("Flushing block file to disk failed. This is likely the result of an I/O error.")));
-    }
-    // The undo data of a file that blocks have left may still be coming.
-    if (!finalize || finalize_undo) success = FlushUndoFile(file, finalize_undo) && success;
-    return success;
+    if (m_block_files.Flush(end, finalize)) return true;
+    m_sync_failed = true;
+    m_options.notifications.flushFailed(TranslatedLiteralToBilingual(
+        Tr("Flushing block file to disk failed. This is likely the result of an I/O error.")));
+    return false;
 }
 
 bool BlockManager::FlushUndoFile(int file, bool finalize)
@@ -508,9 +539,12 @@ bool BlockManager::FlushUndoFile(int file, bool finalize)
 bool BlockManager::FlushChangedFiles()
 {
     const UniqueLock lock{cs_LastBlockFile};
+    m_writes.Await();
+    m_syncs.Await();
     for (const int file : m_unsynced_files) {
         if (m_sync_failed) break;
-        FlushBlockFile(file, /*finalize=*/false, /*finalize_undo=*/false);
+        FlushBlockFile({file, m_blockfile_info[file].nBlockBytes}, /*finalize=*/false);
+        FlushUndoFile(file, /*finalize=*/false);
     }
     if (!m_sync_failed) m_unsynced_files.clear();
     return !m_sync_failed;

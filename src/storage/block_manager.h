@@ -14,6 +14,7 @@
 #include "storage/flat_files.h"
 #include "storage/header_cache.h"
 #include "storage/record_writer.h"
+#include "system/background_tasks.h"
 #include "util/locks.h"
 #include "util/uint256.h"
 
@@ -22,6 +23,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <map>
 #include <memory>
@@ -109,6 +111,9 @@ public:
 
     // Stores a block; null when that failed, which a lack of space or an unusable file has reported as fatal.
     FlatFilePos WriteBlock(const CBlock& block, int height);
+    // The same, but a large block is written on another thread: readers wait for it. When that fails, which
+    // is reported as fatal, the index never gets to the disk again.
+    FlatFilePos StartWritingBlock(std::shared_ptr<const CBlock> block, int height);
     // Stores what disconnecting the block needs, once. With cs_main held.
     bool WriteBlockUndo(const CBlockUndo& undo, BlockValidationState& state, CBlockIndex& entry);
 
@@ -183,15 +188,19 @@ private:
     RecordWriter m_block_writer{m_block_files, m_xor_key};
     RecordWriter m_undo_writer{m_undo_files, m_xor_key};
     mutable HeaderCache m_header_cache;
+    std::atomic<bool> m_sync_failed{false}; // something that was written is not on the disk
 
     // Guarded by cs_LastBlockFile.
     std::vector<CBlockFileInfo> m_blockfile_info;
     std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors{BlockfileCursor{}, std::nullopt};
     std::set<int> m_dirty_fileinfo;
     std::set<int> m_unsynced_files; // those that were written to since they were last brought to the disk
-    bool m_sync_failed{false};
 
     const std::unique_ptr<CBlockIndexDB> m_block_tree_db;
+
+    // Work on block files, without cs_LastBlockFile. It ends before all else goes.
+    BackgroundTasks m_writes;
+    BackgroundTasks m_syncs;
 
     bool LoadBlockIndex(const std::optional<uint256>& snapshot_hash);
     const AssumeutxoEntry* FindSnapshot(const uint256& hash) const;
@@ -217,10 +226,12 @@ private:
     void MarkFileChanged(int file);
     uint32_t MaxBlockFileSize(uint32_t add_size) const;
     FlatFilePos FindNextBlockPos(uint32_t add_size, int height, uint64_t time);
+    bool WriteRecord(const CBlock& block, uint32_t size, const FlatFilePos& position);
+    void InBackground(BackgroundTasks& tasks, std::function<void()> work);
     bool FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position, uint32_t add_size);
     bool IsUndoFileComplete(const BlockfileCursor& cursor);
     void LeaveBlockFile(int last, int next, int height, bool finalize_undo);
-    bool FlushBlockFile(int file, bool finalize, bool finalize_undo);
+    bool FlushBlockFile(const FlatFilePos& end, bool finalize);
     bool FlushUndoFile(int file, bool finalize);
 
     bool IsPrunable(int file, const PruneRequest& request) const;

@@ -126,31 +126,31 @@ bool ChainstateManager::AcceptBlock(const std::shared_ptr<const CBlock>& block, 
         m_options.signals->NewPoWValidBlock(entry, block);
     }
     if (new_block) *new_block = true;
-    if (!StoreBlock(*block, state, entry, position)) return false;
+    if (!StoreBlock(block, state, entry, position)) return false;
 
     GetActiveChainstate().FlushStateToDisk(state, FlushMode::None);
     CheckBlockIndex();
     return true;
 }
 
-bool ChainstateManager::StoreBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
-                                   const FlatFilePos* position)
+bool ChainstateManager::StoreBlock(const std::shared_ptr<const CBlock>& block, BlockValidationState& state,
+                                   CBlockIndex* entry, const FlatFilePos* position)
 {
     try {
         FlatFilePos stored_at;
         if (position) {
             stored_at = *position;
-            m_blockman.UpdateBlockFileInfo(block, entry->nHeight, stored_at);
+            m_blockman.UpdateBlockFileInfo(*block, entry->nHeight, stored_at);
         } else if (!m_blockman.m_blockfiles_indexed) {
             // Until all files are read, nobody knows where their blocks end: this one would overwrite some.
             return state.Error("The block files are being indexed");
         } else {
-            stored_at = m_blockman.WriteBlock(block, entry->nHeight);
+            stored_at = m_blockman.StartWritingBlock(block, entry->nHeight);
             if (stored_at.IsNull()) {
                 return state.Error("AcceptBlock: Failed to find position to write new block to disk");
             }
         }
-        ReceivedBlockTransactions(block, entry, stored_at);
+        ReceivedBlockTransactions(*block, entry, stored_at);
     } catch (const std::runtime_error& error) {
         return ReportFatalError(
             GetNotifications(), state,

@@ -186,8 +186,8 @@ private:
     static bool IsUsable(const Chainstate* chainstate) { return chainstate && !chainstate->m_disabled; }
     bool CheckNewHeader(const CBlockHeader& header, const uint256& hash, BlockValidationState& state);
     bool IsUnsolicitedBlockWanted(const CBlockIndex& entry) const;
-    bool StoreBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
-                    const FlatFilePos* position);
+    bool StoreBlock(const std::shared_ptr<const CBlock>& block, BlockValidationState& state,
+                    CBlockIndex* entry, const FlatFilePos* position);
     SnapshotCheckOutcome CompareCoinsWithSnapshot(int base_height);
     void DiscardInvalidSnapshot(int snapshot_tip_height, int base_height);
     bool ShouldCheckBlockIndex() const;

@@ -17,6 +17,15 @@ namespace {
 class BlockFilesTest : public BlockStorageTest
 {
 protected:
+    // One that is written on another thread.
+    std::shared_ptr<const CBlock> MakeLargeBlock()
+    {
+        CBlock block = MakeBlock(params->genesis.GetHash(), 1);
+        CMutableTransaction large;
+        large.vin.emplace_back(COutPoint{}, CScript(100'000, OP_1));
+        block.vtx.push_back(MakeTransactionRef(std::move(large)));
+        return std::make_shared<const CBlock>(std::move(block));
+    }
     CBlock MakeMergedMinedBlock()
     {
         CBlock block = MakeBlock(params->genesis.GetHash(), 1);
@@ -128,6 +137,28 @@ TEST_F(BlockFilesTest, AFullDiskIsFatalAndNothingCountsAsStored)
     EXPECT_FALSE(manager->WriteBlock(params->genesis, 0).IsNull());
 }
 
+TEST_F(BlockFilesTest, ReadersWaitForLargeBlocksThatAreBeingWritten)
+{
+    const auto block = MakeLargeBlock();
+    for (int i = 0; i < 4; ++i) {
+        std::vector<unsigned char> raw;
+        ASSERT_TRUE(manager->ReadRawBlock(raw, manager->StartWritingBlock(block, 1)));
+        EXPECT_EQ(raw.size(), ComputeSerializedSize(*block, WITH_WITNESS));
+    }
+}
+
+TEST_F(BlockFilesTest, TheIndexNeverSpeaksOfALargeBlockThatWasNotWritten)
+{
+    Store(params->genesis);
+    {
+        const FullDisk full_disk{1'000};
+        EXPECT_FALSE(manager->StartWritingBlock(MakeLargeBlock(), 1).IsNull());
+        EXPECT_FALSE(manager->WriteDirtyBlockIndex());
+    }
+    EXPECT_THAT(fatal_errors, ElementsAre("Failed to write block."));
+    EXPECT_FALSE(manager->WriteDirtyBlockIndex());
+}
+
 TEST_F(BlockFilesTest, TheIndexOnlySpeaksOfWhatIsOnTheDisk)
 {
     node::BlockManagerOptions options = Options();
@@ -195,6 +226,7 @@ TEST_F(BlockFilesTest, FullFilesAreLeftAndCutToTheirContents)
         ASSERT_EQ(manager->WriteBlock(params->genesis, 0), (FlatFilePos{0, i * record + 8}));
     }
     EXPECT_EQ(manager->WriteBlock(params->genesis, 0), (FlatFilePos{1, 8}));
+    EXPECT_TRUE(manager->FlushChangedFiles());
     EXPECT_EQ(std::filesystem::file_size(BlockFile("blk00000.dat")), fitting * record);
     EXPECT_EQ(std::filesystem::file_size(BlockFile("blk00001.dat")), 16'384);
     EXPECT_EQ(manager->GetBlockFileInfo(0).nBlockCount, fitting);
