@@ -64,16 +64,21 @@ bool ContextualCheckBlock(const CBlock& block, BlockValidationState& state, cons
 bool ChainstateManager::ProcessNewBlock(const std::shared_ptr<const CBlock>& block, bool force_processing,
                                         bool min_pow_checked, bool* new_block)
 {
-    if (new_block) *new_block = false;
+    bool is_new = false;
     {
         BlockValidationState state;
+        CBlockIndex* entry = nullptr;
         const UniqueLock lock{cs_main};
-        if (!CheckBlock(*block, state, GetConsensus()) ||
-            !AcceptBlock(block, state, nullptr, force_processing, nullptr, new_block, min_pow_checked)) {
+        const bool is_accepted =
+            CheckBlock(*block, state, GetConsensus()) &&
+            AcceptBlock(block, state, &entry, force_processing, nullptr, &is_new, min_pow_checked);
+        if (new_block) *new_block = is_new;
+        if (!is_accepted) {
             if (m_options.signals) m_options.signals->BlockChecked(*block, state);
             LOG_ERROR("%s: AcceptBlock FAILED (%s)\n", __func__, state.ToString());
             return false;
         }
+        if (is_new && entry->pprev != ActiveTip()) m_early_blocks.Add(*entry, block);
     }
     AnnounceHeaderTip();
 

@@ -39,7 +39,7 @@ std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman
 std::shared_ptr<const CBlock> BlockSource::Get(const CBlockIndex& entry)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    std::shared_ptr<const CBlock> known;
+    std::shared_ptr<const CBlock> known = m_chainman.m_early_blocks.Take(entry);
     if (m_at_hand && m_at_hand->GetHash() == entry.GetBlockHash()) known = m_at_hand;
     while (!m_ahead.empty() && m_ahead.front().entry->nHeight <= entry.nHeight) {
         if (m_ahead.front().entry == &entry) known = m_ahead.front().block.get();
@@ -63,7 +63,7 @@ void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
     const int last = std::min(entry.nHeight + MAX_READ_AHEAD, target.nHeight);
     for (int height = first; height <= last; ++height) {
         const CBlockIndex* next = target.GetAncestor(height);
-        if (next->nTx < MIN_TRANSACTIONS_FOR_THREAD) continue;
+        if (next->nTx < MIN_TRANSACTIONS_FOR_THREAD || m_chainman.m_early_blocks.Contains(*next)) continue;
         // We hold cs_main, also while we wait for the block: the other thread must do without it.
         m_ahead.push_back({next, std::async([&chainman = m_chainman, position = next->DataFilePos()] {
                                return ReadCheckedBlock(chainman, position);

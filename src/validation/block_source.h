@@ -28,7 +28,7 @@ class BlockSource
 {
 public:
     // The block at hand was just received; it may be null.
-    BlockSource(const ChainstateManager& chainman, std::shared_ptr<const CBlock> at_hand)
+    BlockSource(ChainstateManager& chainman, std::shared_ptr<const CBlock> at_hand)
         : m_chainman{chainman}, m_at_hand{std::move(at_hand)}
     {
     }
@@ -44,7 +44,7 @@ private:
         std::future<std::shared_ptr<const CBlock>> block;
     };
 
-    const ChainstateManager& m_chainman;
+    ChainstateManager& m_chainman;
     const std::shared_ptr<const CBlock> m_at_hand;
     std::deque<BlockAhead> m_ahead; // of one branch, the lowest first
 };

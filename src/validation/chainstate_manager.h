@@ -12,6 +12,7 @@
 #include "validation/chainstate.h"
 #include "validation/chainstate_options.h"
 #include "validation/check_queue.h"
+#include "validation/early_blocks.h"
 #include "validation/input_script_checks.h"
 
 #include <array>
@@ -168,6 +169,7 @@ public:
     size_t m_total_coinstip_cache{0};
     size_t m_total_coinsdb_cache{0};
     BlockTimings m_timings{};
+    EarlyBlocks m_early_blocks;
 
 private:
     friend class Chainstate;

@@ -1,0 +1,42 @@
+#include "validation/early_blocks.h"
+
+#include <iterator>
+#include <utility>
+
+namespace {
+
+// Four or five full blocks.
+constexpr size_t MAX_MEMORY = 150'000'000;
+
+size_t MemoryUsage(const CBlock& block)
+{
+    size_t memory = sizeof(block);
+    for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
+    return memory;
+}
+
+} // namespace
+
+void EarlyBlocks::Add(const CBlockIndex& entry, std::shared_ptr<const CBlock> block)
+{
+    const size_t memory = MemoryUsage(*block);
+    if (!m_blocks.try_emplace(&entry, std::move(block), memory).second) return;
+    m_memory += memory;
+    while (m_memory > MAX_MEMORY) Erase(std::prev(m_blocks.end()));
+}
+
+std::shared_ptr<const CBlock> EarlyBlocks::Take(const CBlockIndex& entry)
+{
+    std::shared_ptr<const CBlock> taken;
+    while (!m_blocks.empty() && m_blocks.begin()->first->nHeight <= entry.nHeight) {
+        if (m_blocks.begin()->first == &entry) taken = m_blocks.begin()->second.block;
+        Erase(m_blocks.begin());
+    }
+    return taken;
+}
+
+void EarlyBlocks::Erase(Position position)
+{
+    m_memory -= position->second.memory;
+    m_blocks.erase(position);
+}
