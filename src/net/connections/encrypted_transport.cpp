@@ -242,7 +242,12 @@ bool V2Transport::ProcessReceivedPacketBytes()
             return false;
         }
     }
-    if (m_recv_state != V2ReceiveState::APP_READY) ReleaseMemory(m_recv_buffer);
+    if (m_recv_state == V2ReceiveState::APP_READY) return true;
+    if (m_reassembly.IsInProgress()) {
+        m_recv_buffer.clear(); // the next fragment will need the memory
+    } else {
+        ReleaseMemory(m_recv_buffer);
+    }
     return true;
 }
 

@@ -56,6 +56,7 @@ public:
 
     // Takes the payload of a fragment message.
     Outcome AddFragment(std::span<const unsigned char> payload);
+    bool IsInProgress() const { return m_in_progress; }
     // Once complete: the contents that one large packet would have had.
     DataStream::Storage TakeContents();
     size_t MemoryUsage() const { return m_contents.capacity(); }

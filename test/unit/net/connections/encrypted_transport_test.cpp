@@ -218,6 +218,22 @@ TEST_F(PacketsTest, ASingleFragmentIsAWholeMessageAndFillsNoLog)
     EXPECT_EQ(m_received.messages[0].m_payload[0], 0x77);
 }
 
+TEST_F(PacketsTest, AMessageMayComeBetweenFragments)
+{
+    const auto type = EncodeLongContents(FRAGMENT_MESSAGE_TYPE);
+    for (const FragmentHeader& fragment : SplitIntoFragments("big", FRAGMENT_CHUNK_SIZE + 1, 1)) {
+        Bytes contents{type.begin(), type.end()};
+        ByteVectorWriter{contents, contents.size()} << fragment;
+        contents.resize(contents.size() + fragment.m_chunk_size, 0x77);
+        SendPacket(contents);
+        if (fragment.m_index == 0) SendPacket({28, 9});
+    }
+    ASSERT_EQ(m_received.messages.size(), 2u);
+    EXPECT_EQ(m_received.messages[0].m_type, "addrv2");
+    EXPECT_EQ(m_received.messages[0].m_payload.size(), 1u);
+    EXPECT_TRUE(std::ranges::equal(m_received.messages[1].m_payload, Bytes(FRAGMENT_CHUNK_SIZE + 1, 0x77)));
+}
+
 TEST_F(PacketsTest, FragmentsThatDoNotFitEndTheConnection)
 {
     const struct {
