@@ -171,6 +171,16 @@ std::optional<std::pair<CNetMessage, bool>> CNode::TakeReceivedMessage()
     return std::pair{std::move(message), !m_process_queue.empty()};
 }
 
+bool CNode::NextMessageGivesWay()
+{
+    const UniqueLock lock{m_process_queue_mutex};
+    if (m_process_queue.empty()) return false;
+    CNetMessage& next = m_process_queue.front();
+    const bool is_being_read =
+        next.m_block.valid() && next.m_block.wait_for(std::chrono::seconds{0}) != std::future_status::ready;
+    return is_being_read && !std::exchange(next.m_gave_way, true);
+}
+
 void CNode::FillStats(CNodeStats& stats) const
 {
     stats.m_id = m_id;

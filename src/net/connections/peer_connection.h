@@ -139,6 +139,8 @@ public:
 
     // For the message processor: the next message, and whether more are queued.
     std::optional<std::pair<CNetMessage, bool>> TakeReceivedMessage();
+    // Once for a block that another thread is still reading: other peers may have messages that are ready.
+    bool NextMessageGivesWay();
 
     // Everything but the autonomous system.
     void FillStats(CNodeStats& stats) const;

@@ -36,6 +36,7 @@ struct CNetMessage {
     std::string m_type;
     // A large block, read out of the payload on another thread while the message waits.
     std::future<std::shared_ptr<const CBlock>> m_block{};
+    bool m_gave_way{false}; // see CNode::NextMessageGivesWay()
 
     size_t MemoryUsage() const;
 };

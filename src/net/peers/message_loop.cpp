@@ -41,6 +41,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     // While requests wait, nothing more is read: answers keep their order and the queue stays short.
     if (HasQueuedRequests(*peer)) return true;
     if (node.m_pause_send) return false;
+    if (node.NextMessageGivesWay()) return true;
 
     auto received = node.TakeReceivedMessage();
     if (!received) return false;

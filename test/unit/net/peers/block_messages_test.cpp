@@ -139,9 +139,7 @@ TEST_F(BlockMessagesTest, LargeBlocksWaitForTheirTurn)
     peer.Queue(NetMsgType::BLOCK, std::span{cut_off});
     peer.Queue(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *first));
     peer.Queue(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *rival));
-    peer.Process();
-    EXPECT_EQ(chain.Tip()->nHeight, 0);
-    peer.Process();
+    while (chain.Tip()->nHeight == 0 && peer.Process()) continue;
     EXPECT_EQ(chain.Tip()->GetBlockHash(), first->GetHash());
     EXPECT_FALSE(peer.IsDisconnected());
     // The last one is still being read when the connection ends.
