@@ -104,7 +104,8 @@ bool BaseIndex::Initialize()
             const UniqueLock lock{cs_main};
             best = m_services.chainman.m_tree.Find(locator.vHave.front());
         }
-        if (!best) {
+        // A reindex that was cut off before it wiped the index has yet to come to its blocks.
+        if (!best && m_services.chainman.m_blockman.m_blockfiles_indexed) {
             return InitError(tinyformat::formatBilingual(
                 Tr("%s: best block of the index not found. Please rebuild the index."), m_name));
         }

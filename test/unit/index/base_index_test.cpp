@@ -186,4 +186,13 @@ TEST_F(BaseIndexTest, DoesNotStartFromAnUnknownBlock)
     EXPECT_EQ(shown, "recording: best block of the index not found. Please rebuild the index.");
 }
 
+TEST_F(BaseIndexTest, StartsAnewWhenAReindexHasNotComeToItsBestBlock)
+{
+    RecordingIndex index{services};
+    index.StoreBestBlock(uint256{"0000000000000000000000000000000000000000000000000000000000000001"});
+    chain.chainman->m_blockman.m_blockfiles_indexed = false;
+    EXPECT_TRUE(index.Initialize());
+    EXPECT_EQ(index.Summarize().best_block_height, 0);
+}
+
 } // namespace
