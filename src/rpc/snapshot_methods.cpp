@@ -20,6 +20,7 @@
 #include "system/files.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "util/locks.h"
 #include "util/paths.h"
 #include "validation/chainstate_manager.h"
 
@@ -341,6 +342,9 @@ RPCHelpMan dumptxoutset()
         [](const RPCCall& call) -> UniValue {
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             ChainstateManager& chainman = RequireChainman(node);
+            // The next dump may want the same file, and must not see a chain that is rolled back.
+            static Mutex one_dump_at_a_time;
+            const UniqueLock dump_lock{one_dump_at_a_time};
             const CBlockIndex* tip;
             {
                 const UniqueLock lock{cs_main};

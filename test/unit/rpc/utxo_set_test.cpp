@@ -5,7 +5,9 @@
 #include "util/hex.h"
 
 #include <atomic>
+#include <chrono>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <map>
 #include <thread>
@@ -178,6 +180,27 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
     EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("x", Quoted(stale->GetHash().GetHex()))),
               "-8 Block is not in main chain");
     EXPECT_FALSE(std::filesystem::exists(PathOf("x.incomplete")));
+}
+
+// As when a user asks again because the client gave up waiting.
+TEST_F(UtxoSetMethods, ADumpWaitsForTheOneBeforeIt)
+{
+    std::atomic<bool> is_first{true};
+    std::future<UniValue> latest;
+    std::future<std::string> same_file;
+    node.rpc_interruption_point = [&] {
+        if (!is_first || chain.Tip()->nHeight != 100) return;
+        is_first = false;
+        latest = std::async(std::launch::async, [&] { return Call("dumptxoutset", Latest("new.dat")); });
+        same_file = std::async(std::launch::async,
+                               [&] { return ErrorOf("dumptxoutset", Rollback("old.dat", "100")); });
+        std::this_thread::sleep_for(std::chrono::milliseconds{100});
+    };
+    EXPECT_EQ(Call("dumptxoutset", Rollback("old.dat", "100"))["base_height"], UniValue{100});
+    EXPECT_EQ(latest.get()["base_height"], UniValue{119});
+    EXPECT_EQ(same_file.get(),
+              "-8 " + PathOf("old.dat") +
+                  " already exists. If you are sure this is what you want, move it out of the way first");
 }
 
 TEST_F(UtxoSetMethods, AFullDiskFailsTheDumpAndLeavesTheNodeAsItWas)
