@@ -6,7 +6,6 @@
 #include "util/uint256.h"
 
 #include <array>
-#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <span>

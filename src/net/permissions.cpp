@@ -4,9 +4,7 @@
 #include "net/name_lookup.h"
 #include "util/text.h"
 
-#include <algorithm>
 #include <optional>
-#include <utility>
 
 using tinyformat::formatBilingual;
 

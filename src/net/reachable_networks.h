@@ -3,7 +3,6 @@
 
 #include "net/network_address.h"
 
-#include <array>
 #include <atomic>
 
 // May be used from any thread. At first every network is reachable.

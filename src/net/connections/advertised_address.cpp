@@ -6,7 +6,6 @@
 #include "net/reachable_networks.h"
 #include "system/fast_random.h"
 
-#include <map>
 #include <utility>
 
 namespace {

@@ -10,10 +10,8 @@
 #include "system/thread.h"
 #include "util/checks.h"
 #include "util/stopwatch.h"
-#include "util/text.h"
 
 #include <algorithm>
-#include <filesystem>
 
 namespace {
 

@@ -1,7 +1,6 @@
 // The sockets on which other nodes reach this one.
 #include "net/connections/connection_manager.h"
 
-#include "interfaces/ui_signals.h"
 #include "logging/logger.h"
 #include "net/local_addresses.h"
 #include "net/name_lookup.h"

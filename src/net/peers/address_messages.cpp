@@ -10,12 +10,10 @@
 #include "net/local_addresses.h"
 #include "net/peers/message_payloads.h"
 #include "net/reachable_networks.h"
-#include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
-#include <algorithm>
 #include <array>
 
 namespace {

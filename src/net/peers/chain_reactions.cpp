@@ -1,5 +1,4 @@
 #include "chain/block_index.h"
-#include "kernel/chain_params.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"
@@ -9,7 +8,6 @@
 #include "net/relay/compact_blocks.h"
 #include "net/relay/transaction_downloads.h"
 #include "system/fast_random.h"
-#include "util/checks.h"
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
 

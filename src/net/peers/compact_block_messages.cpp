@@ -10,8 +10,6 @@
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
 
-#include <algorithm>
-
 namespace {
 
 // As many peers may put together one block at a time. One of the places is for an outbound peer.

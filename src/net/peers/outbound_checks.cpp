@@ -1,5 +1,4 @@
 #include "chain/active_chain.h"
-#include "kernel/chain_params.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "net/connections/connection_manager.h"

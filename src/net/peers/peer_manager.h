@@ -6,7 +6,6 @@
 #include "net/connections/message_processor.h"
 #include "net/message_types.h"
 #include "primitives/amount.h"
-#include "serialize/streams.h"
 #include "util/uint256.h"
 
 #include <atomic>

@@ -13,7 +13,6 @@
 #include "net/relay/extra_transactions.h"
 #include "net/relay/presync_progress.h"
 #include "net/relay/recent_block.h"
-#include "policy/packages.h"
 #include "primitives/block.h"
 #include "primitives/transaction.h"
 #include "primitives/transaction_id.h"
@@ -33,7 +32,6 @@
 #include <optional>
 #include <span>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
