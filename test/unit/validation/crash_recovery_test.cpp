@@ -119,11 +119,13 @@ TEST_F(CrashRecovery, AKillDuringARollbackLosesNoBlockThatTheCoinsReferTo)
     LetDie([&] {
         Open(chain);
         for (const CBlock& block : Blocks()) chain.Process(block);
-        const UniqueLock lock{cs_main};
-        BlockTree& tree = chain.chainman->m_tree;
-        tree.KeepFailuresOffDisk(tree.Find(Blocks()[BARRED].GetHash()));
+        const auto find = [&](int height) {
+            const UniqueLock lock{cs_main};
+            return chain.chainman->m_tree.Find(Blocks()[height].GetHash());
+        };
+        chain.chainman->m_tree.KeepFailuresOffDisk(find(BARRED));
         BlockValidationState state;
-        chain.ActiveChainstate().InvalidateBlock(state, tree.Find(Blocks()[REACHED + 1].GetHash()));
+        chain.ActiveChainstate().InvalidateBlock(state, find(REACHED + 1));
         chain.ActiveChainstate().ForceFlushStateToDisk();
         _exit(EXIT_SUCCESS);
     });
