@@ -10,6 +10,7 @@
 #include "util/checks.h"
 #include "util/format.h"
 #include "util/interrupts.h"
+#include "util/locks.h"
 #include "util/paths.h"
 #include "util/translation.h"
 #include "validation/chainstate_manager.h"
@@ -179,6 +180,8 @@ util::Outcome<CBlockIndex*> ChainstateManager::ActivateSnapshot(AutoFile& coins_
                                                                 const node::SnapshotMetadata& metadata,
                                                                 bool in_memory)
 {
+    static Mutex one_load_at_a_time; // all write to the same folder
+    const UniqueLock load_lock{one_load_at_a_time};
     const uint256& base_hash = metadata.base_block_hash;
     std::unique_ptr<Chainstate> snapshot_chainstate;
     CBlockIndex* base = nullptr;

@@ -12,6 +12,8 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <future>
+#include <set>
 
 using testing::StartsWith;
 
@@ -106,6 +108,17 @@ TEST_F(Snapshot, TheChainGoesOnFromItAndIsValidatedBehindIt)
     ProcessBlocks(TIP, TIP);
     EXPECT_EQ(chain.Height(), TIP);
     EXPECT_TRUE(chain.notifications.fatal_errors.empty());
+}
+
+// As when a user asks again because the client gave up waiting.
+TEST_F(Snapshot, ALoadWaitsForTheOneBeforeIt)
+{
+    std::future<std::string> other = std::async(std::launch::async, [this] { return Load(); });
+    const std::set<std::string> results{Load(), other.get()};
+    EXPECT_EQ(results,
+              (std::set<std::string>{"", "Can't activate a snapshot-based chainstate more than once"}));
+    EXPECT_TRUE(chain.notifications.fatal_errors.empty());
+    ExpectToOpen(BASE);
 }
 
 TEST_F(Snapshot, NewerBlocksThatAreHereAlreadyFollowAtOnce)
