@@ -221,6 +221,8 @@ util::Outcome<void> PaymentDrafter::ReadRecipients()
         m_fee_payers += recipient.subtract_fee_from_amount;
     }
     m_params.subtract_fee_outputs = m_fee_payers > 0;
+    // Recipients gain nothing when the wallet gets rid of small coins at their expense.
+    if (m_params.subtract_fee_outputs) m_params.long_term_feerate = {};
     return {};
 }
 

@@ -133,6 +133,19 @@ TEST_F(TransactionBuildingTest, CoinsNotWorthTheirFeeHinderNoPayment)
     EXPECT_TRUE(Send({To(payee, 2 * COIN / 100 - 38'100 - 30'000)}));
 }
 
+TEST_F(TransactionBuildingTest, ReceiversNeedNotPayForManySmallCoins)
+{
+    const CScript script = NewP2QRScript();
+    for (int i = 0; i < 30; ++i) AddCoin(20'000, script);
+    AddCoin(COIN);
+    Mine(5);
+    const auto payment = Send({To(payee, 200'000, /*subtract_fee=*/true)});
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_EQ(payment->tx->vin.size(), 1);
+    // Those who want all get all that there is.
+    EXPECT_TRUE(Send({To(payee, COIN + 30 * 20'000, /*subtract_fee=*/true)}));
+}
+
 TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
 {
     AddCoin(COIN, ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 2, "")));
