@@ -62,10 +62,7 @@ AddressBookPage::AddressBookPage(const PlatformStyle* platform_style, Mode mode,
     UpdateButtons();
 }
 
-AddressBookPage::~AddressBookPage()
-{
-    RememberHeader(m_form->tableView->horizontalHeader(), HEADER_KEY);
-}
+AddressBookPage::~AddressBookPage() = default;
 
 void AddressBookPage::SetTexts()
 {

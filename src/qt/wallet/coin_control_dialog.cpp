@@ -131,7 +131,7 @@ void CoinControlDialog::SetColumnWidths()
     for (const int width : widths) tree->setColumnWidth(column++, width);
 }
 
-CoinControlDialog::~CoinControlDialog() { RememberHeader(m_form->treeWidget->header(), HEADER_KEY); }
+CoinControlDialog::~CoinControlDialog() = default;
 
 void CoinControlDialog::ConnectForm()
 {

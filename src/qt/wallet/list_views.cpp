@@ -3,6 +3,7 @@
 #include "qt/support/text_formatters.h"
 
 #include <QDateTime>
+#include <QEvent>
 #include <QHeaderView>
 #include <QLabel>
 #include <QSettings>
@@ -28,6 +29,31 @@ protected:
     }
 };
 
+// Stores the columns when somebody has changed them, which takes the mouse.
+class HeaderKeeper : public QObject
+{
+public:
+    HeaderKeeper(QHeaderView* header, const QString& settings_key)
+        : QObject(header), m_header{header}, m_settings_key{settings_key}
+    {
+        header->viewport()->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject* object, QEvent* event) override
+    {
+        const auto store = [this] { QSettings{}.setValue(m_settings_key, m_header->saveState()); };
+        // The header gets the event after this.
+        if (event->type() == QEvent::MouseButtonRelease) {
+            QMetaObject::invokeMethod(this, store, Qt::QueuedConnection);
+        }
+        return QObject::eventFilter(object, event);
+    }
+
+    const QHeaderView* const m_header;
+    const QString m_settings_key;
+};
+
 } // namespace
 
 bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column, Qt::SortOrder order)
@@ -35,14 +61,8 @@ bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_co
     const bool is_known = header->restoreState(QSettings{}.value(settings_key).toByteArray());
     if (!is_known) header->setSortIndicator(sort_column, order);
     header->setHighlightSections(false);
+    new HeaderKeeper(header, settings_key);
     return is_known;
-}
-
-void RememberHeader(const QHeaderView* header, const QString& settings_key)
-{
-    // What was never seen is as it was. Each open wallet has its lists, and each write waits for the disk.
-    if (header->count() == 0 || !header->testAttribute(Qt::WA_WState_Created)) return;
-    QSettings{}.setValue(settings_key, header->saveState());
 }
 
 bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column)

@@ -9,11 +9,10 @@ class QLabel;
 class QTableView;
 class QWidget;
 
-// Columns and order are as they were left, else the greatest value of `sort_column` stands on top. False when
-// the columns have no widths yet.
+// Columns and order are as they were left, else the greatest value of `sort_column` stands on top. From now
+// on each change is remembered. False when the columns have no widths yet.
 bool RestoreHeader(QHeaderView* header, const QString& settings_key, int sort_column,
                    Qt::SortOrder order = Qt::DescendingOrder);
-void RememberHeader(const QHeaderView* header, const QString& settings_key);
 
 // The same, for whole rows, several at once. Call it once the view has its model.
 bool SetUpTable(QTableView* view, const QString& settings_key, int sort_column);

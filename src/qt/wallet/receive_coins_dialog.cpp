@@ -76,10 +76,7 @@ ReceiveCoinsDialog::ReceiveCoinsDialog(const PlatformStyle* platform_style, QWid
     setEnabled(false);
 }
 
-ReceiveCoinsDialog::~ReceiveCoinsDialog()
-{
-    RememberHeader(m_form->recentRequestsView->horizontalHeader(), HEADER_KEY);
-}
+ReceiveCoinsDialog::~ReceiveCoinsDialog() = default;
 
 void ReceiveCoinsDialog::setModel(WalletModel* wallet_model)
 {

@@ -99,8 +99,6 @@ TransactionListPage::TransactionListPage(const PlatformStyle* platform_style, QW
     setEnabled(false);
 }
 
-TransactionListPage::~TransactionListPage() { RememberHeader(m_view->horizontalHeader(), HEADER_KEY); }
-
 void TransactionListPage::setModel(WalletModel* wallet_model)
 {
     m_wallet_model = wallet_model;

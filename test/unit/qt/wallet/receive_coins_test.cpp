@@ -9,8 +9,10 @@
 #include "qt/wallet/receive_request_dialog.h"
 
 #include <QClipboard>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QTableView>
 
@@ -81,6 +83,22 @@ TEST_F(ReceiveCoinsTest, RequestsWithoutAnAmountComeLastInBothOrders)
         view->sortByColumn(PaymentRequestTableModel::Requested, order);
         EXPECT_EQ(view->model()->index(2, PaymentRequestTableModel::Requested).data(), "(not given)");
     }
+}
+
+TEST_F(ReceiveCoinsTest, TheListIsSortedAsItWasLeft)
+{
+    OpenPage();
+    const auto header_of = [](const ReceiveCoinsDialog& dialog) {
+        return dialog.findChild<QTableView*>("recentRequestsView")->horizontalHeader();
+    };
+    header_of(*page)->setSortIndicator(PaymentRequestTableModel::Label, Qt::AscendingOrder);
+    QMouseEvent release{QEvent::MouseButtonRelease, QPointF{}, Qt::LeftButton, {}, {}};
+    QCoreApplication::sendEvent(header_of(*page)->viewport(), &release);
+    QCoreApplication::processEvents();
+
+    ReceiveCoinsDialog next{style.get(), nullptr};
+    next.setModel(model.get());
+    EXPECT_EQ(header_of(next)->sortIndicatorSection(), PaymentRequestTableModel::Label);
 }
 
 TEST_F(ReceiveCoinsTest, ALockedWalletAsksAndCancelMakesNothing)
