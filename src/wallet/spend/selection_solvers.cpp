@@ -154,25 +154,29 @@ SelectionOutcome BranchAndBoundSolver(const GroupRefs& groups, CAmount target, C
 
 namespace {
 
-// Looks for the selection of least weight, and among those for the one of least amount.
+// Looks for the selection of least waste, and among those for the one of least amount. Fee rates are high
+// then: waste is what inputs weigh less the discount for their signatures.
 class LowestWeightSearch
 {
 public:
     LowestWeightSearch(const GroupRefs& groups, CAmount total_target, int max_weight)
-        : m_candidates{ReadCandidates(groups)}, m_total_target{total_target}, m_max_weight{max_weight},
-          m_best_weight{max_weight}
+        : m_candidates{ReadCandidates(groups)}, m_total_target{total_target}, m_max_weight{max_weight}
     {
         std::sort(m_candidates.begin(), m_candidates.end(), [](const Candidate& a, const Candidate& b) {
-            return a.amount != b.amount ? a.amount > b.amount : a.weight < b.weight;
+            return a.amount != b.amount ? a.amount > b.amount : a.waste < b.waste;
         });
         m_amount_after.resize(m_candidates.size());
         m_min_weight_after.resize(m_candidates.size());
+        m_min_waste_after.resize(m_candidates.size());
         int min_weight = std::numeric_limits<int>::max();
+        CAmount min_waste = MAX_MONEY_AMOUNT;
         for (size_t i = m_candidates.size(); i-- > 0;) {
             m_amount_after[i] = m_total;
             m_min_weight_after[i] = min_weight;
             m_total += m_candidates[i].amount;
             min_weight = std::min(min_weight, m_candidates[i].weight);
+            m_min_waste_after[i] = min_waste;
+            min_waste = std::min(min_waste, m_candidates[i].waste);
         }
     }
 
@@ -210,31 +214,33 @@ private:
 
     Step Evaluate(size_t tail)
     {
-        // Another group in place of the last one helps only when it is lighter.
-        const Step too_heavy =
-            m_candidates[tail].weight <= m_min_weight_after[tail] ? Step::CUT : Step::SHIFT;
+        // Another group in place of the last one helps only when it is lighter or costs less.
+        const bool is_least = m_candidates[tail].weight <= m_min_weight_after[tail] &&
+                              m_candidates[tail].waste <= m_min_waste_after[tail];
+        const Step too_much = is_least ? Step::CUT : Step::SHIFT;
         if (m_trial.amount + m_amount_after[tail] < m_total_target) return Step::CUT;
-        if (m_trial.weight > m_best_weight) {
-            m_weight_exceeded |= m_trial.weight > m_max_weight;
-            return too_heavy;
+        if (m_trial.weight > m_max_weight) {
+            m_weight_exceeded = true;
+            return too_much;
         }
+        if (m_trial.waste > m_best_waste) return too_much;
         if (m_trial.amount >= m_total_target) {
-            if (m_trial.weight < m_best_weight || m_trial.amount < m_best_amount) {
+            if (m_trial.waste < m_best_waste || m_trial.amount < m_best_amount) {
                 m_best = m_trial.chosen;
-                m_best_weight = m_trial.weight;
+                m_best_waste = m_trial.waste;
                 m_best_amount = m_trial.amount;
             }
             return Step::SHIFT;
         }
-        if (!m_best.empty() && LeastFinalWeight(tail) > m_best_weight) return too_heavy;
+        if (!m_best.empty() && LeastFinalWaste(tail) > m_best_waste) return too_much;
         return Step::EXPLORE;
     }
 
-    int64_t LeastFinalWeight(size_t tail) const
+    CAmount LeastFinalWaste(size_t tail) const
     {
         const CAmount amount = m_candidates[tail].amount;
         const int64_t inputs_missing = (m_total_target - m_trial.amount + amount - 1) / amount;
-        return m_trial.weight + m_min_weight_after[tail] * inputs_missing;
+        return m_trial.waste + m_min_waste_after[tail] * inputs_missing;
     }
 
     // Replaces the last group by the next one that is not its clone. False when the search is complete.
@@ -255,13 +261,14 @@ private:
     std::vector<Candidate> m_candidates;
     std::vector<CAmount> m_amount_after;
     std::vector<int64_t> m_min_weight_after;
+    std::vector<CAmount> m_min_waste_after;
     CAmount m_total{0};
     const CAmount m_total_target;
     const int64_t m_max_weight;
 
     Trial m_trial;
     std::vector<size_t> m_best;
-    int64_t m_best_weight;
+    CAmount m_best_waste{MAX_MONEY_AMOUNT};
     CAmount m_best_amount{MAX_MONEY_AMOUNT};
     bool m_weight_exceeded{false};
 };

@@ -76,6 +76,17 @@ TEST_F(SelectionSolversTest, LowestWeightPrefersLightInputsThenSmallChange)
     EXPECT_TRUE(LowestWeight(8'000)->IsCompleted());
 }
 
+TEST_F(SelectionSolversTest, LowestWeightGoesByWhatInputsCost)
+{
+    AddGroup(20'000, {.fee = 50, .weight = 404});
+    AddGroup(10'000, {.fee = 200});
+    AddGroup(5'000, {.fee = 30, .weight = 404});
+    AddGroup(4'900, {.fee = 10});
+    EXPECT_EQ(ValuesOf(LowestWeight(8'900)), (Values{4'900, 5'000}));
+    EXPECT_EQ(ValuesOf(LowestWeight(9'000)), Values{20'000});
+    EXPECT_EQ(ValuesOf(LowestWeight(9'000, 403)), Values{10'000});
+}
+
 TEST_F(SelectionSolversTest, LowestWeightGivesUpAfterItsTries)
 {
     for (int i = 0; i < 60; ++i) AddGroup(10'000 + 17 * i * i, {.weight = 400 + 7 * i});
