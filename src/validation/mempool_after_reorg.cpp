@@ -100,7 +100,7 @@ private:
 
 void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue, bool add_back)
 {
-    if (!m_mempool) return;
+    if (!m_mempool || !m_chain.Tip()) return; // the genesis block could not be connected
     FATAL_CHECK(cs_main.IsHeld() && m_mempool->cs_mempool.IsHeld());
 
     // From the back: the lowest block first, so that parents come before their children.
@@ -120,7 +120,6 @@ void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue
     // Acceptance links a transaction to its parents; its children may have been here all the time.
     m_mempool->UpdateTransactionsFromBlock(returned);
 
-    FATAL_CHECK(m_chain.Tip());
     m_mempool->RemoveForReorg(m_chain, ReorgRemovalFilter{*this, *m_mempool});
     LimitMempoolSize(*m_mempool, CoinsTip());
 }

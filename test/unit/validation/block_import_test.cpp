@@ -169,3 +169,13 @@ TEST_F(BlockImport, AReindexThatCannotReadAFileGoesOnFromThereLater)
     EXPECT_EQ(chain.notifications.tip_heights.front(), reached);
     EXPECT_EQ(chain.Height(), HEIGHT);
 }
+
+TEST_F(BlockImport, AnUnreadableGenesisBlockIsReported)
+{
+    chain.Open();
+    chain.Close();
+    std::filesystem::resize_file(chain.directory / "blocks" / "blk00000.dat", 0);
+    chain.Open(Rebuild::COINS);
+    EXPECT_EQ(chain.Height(), -1);
+    EXPECT_FALSE(chain.notifications.fatal_errors.empty());
+}
