@@ -275,6 +275,10 @@ SnapshotPaths ChoosePaths(const ArgsManager& args, const std::string& path)
 // The block after the target, without which the target is the tip.
 uint256 FindBlockToBar(ChainstateManager& chainman, const CBlockIndex& target)
 {
+    // The import would pass over the blocks that follow a barred one.
+    if (chainman.m_blockman.IsImportingOrIndexing()) {
+        throw JSONRPCErrorObject(RPC_MISC_ERROR, "Could not roll back while blocks are being imported.");
+    }
     const UniqueLock lock{cs_main};
     const CBlockIndexChain& chain = chainman.ActiveChain();
     const std::optional<int> prune_height = node::GetPruneHeight(chainman.m_blockman, chain);

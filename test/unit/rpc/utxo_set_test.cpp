@@ -180,6 +180,12 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
     EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("x", Quoted(stale->GetHash().GetHex()))),
               "-8 Block is not in main chain");
     EXPECT_FALSE(std::filesystem::exists(PathOf("x.incomplete")));
+
+    // It would lose the blocks that it reads meanwhile.
+    chain.chainman->m_blockman.m_importing = true;
+    EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("x", "100")),
+              "-1 Could not roll back while blocks are being imported.");
+    chain.chainman->m_blockman.m_importing = false;
 }
 
 // As when a user asks again because the client gave up waiting.
