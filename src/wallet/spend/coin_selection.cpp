@@ -134,19 +134,23 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
     }
 
     if (remaining > UsableValue(available, params)) return bilingual_str{};
-    SelectionOutcome chosen{SelectFromWallet(wallet, available, remaining, params)};
-    if (!chosen || preset.coins.empty()) return chosen;
+    if (preset.coins.empty()) return SelectFromWallet(wallet, available, remaining, params);
 
     InputSelection manual{preset.total_value, SelectionMethod::MANUAL};
     manual.AddCoins(preset.coins, params.subtract_fee_outputs);
-    chosen->Combine(manual);
-    chosen->ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
-    if (chosen->Weight() > WeightForInputs(params)) {
+    SelectionParams beside_them{params};
+    beside_them.max_tx_weight = params.max_tx_weight.value_or(MAX_ORDINARY_TX_WEIGHT) - manual.Weight();
+    SelectionOutcome chosen{SelectFromWallet(wallet, available, remaining, beside_them)};
+    if (!chosen) {
+        const SelectionOutcome alone{SelectFromWallet(wallet, available, remaining, params)};
+        if (!alone) return alone;
         return TranslatedLiteralToBilingual(
             Tr("The combination of the pre-selected inputs and the wallet automatic inputs selection exceeds "
                "the transaction maximum weight. Please try sending a smaller amount or manually "
                "consolidating your wallet's UTXOs"));
     }
+    chosen->Combine(manual);
+    chosen->ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
     return chosen;
 }
 

@@ -164,6 +164,19 @@ TEST_F(TransactionBuildingTest, OnlyNativePaymentsMayBeHeavy)
     EXPECT_GE(payment->tx->vin.size(), 16);
 }
 
+TEST_F(TransactionBuildingTest, CoinsAreChosenForTheRoomBesideSelectedOnes)
+{
+    for (int i = 0; i < 10; ++i) settings.SelectInput(AddCoin());
+    for (int i = 0; i < 20; ++i) AddCoin(COIN / 10);
+    EXPECT_EQ(
+        ErrorOf({To(wrapped_payee, 10 * COIN + COIN / 2)}),
+        "The combination of the pre-selected inputs and the wallet automatic inputs selection exceeds the "
+        "transaction maximum weight. Please try sending a smaller amount or manually consolidating your "
+        "wallet's UTXOs");
+    AddCoin(2 * COIN);
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(ErrorOf({To(wrapped_payee, 10 * COIN + COIN / 2)}), "");
+}
+
 TEST_F(TransactionBuildingTest, ManyWrappedCoinsGetNativeChange)
 {
     for (int i = 0; i < 20; ++i) AddCoin(COIN, WRAPPED);
