@@ -17,6 +17,12 @@ void SetValidity(CBlockIndex& entry, BlockStatus level)
     entry.nStatus = (entry.nStatus & ~BLOCK_VALID_MASK) | level;
 }
 
+// Keeps the one with more work.
+void Consider(auto*& best, auto& entry)
+{
+    if (!best || best->nChainWork < entry.nChainWork) best = &entry;
+}
+
 // A block that was connected to the coins of a snapshot counts as unconnected once that is given up. True
 // when the entry has changed.
 bool ForgetLostConnection(CBlockIndex& entry)
@@ -85,7 +91,12 @@ CBlockIndex& BlockTree::AddHeader(const CBlockHeader& header)
     }
     AccumulateChain(entry);
     entry.RaiseValidityLevel(BLOCK_VALID_TREE);
-    if (!m_best_header || m_best_header->nChainWork < entry.nChainWork) m_best_header = &entry;
+    if (entry.pprev && HasFailed(*entry.pprev)) {
+        entry.nStatus |= BLOCK_FAILED_ANCESTOR;
+        Consider(m_most_work_failed, entry);
+    } else {
+        Consider(m_best_header, entry);
+    }
     MarkDirty(entry);
     return entry;
 }
@@ -107,7 +118,9 @@ void BlockTree::AddData(CBlockIndex& entry, uint32_t tx_count, const FlatFilePos
     entry.nBlockFilePos = position.nPos;
     entry.nUndoFilePos = 0;
     entry.nStatus |= BLOCK_HAVE_DATA;
-    entry.RaiseValidityLevel(BLOCK_VALID_TRANSACTIONS);
+    if ((entry.nStatus & BLOCK_VALID_MASK) < BLOCK_VALID_TRANSACTIONS) {
+        SetValidity(entry, BLOCK_VALID_TRANSACTIONS);
+    }
     MarkDirty(entry);
 
     if (!entry.pprev || entry.pprev->HaveNumChainTxs()) {
@@ -216,19 +229,16 @@ void BlockTree::ReviewFailures()
 {
     if (m_best_header && HasFailed(*m_best_header)) m_best_header = nullptr;
     m_most_work_failed = nullptr;
-    const auto consider = [](auto*& best, auto& entry) {
-        if (!best || best->nChainWork < entry.nChainWork) best = &entry;
-    };
     for (TipCandidates* candidates : m_followed) {
         candidates->ChooseAnew();
         CBlockIndex* tip = candidates->m_chain.Tip();
-        if (tip && !HasFailed(*tip)) consider(m_best_header, *tip); // wins against others of equal work
+        if (tip && !HasFailed(*tip)) Consider(m_best_header, *tip); // wins against others of equal work
     }
     for (auto& [hash, entry] : m_entries) {
         if (HasFailed(entry)) {
-            consider(m_most_work_failed, entry);
+            Consider(m_most_work_failed, entry);
         } else {
-            consider(m_best_header, entry);
+            Consider(m_best_header, entry);
         }
     }
 }

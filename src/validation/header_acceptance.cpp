@@ -105,7 +105,7 @@ bool ChainstateManager::AcceptBlockHeader(const CBlockHeader& header, BlockValid
     if (hash != GetConsensus().hashGenesisBlock) {
         if (CBlockIndex* known = m_tree.Find(hash)) {
             if (out_entry) *out_entry = known;
-            if (!(known->nStatus & BLOCK_FAILED_MASK)) return true;
+            if (!(known->nStatus & BLOCK_FAILED_MASK) || !m_blockman.m_blockfiles_indexed) return true;
             LOG_DEBUG(LogCategory::VALIDATION, "%s: block %s is marked invalid\n", __func__, hash.ToString());
             return state.Invalid(BlockValidationResult::BLOCK_CACHED_INVALID, "duplicate-invalid");
         }
@@ -144,7 +144,8 @@ bool ChainstateManager::CheckNewHeader(const CBlockHeader& header, const uint256
                   header.hashPrevBlock.ToString());
         return state.Invalid(BlockValidationResult::BLOCK_MISSING_PREV, "prev-blk-not-found");
     }
-    if (parent->nStatus & BLOCK_FAILED_MASK) {
+    // A reindex also keeps what follows an invalid block: that may be reconsidered.
+    if ((parent->nStatus & BLOCK_FAILED_MASK) && m_blockman.m_blockfiles_indexed) {
         LOG_DEBUG(LogCategory::VALIDATION, "header %s has prev block invalid: %s\n", hash.ToString(),
                   header.hashPrevBlock.ToString());
         return state.Invalid(BlockValidationResult::BLOCK_INVALID_PREV, "bad-prevblk");

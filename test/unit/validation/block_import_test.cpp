@@ -144,6 +144,30 @@ TEST_F(BlockImport, AReindexChecksNoScriptsThatAreAssumedValid)
     EXPECT_EQ(assuming.Height(), 104);
 }
 
+TEST_F(BlockImport, AReindexKeepsTheBlocksThatFollowAnInvalidOne)
+{
+    std::vector<CBlock> blocks = MakeRegtestChain(3);
+    CMutableTransaction early_payment; // of a coin that is too young
+    early_payment.vin.emplace_back(COutPoint{blocks[1].vtx[0]->GetHash(), 0});
+    early_payment.vout.emplace_back(COIN, AnyoneCanSpendScript());
+    blocks.push_back(MakeRegtestBlock(blocks.back(), 4, {MakeTransactionRef(early_payment)}));
+    for (int height = 5; height <= 6; ++height) blocks.push_back(MakeRegtestBlock(blocks.back(), height));
+    std::filesystem::create_directories(chain.directory / "blocks");
+    {
+        AutoFile file{OpenFileAtPath(chain.directory / "blocks" / "blk00000.dat", "wb")};
+        for (const CBlock& block : blocks) Append(file, block);
+    }
+    for (const Rebuild rebuild : {Rebuild::EVERYTHING, Rebuild::NOTHING}) {
+        chain.Open(rebuild);
+        EXPECT_EQ(chain.Height(), 3);
+        const UniqueLock lock{cs_main};
+        const CBlockIndex* const last = chain.chainman->m_tree.Find(blocks.back().GetHash());
+        ASSERT_TRUE(last);
+        EXPECT_FALSE(last->IsValid());
+        EXPECT_FALSE(last->DataFilePos().IsNull());
+    }
+}
+
 TEST_F(BlockImport, AReindexThatCannotReadAFileGoesOnFromThereLater)
 {
     constexpr int HEIGHT = 50;
