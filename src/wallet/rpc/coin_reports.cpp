@@ -226,16 +226,16 @@ UniValue ListUnspent(const RPCCall& call)
 
 // ---- Descriptions ----
 
-constexpr const char* EXAMPLE_OUTPUT = "\"[{\\\"txid\\\":\\\"mytxid\\\",\\\"vout\\\":1}]\"";
+constexpr const char* EXAMPLE_OUTPUT = R"([{"txid":"mytxid","vout":1}])";
 
 std::string LockExamples()
 {
     return "\nList the unspent transactions\n" + FormatCliExample("listunspent", "") +
            "\nLock an unspent transaction\n" +
-           FormatCliExample("lockunspent", std::string{"false "} + EXAMPLE_OUTPUT) +
+           FormatCliExample("lockunspent", std::string{"false '"} + EXAMPLE_OUTPUT + "'") +
            "\nList the locked transactions\n" + FormatCliExample("listlockunspent", "") +
            "\nUnlock the transaction again\n" +
-           FormatCliExample("lockunspent", std::string{"true "} + EXAMPLE_OUTPUT);
+           FormatCliExample("lockunspent", std::string{"true '"} + EXAMPLE_OUTPUT + "'");
 }
 
 std::vector<RPCArg> CoinQueryArgs()
@@ -334,7 +334,7 @@ RPCHelpMan lockunspent()
         },
         RPCResult{Type::BOOL, "", "Whether the command was successful or not"},
         RPCExampleText{LockExamples() + "\nLock the transaction persistently in the wallet database\n" +
-                       FormatCliExample("lockunspent", std::string{"false "} + EXAMPLE_OUTPUT + " true") +
+                       FormatCliExample("lockunspent", std::string{"false '"} + EXAMPLE_OUTPUT + "' true") +
                        "\nAs a JSON-RPC call\n" +
                        FormatRpcCurlExample("lockunspent", std::string{"false, "} + EXAMPLE_OUTPUT)},
         LockUnspent,
@@ -367,7 +367,7 @@ RPCHelpMan listlockunspent()
 RPCHelpMan listunspent()
 {
     const std::string addresses =
-        "\"[\\\"" + std::string{ExampleAddresses[0]} + "\\\",\\\"" + ExampleAddresses[1] + "\\\"]\"";
+        "[\"" + std::string{ExampleAddresses[0]} + "\",\"" + ExampleAddresses[1] + "\"]";
     return {
         "listunspent",
         "\nReturns array of unspent transaction outputs\n"
@@ -388,7 +388,8 @@ RPCHelpMan listunspent()
         },
         RPCResult{Type::ARR, "", "", {{Type::OBJ, "", "", CoinResult()}}},
         RPCExampleText{
-            FormatCliExample("listunspent", "") + FormatCliExample("listunspent", "6 9999999 " + addresses) +
+            FormatCliExample("listunspent", "") +
+            FormatCliExample("listunspent", "6 9999999 '" + addresses + "'") +
             FormatRpcCurlExample("listunspent", "6, 9999999, " + addresses) +
             FormatCliExample("listunspent", "6 9999999 '[]' true '{ \"minimumAmount\": 0.005 }'") +
             FormatRpcCurlExample("listunspent", "6, 9999999, [] , true, { \"minimumAmount\": 0.005 } ")},
