@@ -38,10 +38,11 @@ BlockManager::BlockManager(const ShutdownSignal& interrupt, BlockManagerOptions 
       m_undo_files{m_options.blocks_dir, "rev", UNDO_FILE_CHUNK_BYTES},
       m_block_tree_db{std::make_unique<CBlockIndexDB>(m_options.database)}
 {
-    // A run or a rebuild that was cut off at its very beginning leaves block files without an index.
+    // A run or a rebuild that was cut off at its very beginning leaves coins or block files without an index.
     int last_file;
     const bool index_is_lost =
-        !m_block_tree_db->ReadHighestFileNumber(last_file) && std::filesystem::exists(BlockFilePath(0));
+        !m_block_tree_db->ReadHighestFileNumber(last_file) &&
+        (m_block_tree_db->ReadReindexing() || std::filesystem::exists(BlockFilePath(0)));
     if (!m_options.database.wipe_existing && !index_is_lost) return;
     m_block_tree_db->WriteReindexing(true);
     m_blockfiles_indexed = false;

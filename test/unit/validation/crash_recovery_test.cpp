@@ -1,3 +1,4 @@
+#include "storage/block_index_database.h"
 #include "system/fast_random.h"
 #include "test/support/regtest_blocks.h"
 #include "test/support/stored_chain.h"
@@ -109,6 +110,21 @@ TEST_F(CrashRecovery, AReindexThatWasCutOffIsFinished)
         EXPECT_EQ(chain.Height(), HEIGHT);
         chain.Close();
     }
+}
+
+// Its first block file may be gone, which tells other nodes that there is something to index.
+TEST_F(CrashRecovery, AReindexOfAPrunedNodeMayBeCutOffBeforeTheCoinsAreGone)
+{
+    StoredChain chain{directory.Path()};
+    chain.prune_target = node::MANUAL_PRUNE_TARGET;
+    Open(chain);
+    for (const CBlock& block : Blocks()) chain.Process(block);
+    chain.Close();
+    const auto blocks = directory.Path() / "blocks";
+    std::filesystem::remove(blocks / "blk00000.dat");
+    CBlockIndexDB{{.directory = blocks / "index", .wipe_existing = true}}.WriteReindexing(true);
+    Open(chain);
+    EXPECT_EQ(chain.Height(), 0);
 }
 
 TEST_F(CrashRecovery, AKillDuringARollbackLosesNoBlockThatTheCoinsReferTo)
