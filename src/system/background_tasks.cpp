@@ -8,7 +8,7 @@ void BackgroundTasks::Add(std::function<void()> task)
     if (m_before_last.valid()) m_before_last.wait();
     m_before_last = m_last;
     // What a future holds lives as long as the future: a task must let go of the one before.
-    m_last = std::async(std::launch::async, [previous = m_last, task = std::move(task)]() mutable {
+    m_last = std::async([previous = m_last, task = std::move(task)]() mutable {
         if (previous.valid()) std::exchange(previous, {}).wait();
         std::exchange(task, nullptr)();
     });

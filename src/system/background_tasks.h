@@ -6,6 +6,7 @@
 #include <future>
 
 // Runs tasks on another thread, one after the other, while whoever adds them goes on. Any thread may do so.
+// When the system has no thread left, a task runs where it is awaited.
 class BackgroundTasks
 {
 public:

@@ -54,7 +54,8 @@ using BlockReading = std::future<std::shared_ptr<const CBlock>>;
 // Small blocks are read when they are asked for.
 BlockReading StartReading(uint32_t size, auto read)
 {
-    return std::async(size < MIN_BYTES_FOR_THREAD ? std::launch::deferred : std::launch::async,
+    constexpr auto AT_ONCE_IF_POSSIBLE = std::launch::async | std::launch::deferred;
+    return std::async(size < MIN_BYTES_FOR_THREAD ? std::launch::deferred : AT_ONCE_IF_POSSIBLE,
                       std::move(read));
 }
 
