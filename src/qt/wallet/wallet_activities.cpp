@@ -2,6 +2,7 @@
 
 #include "qt/models/wallet_model.h"
 #include "qt/support/desktop_files.h"
+#include "qt/support/slot_exceptions.h"
 #include "qt/support/text_formatters.h"
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/create_wallet_dialog.h"
@@ -147,9 +148,10 @@ void LoadWalletsActivity::load(bool show_loading_minimized)
 void LoadWalletsActivity::adoptNext()
 {
     if (m_arrivals.empty()) return deleteLater();
-    m_controller->adopt(std::move(m_arrivals.front()));
+    WalletController::Arrival arrival = std::move(m_arrivals.front());
     m_arrivals.pop_front();
     QTimer::singleShot(0, this, &LoadWalletsActivity::adoptNext);
+    GUIUtil::RunSlot(this, this, [&] { m_controller->adopt(std::move(arrival)); });
 }
 
 // ---- Open ----
