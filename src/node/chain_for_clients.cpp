@@ -24,6 +24,7 @@
 #include "util/interrupts.h"
 #include "validation/chainstate_manager.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace node {
@@ -347,6 +348,10 @@ public:
         if (!mempool()) return {};
         const int64_t virtual_size = GetTxVirtualSize(*tx, /*sigop_cost=*/0, g_bytes_per_sigop);
         const UniqueLock lock{mempool()->cs_mempool};
+        // One without unconfirmed parents may be of any size.
+        const bool has_parents = std::ranges::any_of(
+            tx->vin, [&](const CTxIn& input) { return isTxInMempool(input.prevout.hash); });
+        if (!has_parents) return {};
         return mempool()->CheckPackageAncestorLimits({tx}, virtual_size);
     }
     CFeeRatePerKvB estimateFeeRate(int target, bool conservative, FeeEstimateReport* report) override

@@ -264,7 +264,9 @@ public:
     }
     util::Outcome<void> checkPoolChainLimits(const TransactionRef& tx) override
     {
-        if (tx->TotalSerializedSize() <= max_family_size) return {};
+        const bool has_parents = std::ranges::any_of(
+            tx->vin, [&](const CTxIn& input) { return isTxInMempool(input.prevout.hash); });
+        if (!has_parents || tx->TotalSerializedSize() <= max_family_size) return {};
         return UntranslatedString("too large");
     }
     CFeeRatePerKvB estimateFeeRate(int, bool, FeeEstimateReport*) override { return estimate; }

@@ -468,15 +468,11 @@ util::Outcome<void> PaymentDrafter::CheckResult()
     return CheckRelatives();
 }
 
-// Nodes would refuse a payment that makes its unconfirmed parents' family too large. One without parents may
-// be of any size.
+// Nodes would refuse a payment that makes its unconfirmed parents' family too large.
 util::Outcome<void> PaymentDrafter::CheckRelatives() const
 {
-    interfaces::Chain& chain = m_wallet.chain();
-    const bool has_parents = std::ranges::any_of(
-        m_sized->vin, [&](const CTxIn& input) { return chain.isTxInMempool(input.prevout.hash); });
-    if (!has_parents || !g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
-    return chain.checkPoolChainLimits(m_sized);
+    if (!g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
+    return m_wallet.chain().checkPoolChainLimits(m_sized);
 }
 
 double PercentageInTime(const FeeBucketRange& range)
