@@ -18,13 +18,8 @@ namespace {
 
 bool IsP2QRSpend(const PsbtInput& input, const CScript& spent_script)
 {
-    switch (MatchScriptTemplate(spent_script)) {
-    case ScriptTemplateType::QUORVANE_P2QR:
-    case ScriptTemplateType::QUORVANE_P2QR_TIMELOCK: return true;
-    case ScriptTemplateType::SCRIPTHASH:
-        return IsP2SHCarriedP2QRSpend(spent_script, input.final_scriptSig, /*extended_limit=*/true);
-    default: return false;
-    }
+    return PaysToP2QRProgram(spent_script) ||
+           IsP2SHCarriedP2QRSpend(spent_script, input.final_scriptSig, /*extended_limit=*/true);
 }
 
 // Whether PsbtVerifyInputSignature can tell if the final scripts are sound. P2QR spends are not its business,

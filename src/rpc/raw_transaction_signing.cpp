@@ -8,11 +8,11 @@
 #include "rpc/framework/raw_transaction_arguments.h"
 #include "rpc/node_access.h"
 #include "rpc/raw_transaction_methods.h"
+#include "script/p2qr_scripts.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_script.h"
 #include "script/signing/sign_transaction.h"
 #include "script/signing/signature_creator.h"
-#include "script/templates.h"
 
 #include <map>
 #include <span>
@@ -47,18 +47,12 @@ std::vector<CMutableTransaction> ReadVariants(const UniValue& texts)
     return variants;
 }
 
-bool PaysToP2QR(const CScript& script)
-{
-    const ScriptTemplateType type = MatchScriptTemplate(script);
-    return type == ScriptTemplateType::QUORVANE_P2QR || type == ScriptTemplateType::QUORVANE_P2QR_TIMELOCK;
-}
-
 // ML-DSA-87 signatures are not merged: the first variant that has some is taken as it is. Null when there is
 // none.
 const CScript* FindP2QRInputScript(std::span<const CMutableTransaction> variants, size_t input_index,
                                    const CScript& spent_script)
 {
-    const bool native = PaysToP2QR(spent_script);
+    const bool native = PaysToP2QRProgram(spent_script);
     for (const CMutableTransaction& variant : variants) {
         if (variant.vin.size() <= input_index) continue;
         const CScript& input_script = variant.vin[input_index].scriptSig;

@@ -35,12 +35,6 @@ int32_t SignedP2QRInputSize(const P2QRSpendInfo& info)
     return script_size + static_cast<int32_t>(CompactSizeLength(script_size)) + OUTPOINT_AND_SEQUENCE;
 }
 
-bool IsP2QRScript(const CScript& script)
-{
-    const ScriptTemplateType type = MatchScriptTemplate(script);
-    return type == ScriptTemplateType::QUORVANE_P2QR || type == ScriptTemplateType::QUORVANE_P2QR_TIMELOCK;
-}
-
 // The outputs that a transaction spends, in the order of its inputs. Without them all nothing can be signed.
 bool CollectSpentOutputs(const CMutableTransaction& tx, const SpentCoins& coins,
                          std::vector<CTxOut>& spent_outputs, InputErrors& errors)
@@ -104,7 +98,7 @@ bool CWallet::SignP2QRInputs(CMutableTransaction& tx, const SpentCoins& coins, i
         const CScript& script = spent_outputs[i].scriptPubKey;
         const KeyManagers& own = signers_of_input.emplace_back(KeyManagersForScript(script));
         if (own.empty()) {
-            errors[i] = UntranslatedString(!m_p2qr_key_manager && IsP2QRScript(script)
+            errors[i] = UntranslatedString(!m_p2qr_key_manager && PaysToP2QRProgram(script)
                                                ? "QUORVANE_P2QR signer not available"
                                                : "No wallet signer available for input");
             return false;
