@@ -2,6 +2,7 @@
 
 #include "qt/forms/ui_edit_address_dialog.h"
 #include "qt/models/address_table_model.h"
+#include "qt/support/text_formatters.h"
 #include "qt/support/window_helpers.h"
 
 #include <QLabel>
@@ -74,7 +75,8 @@ QString EditAddressDialog::DescribeKnown(const QString& address) const
     if (!found.isEmpty() && found.front().data(AddressTableModel::KindRole) == AddressTableModel::Receiving) {
         return tr("This is one of your own addresses.");
     }
-    return tr("This address is in the list already, as \"%1\".").arg(m_table->labelFor(address));
+    return tr("This address is in the list already, as \"%1\".")
+        .arg(GUIUtil::WithoutControls(m_table->labelFor(address)));
 }
 
 void EditAddressDialog::Finish(const QString& failure)
