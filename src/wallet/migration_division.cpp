@@ -133,6 +133,7 @@ private:
             for (const auto& heir : m_watching) {
                 if (!OwnsCoin(heir->wallet, coin)) continue;
                 heir->RequireWritten(heir->batch.WriteLockedOutputRecord(coin));
+                if (OwnsCoin(m_main.wallet, coin)) continue;
                 m_main.RequireWritten(m_main.batch.EraseLockedOutputRecord(coin));
             }
         }
