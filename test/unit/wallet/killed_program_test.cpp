@@ -66,6 +66,10 @@ protected:
         args.ForceOption("-keypool", "3");
         context.args = &args;
     }
+    ~KilledProgram() override
+    {
+        g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("walletdir"); });
+    }
 
     WalletRef Create(uint64_t flags, const SecureText& passphrase)
     {

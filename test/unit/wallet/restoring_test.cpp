@@ -17,6 +17,10 @@ protected:
         SelectChainParams(ChainType::REGTEST);
         context.args = &args;
     }
+    ~RestoringAWallet() override
+    {
+        g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("walletdir"); });
+    }
     void Restore(const std::filesystem::path& backup, const std::string& name, bool load)
     {
         RestoreWalletFromBackup(context, backup, name, std::nullopt, status, error, warnings, load);
