@@ -150,8 +150,11 @@ void CConnman::SocketHandlerConnected(const std::vector<CNode*>& nodes)
         }
         if (events & Sock::SEND) {
             UniqueLock lock{node->m_send_mutex};
+            const bool was_paused = node->m_pause_send;
             const auto [sent, data_left] = SocketSendData(*node);
             lock.unlock();
+            // The peer's next request has been waiting for this.
+            if (was_paused && !node->m_pause_send) WakeMessageHandler();
             if (sent > 0) {
                 m_upload_budget.CountSent(sent);
                 // A peer that does not keep up with our answers gets no new questions answered.
