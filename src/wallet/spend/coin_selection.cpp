@@ -197,7 +197,17 @@ std::vector<FilterStep> FilterSteps(const CWallet& wallet, const SelectionParams
 
 bool IsEligible(const CandidateGroup& candidate, const CoinFilter& filter)
 {
-    return candidate.coins.IsEligible(filter) && (!candidate.partial || filter.allow_partial_groups);
+    return candidate.coins.IsEligible(filter) && (!candidate.partial || filter.allow_partial_groups) &&
+           (!filter.only_worth_their_fee || candidate.coins.m_effective_value > 0);
+}
+
+// Recipients who pay the fee pay for coins that cost more than they bring only when no others do.
+std::vector<FilterStep> WorthwhileFirst(const std::vector<FilterStep>& steps)
+{
+    std::vector<FilterStep> all{steps};
+    for (FilterStep& step : all) step.filter.only_worth_their_fee = true;
+    all.insert(all.end(), steps.begin(), steps.end());
+    return all;
 }
 
 // Why coins that no step lets through leave too little; nothing when there is enough without them.
@@ -233,7 +243,8 @@ SelectionOutcome SelectFromWallet(const CWallet& wallet, CoinsByType& available,
     if (params.group_by_address && available.Count() > MAX_GROUP_SIZE) available.Shuffle(params.rng);
 
     const PoolLimits limits{ReadPoolLimits(wallet)};
-    const std::vector<FilterStep> steps{FilterSteps(wallet, params, limits)};
+    std::vector<FilterStep> steps{FilterSteps(wallet, params, limits)};
+    if (params.subtract_fee_outputs) steps = WorthwhileFirst(steps);
     const std::vector<CandidateGroup> candidates{BuildCoinGroups(wallet, available, params)};
     if (const auto reason =
             ReasonForShortage(candidates, steps, limits, available.total_value, value_to_select)) {

@@ -146,6 +146,15 @@ TEST_F(TransactionBuildingTest, ReceiversNeedNotPayForManySmallCoins)
     EXPECT_TRUE(Send({To(payee, COIN + 30 * 20'000, /*subtract_fee=*/true)}));
 }
 
+TEST_F(TransactionBuildingTest, ReceiversPayForNoWorthlessCoinsBesideAFreshOne)
+{
+    const CScript script = NewP2QRScript();
+    for (int i = 0; i < 30; ++i) AddCoin(10'000, script);
+    Mine(5);
+    AddCoin(COIN);
+    EXPECT_EQ(ErrorOf({To(payee, 200'000, /*subtract_fee=*/true)}), "");
+}
+
 TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
 {
     AddCoin(COIN, ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 2, "")));
