@@ -254,7 +254,7 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
     // Until the scan has ended, the best block of the events says too much.
     m_attaching_chain = true;
     m_chain_notifications = chain.attachNotifications(shared_from_this());
-    CompareStatesWithChain();
+    CompareStatesWithChain(stored);
     if (chain.getTipHeight()) {
         int tip_height = 0;
         const uint256 tip = chain.getLocatorOfTip().vHave.at(0);

@@ -361,7 +361,7 @@ void CWallet::AbandonWithDescendants(WalletBatch& batch, const uint256& txid)
 }
 
 // A block may have come or gone since the states were stored.
-void CWallet::CompareStatesWithChain()
+void CWallet::CompareStatesWithChain(const CBlockLocator& last_seen)
 {
     // While a node builds its chain anew, it has not come to the block yet.
     const auto was_replaced = [&](const uint256& block) {
@@ -371,12 +371,18 @@ void CWallet::CompareStatesWithChain()
                height <= chain().getTipHeight().value_or(-1);
     };
     RecordEvent([&](WalletBatch& batch) {
+        bool any_replaced = false;
         for (auto& [txid, wtx] : mapWallet) {
             const uint256 stored_block = TxStateSerializedBlockHash(wtx.m_state);
             wtx.UpdateState(chain());
             if (!wtx.IsCoinBase() || !std::holds_alternative<TxInactive>(wtx.m_state)) continue;
-            if (was_replaced(stored_block)) AbandonWithDescendants(batch, txid);
+            if (!was_replaced(stored_block)) continue;
+            AbandonWithDescendants(batch, txid);
+            any_replaced = true;
         }
+        if (!any_replaced) return;
+        // If the block comes back while the wallet is closed, the next start must read it again.
+        StoreBestBlock(chain().getBlockHash(chain().findLocatorForkHeight(last_seen).value_or(0)));
     });
 }
 

@@ -37,6 +37,20 @@ TEST_F(Rescan, AReopenedWalletCatchesUpFromItsLastBlock)
     EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(2));
 }
 
+TEST_F(Rescan, ABlockThatComesBackAfterACutOffStartIsReadAgain)
+{
+    chain.Connect({Coinbase(own)});
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    wallet->DetachFromChain();
+    chain.DisconnectTip();
+    Mine(2);
+    chain.is_stopping = true;
+    EXPECT_FALSE(Reload());
+    CBlockLocator locator;
+    WalletBatch{wallet->Database()}.ReadBestBlockRecord(locator);
+    EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(0));
+}
+
 TEST_F(Rescan, AWalletOfAnotherChainIsRefusedUnlessTheUserWantsIt)
 {
     wallet->DetachFromChain();
