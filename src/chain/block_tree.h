@@ -134,6 +134,7 @@ public:
     // While the entry or a descendant has failed, the disk holds it as it was before, so that a node that is
     // killed meanwhile forgets the failure; null ends that.
     void KeepFailuresOffDisk(const CBlockIndex* entry) { m_forgivable = entry; }
+    bool HasFailuresForNow() const { return m_forgivable; }
     std::vector<const CBlockIndex*> ListUnwritten() const;
     void MarkWritten(const std::vector<const CBlockIndex*>& entries);
 

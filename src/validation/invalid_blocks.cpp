@@ -47,6 +47,7 @@ void Chainstate::ReportInvalidChain(const CBlockIndex& entry)
 void Chainstate::CheckForkWarningConditions()
 {
     if (m_chainman.IsInitialBlockDownload() || GetChainstateRole() == ChainstateRole::BACKGROUND) return;
+    if (m_tree.HasFailuresForNow()) return; // they say nothing of the peers
     kernel::Notifications& notifications = m_chainman.GetNotifications();
     const CBlockIndex* tip = m_chain.Tip();
     const CBlockIndex* invalid = m_tree.MostWorkFailed();

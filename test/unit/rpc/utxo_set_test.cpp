@@ -166,6 +166,7 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
         chain.ActiveChainstate().ForceFlushStateToDisk();
         EXPECT_FALSE(best->IsValid());
         EXPECT_FALSE(chain.chainman->m_tree.IsWritten(*best));
+        EXPECT_TRUE(chain.notifications.warnings.empty()); // peers have not diverged
         ++steps;
     };
     Call("dumptxoutset", Rollback("killed.dat", "100"));
