@@ -1,7 +1,5 @@
 #include "node/node_context.h"
 
-#include "http/http_server.h"
-#include "http/rpc_endpoint.h"
 #include "interfaces/chain_interface.h"
 #include "interfaces/node_warnings.h"
 #include "kernel/context.h"

@@ -78,8 +78,9 @@ struct NodeContext {
     std::unique_ptr<interfaces::MergedMiner> merged_miner;
     interfaces::WalletLoader* wallet_loader{nullptr};
     std::unique_ptr<CScheduler> scheduler;
-    std::unique_ptr<HTTPServer> http_server;
-    std::unique_ptr<HTTPRPCEndpoint> http_rpc;
+    // Each has one owner; shared pointers can destroy what is only declared here.
+    std::shared_ptr<HTTPServer> http_server;
+    std::shared_ptr<HTTPRPCEndpoint> http_rpc;
     // Throws once the RPC server is interrupted.
     std::function<void()> rpc_interruption_point{[] {}};
     std::unique_ptr<KernelNotifications> notifications;
