@@ -107,7 +107,9 @@ void HTTPConnections::MakeRoom(evhttp_connection* newcomer)
         if (m_connections.size() <= MAX_HTTP_CONNECTIONS) return;
         Connection* deaf = nullptr;
         for (auto& [handle, connection] : m_connections) {
-            if (handle == newcomer || (connection.open_requests > 0 && connection.unsent == 0)) continue;
+            if (handle == newcomer) continue;
+            if (connection.open_requests > 0 && (connection.unsent == 0 || !FetchesSlowly(connection)))
+                continue;
             Connection*& oldest = connection.open_requests > 0 ? deaf : idle;
             if (!oldest || connection.number < oldest->number) oldest = &connection;
         }

@@ -117,6 +117,7 @@ TEST_F(HttpServer, ClientsWhoFetchNothingMakeRoomForOthers)
         deaf.back()->Send("GET /large HTTP/1.1\r\n\r\n");
         EXPECT_NE(deaf.back()->Receive(), "");
     }
+    std::this_thread::sleep_for(std::chrono::seconds{4}); // what the system buffers is fetched at once
     EXPECT_EQ(server.Get("/").body, "root:");
 }
 
