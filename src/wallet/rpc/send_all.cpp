@@ -231,7 +231,7 @@ UniValue SendAll(const RPCCall& call)
     if (lock_inputs && lock_inputs->get_bool()) {
         for (const CTxIn& input : tx.vin) wallet->LockOutput(input.prevout);
     }
-    return FinishOrUnlock(*wallet, CTransaction{tx}, locked_before,
+    return FinishOrUnlock(*wallet, options, CTransaction{tx}, locked_before,
                           [&] { return FinishSpend(*wallet, options, tx); });
 }
 

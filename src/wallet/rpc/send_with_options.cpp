@@ -78,7 +78,7 @@ UniValue Send(const RPCCall& call)
     const LockedOutputs locked_before = LockedCoins(*wallet);
     const BuiltTransaction funded =
         Fund(*wallet, tx, recipients, UniValue{options["inputs"]}, options, false);
-    return FinishOrUnlock(*wallet, *funded.tx, locked_before,
+    return FinishOrUnlock(*wallet, options, *funded.tx, locked_before,
                           [&] { return FinishSpend(*wallet, options, CMutableTransaction{*funded.tx}); });
 }
 
@@ -169,7 +169,7 @@ UniValue CreateFundedPsbt(const RPCCall& call)
     const auto recipients = ReadRecipients(outputs, options["subtractFeeFromOutputs"]);
     const LockedOutputs locked_before = LockedCoins(*wallet);
     const BuiltTransaction funded = Fund(*wallet, tx, recipients, inputs, options, true);
-    return FinishOrUnlock(*wallet, *funded.tx, locked_before, [&] {
+    return FinishOrUnlock(*wallet, options, *funded.tx, locked_before, [&] {
         Psbt psbt{CMutableTransaction{*funded.tx}};
         bool complete = true;
         const auto error =
@@ -249,9 +249,12 @@ UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTra
     return result;
 }
 
-UniValue FinishOrUnlock(CWallet& wallet, const CTransaction& tx, const LockedOutputs& locked_before,
-                        const std::function<UniValue()>& finish)
+UniValue FinishOrUnlock(CWallet& wallet, const UniValue& options, const CTransaction& tx,
+                        const LockedOutputs& locked_before, const std::function<UniValue()>& finish)
 {
+    if (!ReadFlag(options, "lock_unspents", false) && !ReadFlag(options, "lockUnspents", false)) {
+        return finish();
+    }
     try {
         return finish();
     } catch (...) {

@@ -16,8 +16,9 @@ class CWallet;
 // the transaction back instead, and so do missing signatures.
 UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTransaction& tx);
 std::vector<RPCResult> FinishSpendResult();
-// The answer of `finish`. If it fails, inputs that were free before the method began are free again.
-UniValue FinishOrUnlock(CWallet& wallet, const CTransaction& tx, const LockedOutputs& locked_before,
-                        const std::function<UniValue()>& finish);
+// The answer of `finish`. If it fails, inputs that the method has locked, as its options wanted, are free
+// again.
+UniValue FinishOrUnlock(CWallet& wallet, const UniValue& options, const CTransaction& tx,
+                        const LockedOutputs& locked_before, const std::function<UniValue()>& finish);
 
 } // namespace wallet
