@@ -36,6 +36,7 @@ public:
 
     bool encryptWallet(const SecureText& passphrase) override
     {
+        if (m_wallet->HasMasterKeys()) return false;
         if (m_wallet->EncryptWithPassphrase(passphrase)) return true;
         if (m_wallet->HasMasterKeys()) throw std::runtime_error{NEW_KEYS_MISSING};
         return false;
