@@ -168,7 +168,8 @@ std::unique_ptr<MigratedWallet> MakeWatchingWallet(WalletContext& offline, const
     if (!made->wallet) throw MigrationFailure{"Wallet file creation failed: " + error.untranslated};
     Fill(*made->wallet, [&](WalletBatch& batch) {
         AddDescriptors(*made->wallet, batch, descriptors);
-        batch.WriteDueRecord(record_type::MIGRATION_DUE);
+        if (batch.WriteDueRecord(record_type::MIGRATION_DUE)) return;
+        throw MigrationFailure{formatString("Error: Unable to write data to disk for wallet %s", name)};
     });
     return made;
 }
