@@ -154,17 +154,15 @@ SelectionOutcome BranchAndBoundSolver(const GroupRefs& groups, CAmount target, C
 
 namespace {
 
-// Looks for the selection of least waste, and among those for the one of least amount. Fee rates are high
-// then: waste is what inputs weigh less the discount for their signatures.
+// Looks for the selection of least waste, and among those for the one of least amount. Long-term fees
+// hardly count then: waste is what inputs weigh less the discount for their signatures.
 class LowestWeightSearch
 {
 public:
     LowestWeightSearch(const GroupRefs& groups, CAmount total_target, int max_weight)
         : m_candidates{ReadCandidates(groups)}, m_total_target{total_target}, m_max_weight{max_weight}
     {
-        std::sort(m_candidates.begin(), m_candidates.end(), [](const Candidate& a, const Candidate& b) {
-            return a.amount != b.amount ? a.amount > b.amount : a.waste < b.waste;
-        });
+        SortByAmountThenWaste(m_candidates);
         m_amount_after.resize(m_candidates.size());
         m_min_weight_after.resize(m_candidates.size());
         m_min_waste_after.resize(m_candidates.size());
@@ -243,13 +241,15 @@ private:
         return m_trial.waste + m_min_waste_after[tail] * inputs_missing;
     }
 
-    // Replaces the last group by the next one that is not its clone. False when the search is complete.
+    // Replaces the last group by the next one that has another amount or weighs less. False when the search
+    // is complete.
     bool Shift(size_t& next)
     {
         while (!m_trial.chosen.empty()) {
             next = m_trial.RemoveLast(m_candidates) + 1;
             bool ran_out = false;
-            while (!ran_out && m_candidates[next - 1].amount == m_candidates[next].amount) {
+            while (!ran_out && m_candidates[next - 1].amount == m_candidates[next].amount &&
+                   m_candidates[next - 1].weight <= m_candidates[next].weight) {
                 ran_out = next >= m_candidates.size() - 1;
                 if (!ran_out) ++next;
             }
