@@ -358,6 +358,8 @@ RPCHelpMan dumptxoutset()
                                                        call["options"]["rollback"], chainman, *tip);
             const SnapshotPaths paths =
                 ChoosePaths(RequireArgsman(node), call.ArgOrDefault<std::string>("path"));
+            std::optional<uint256> barred_block;
+            if (&target != tip) barred_block = FindBlockToBar(chainman, target);
             AutoFile file{OpenFileAtPath(paths.temporary, "wb")};
             if (file.IsNull()) {
                 throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Couldn't open file " +
@@ -366,11 +368,10 @@ RPCHelpMan dumptxoutset()
             }
             CConnman& connman = RequireConnman(node);
             const auto dump = [&] { return DumpCoins(node, target, paths, file); };
-            if (&target == tip) return dump();
+            if (!barred_block) return dump();
 
-            const uint256 barred_block = FindBlockToBar(chainman, target);
             const NetworkPauseGuard pause{connman};
-            return RunRolledBack(chainman, barred_block, dump);
+            return RunRolledBack(chainman, *barred_block, dump);
         },
     };
 }

@@ -186,6 +186,7 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
     chain.chainman->m_blockman.m_importing = true;
     EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("x", "100")),
               "-1 Could not roll back while blocks are being imported.");
+    EXPECT_FALSE(std::filesystem::exists(PathOf("x.incomplete")));
     chain.chainman->m_blockman.m_importing = false;
 }
 
