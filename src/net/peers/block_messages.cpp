@@ -47,8 +47,8 @@ constexpr long MAX_BLOCKS_READ_AHEAD = 4;
 // Memory for each byte of a message. Those that need more are read when it is their turn, one at a time: a
 // peer could keep them waiting for as long as it likes.
 constexpr size_t MAX_MEMORY_AHEAD = 3;
-// The smallest transactions that can be valid need six. Witness items cannot: a block needs a commitment to
-// them, and outputs that hold one are forbidden.
+// The smallest transactions that can be valid need less than five. Witness items cannot: a block needs a
+// commitment to them, and outputs that hold one are forbidden.
 constexpr size_t MAX_MEMORY_OF_BLOCKS = 8;
 
 // Empty transactions and witness items take up to 24 times their bytes. Null when there are too many.
@@ -58,6 +58,12 @@ std::shared_ptr<const CBlock> ReadBlock(std::span<const unsigned char> bytes, si
     auto block = std::make_shared<CBlock>();
     reader >> static_cast<CBlockHeader&>(*block);
     size_t memory_left = bytes.size() * memory_per_byte;
+    // When it is the block's turn, what somebody has padded its proof with is cut off.
+    if (block->auxpow && memory_per_byte == MAX_MEMORY_AHEAD) {
+        const size_t memory = TransactionMemoryUsage(*block->auxpow->parentCoinbase);
+        if (memory > memory_left) return nullptr;
+        memory_left -= memory;
+    }
     for (uint64_t count = ReadCompactSize(reader); count > 0; --count) {
         TransactionRef tx;
         reader >> WithParams(WITH_WITNESS, tx);
