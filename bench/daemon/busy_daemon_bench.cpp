@@ -108,17 +108,18 @@ struct Waits {
     double busy{0}; // the share of the time in which the busiest thread worked
 };
 
-// Until the function says that it is over.
-Waits MeasureWaits(NodeProcess& node, RawPeer& peer, const std::function<bool()>& is_over)
+// Until the function says that it is over, which hears the chain's height.
+Waits MeasureWaits(NodeProcess& node, RawPeer& peer, const std::function<bool(int height)>& is_over)
 {
     Waits waits;
     const auto start = Clock::now();
     std::map<std::string, Seconds> worked_before = ThreadTimes(node.Process());
-    while (!is_over()) {
+    int height = -1;
+    while (!is_over(height)) {
         const auto asked = Clock::now();
         peer.Sync();
         const auto heard = Clock::now();
-        node.Height();
+        height = node.Height();
         waits.longest_ping = std::max(waits.longest_ping, Seconds{heard - asked});
         waits.longest_call = std::max(waits.longest_call, Seconds{Clock::now() - heard});
         std::this_thread::sleep_for(5ms);
@@ -132,7 +133,7 @@ Waits MeasureWaits(NodeProcess& node, RawPeer& peer, const std::function<bool()>
 Waits MeasureWaits(NodeProcess& node, RawPeer& peer, Clock::duration time)
 {
     const auto end = Clock::now() + time;
-    return MeasureWaits(node, peer, [&] { return Clock::now() > end; });
+    return MeasureWaits(node, peer, [&](int) { return Clock::now() > end; });
 }
 
 // What 100 peers and a client notice of 50,000 transactions that have not been announced yet, in
@@ -181,7 +182,7 @@ void CallWhileBlocksAreImported(benchmark::State& state)
         peer.Handshake();
         const int first_height = node.Height();
         const auto start = Clock::now();
-        const Waits waits = MeasureWaits(node, peer, [&] { return node.Height() == HEIGHT; });
+        const Waits waits = MeasureWaits(node, peer, [](int height) { return height == HEIGHT; });
         state.counters["ping"] = waits.longest_ping / Seconds{1ms};
         state.counters["call"] = waits.longest_call / Seconds{1ms};
         state.counters["block"] = Seconds{Clock::now() - start} / Seconds{1ms} / (HEIGHT - first_height);
