@@ -108,9 +108,9 @@ void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, ui
 {
     FATAL_CHECK(cs_main.IsHeld() && cs_mempool.IsHeld());
     std::vector<RemovedMempoolTransactionInfo> removed;
+    if (mapTx.empty() && m_fee_deltas.empty()) transactions = {};
     removed.reserve(transactions.size());
-    const bool knows_none = mapTx.empty() && m_fee_deltas.empty();
-    for (const TransactionRef& tx : knows_none ? std::span<const TransactionRef>{} : transactions) {
+    for (const TransactionRef& tx : transactions) {
         if (const CTxMemPoolEntry* entry = GetEntry(tx->GetHash())) {
             removed.push_back(
                 {entry->GetSharedTx(), entry->GetFee(), entry->GetP2QRAdjustedSize(), entry->GetHeight()});

@@ -56,8 +56,8 @@ struct CoinKey {
 class CCoinsViewDBCursor final : public CCoinsViewCursor
 {
 public:
-    CCoinsViewDBCursor(std::shared_ptr<const CDBWrapper> database, const uint256& best_block,
-                       size_t begin = 0, size_t end = HASH_STARTS)
+    CCoinsViewDBCursor(std::shared_ptr<const CDBWrapper> database, const uint256& best_block, size_t begin,
+                       size_t end)
         : CCoinsViewCursor{best_block},
           m_database{std::move(database)}, m_cursor{m_database->NewCursor()}, m_end{end}
     {
@@ -261,11 +261,7 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
     return success;
 }
 
-std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const
-{
-    const uint256 best_block = GetBestBlock();
-    return std::make_unique<CCoinsViewDBCursor>(m_database, best_block);
-}
+std::unique_ptr<CCoinsViewCursor> CCoinsViewDB::Cursor() const { return std::move(PartCursors(1).front()); }
 
 std::vector<std::unique_ptr<CCoinsViewCursor>> CCoinsViewDB::PartCursors(size_t count) const
 {

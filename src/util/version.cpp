@@ -19,6 +19,9 @@ std::string UserAgentString(const std::string& name, int client_version,
                         client_version % 100, comment_text);
 }
 
+namespace {
+
+// One line for each holder, each after the prefix.
 std::string CopyrightHoldersText(const std::string& prefix)
 {
     const std::string holders{tinyformat::formatBilingual(Tr("The %s developers"), PRODUCT_NAME).translated};
@@ -27,6 +30,8 @@ std::string CopyrightHoldersText(const std::string& prefix)
         text += "\n" + prefix + "The Quorvane Base developers";
     return text;
 }
+
+} // namespace
 
 std::string LicenseText()
 {

@@ -21,6 +21,4 @@ std::string FullVersionString();
 std::string UserAgentString(const std::string& name, int client_version,
                             const std::vector<std::string>& comments);
 
-// One line for each holder, each after the prefix.
-std::string CopyrightHoldersText(const std::string& prefix);
 std::string LicenseText();

@@ -293,13 +293,14 @@ private:
         m_reader.LimitTo(start + size);
         CBlockHeader header;
         m_reader >> header;
-        FoundBlock found{.hash = header.GetHash(),
+        const uint256 hash = header.GetHash();
+        FoundBlock found{.hash = hash,
                          .parent_hash = header.hashPrevBlock,
                          .position = m_own_number ? FlatFilePos{*m_own_number, static_cast<uint32_t>(start)}
                                                   : FlatFilePos{},
                          .size = size,
                          .end = start + size,
-                         .is_stored = IsBlockStored(m_chainman, header.GetHash()),
+                         .is_stored = IsBlockStored(m_chainman, hash),
                          .contents = {}};
         m_resume = found.end;
         if (found.is_stored || (m_own_number && size >= MIN_BYTES_FOR_THREAD)) {

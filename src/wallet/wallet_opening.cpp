@@ -5,6 +5,7 @@
 #include "system/files.h"
 #include "util/paths.h"
 #include "util/version.h"
+#include "wallet/db/file_backup.h"
 #include "wallet/db/open_files.h"
 #include "wallet/encryption.h"
 #include "wallet/loaded_wallets.h"
@@ -284,10 +285,7 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
         throw std::runtime_error("A loaded wallet's own file is no backup");
     }
     fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
-    std::FILE* file = OpenFileAtPath(copy, "rb+");
-    const bool synced = file && FileCommit(file);
-    if (file) std::fclose(file);
-    if (!synced || !RenameReplacing(copy, SqliteDataFilePath(wallet_path))) {
+    if (!SyncDataFile(copy) || !RenameReplacing(copy, SqliteDataFilePath(wallet_path))) {
         throw std::runtime_error("The restored wallet could not be written to the disk");
     }
     SyncDirectoryEntry(wallet_path.parent_path());

@@ -247,6 +247,7 @@ TEST(Stories, AWalletKilledAtWorkOwnsAllThatItPromised)
     if (!is_encrypted()) node.Call("encryptwallet", "secret");
     unlock();
     EXPECT_GT(addresses.size(), 0u);
+    EXPECT_GT(payments.size(), 0u);
     for (const std::string& address : addresses) {
         EXPECT_EQ(node.Call("dumpquorvanep2qrseed", address)["address"].get_str(), address);
     }

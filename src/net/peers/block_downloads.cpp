@@ -5,7 +5,6 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/peers/peer_manager_impl.h"
-#include "net/relay/compact_blocks.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
@@ -14,8 +13,6 @@
 #include <iterator>
 
 namespace {
-
-using namespace std::chrono_literals;
 
 constexpr int RECENT_TIP_SPACINGS = 20;
 // Blocks beside the active chain are served for a month; older ones would tell nodes apart.

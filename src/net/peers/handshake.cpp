@@ -25,8 +25,6 @@ using tinyformat::formatString;
 namespace {
 
 constexpr size_t MAX_USER_AGENT_LENGTH = 256;
-// Room in the peer's allowance for its answer to "getaddr".
-constexpr double MAX_ADDRESS_ANSWER = 1'000;
 
 // The last alert there can be, for peers that still show alerts: it overrides every other one for good.
 CSerializedNetMsg MakeFinalAlert()
@@ -198,7 +196,7 @@ void PeerManagerImpl::LearnAddresses(CNode& node, Peer& peer)
     if (StartAddressRelay(node, peer)) {
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETADDR));
         peer.m_getaddr_sent = true;
-        peer.m_address_relay.RaiseAllowance(MAX_ADDRESS_ANSWER);
+        peer.m_address_relay.RaiseAllowance(AddressRelay::MAX_QUEUED);
     }
     m_addrman.Good(node.m_addr);
 }

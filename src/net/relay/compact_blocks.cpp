@@ -98,7 +98,7 @@ public:
     {
         for (const TransactionRef& tx : txs) {
             if (IsComplete()) return;
-            TransactionRef* const slot = tx ? FindSlot(tx->GetWitnessHash()) : nullptr;
+            TransactionRef* const slot = FindSlot(tx->GetWitnessHash());
             if (!slot) continue;
             if (Claim(slot)) {
                 *slot = tx;

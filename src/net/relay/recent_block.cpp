@@ -1,6 +1,5 @@
 #include "net/relay/recent_block.h"
 
-
 void RecentBlock::Set(const uint256& hash, const std::shared_ptr<const CBlock>& block,
                       const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block)
 {

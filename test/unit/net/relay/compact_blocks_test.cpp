@@ -119,8 +119,7 @@ TEST_F(CompactBlocksTest, ABlockIsRebuiltFromMempoolExtrasAndThePeer)
     EXPECT_FALSE(partial.HasTx(0));
     // The second one is in both places, and counts once.
     const CBlockHeaderAndShortTxIDs compact{block, 7};
-    ASSERT_EQ(partial.InitData(compact, std::vector<TransactionRef>{nullptr, txs[1], txs[2]}),
-              ReadStatus::OK);
+    ASSERT_EQ(partial.InitData(compact, std::vector<TransactionRef>{txs[1], txs[2]}), ReadStatus::OK);
     std::vector<bool> present;
     for (size_t i = 0; i < partial.TransactionCount(); ++i) present.push_back(partial.HasTx(i));
     EXPECT_EQ(present, (std::vector<bool>{true, true, true, true, false}));
