@@ -64,13 +64,21 @@ private:
     HTTPHandlerFn m_handler;
 };
 
+// The library writes down every header of a request, and one of them has the password.
+std::string_view WithoutPassword(std::string_view message)
+{
+    constexpr std::string_view HEADER{"authorization"};
+    const size_t header = LowercaseAscii(message).find(HEADER);
+    return header == message.npos ? message : message.substr(0, header + HEADER.size());
+}
+
 void LogLibraryMessage(int severity, const char* message)
 {
     const LogLevel level = severity == EVENT_LOG_DEBUG  ? LogLevel::Debug
                            : severity == EVENT_LOG_MSG  ? LogLevel::Info
                            : severity == EVENT_LOG_WARN ? LogLevel::Warning
                                                         : LogLevel::Error;
-    LOG_AT_LEVEL(LogCategory::LIBEVENT, level, "%s\n", message);
+    LOG_AT_LEVEL(LogCategory::LIBEVENT, level, "%s\n", WithoutPassword(message));
 }
 
 // Whoever else has the port would get the passwords of our clients.

@@ -68,6 +68,14 @@ TEST(JsonRpc, WhatIsNoMethodStaysOutOfTheLog)
     EXPECT_NE(node.Log().find("method=getblockcount user=__cookie__"), std::string::npos);
 }
 
+TEST(JsonRpc, PasswordsStayOutOfTheLog)
+{
+    const NodeProcess node{{"-debug"}};
+    node.Request({"POST", "/", "alice:open sesame", R"({"method":"getblockcount"})"});
+    EXPECT_NE(node.Log().find("key: Authorization"), std::string::npos);
+    EXPECT_EQ(node.Log().find("YWxpY2U6b3BlbiBzZXNhbWU="), std::string::npos); // alice:open sesame
+}
+
 TEST(JsonRpc, WhitelistHoldsForTheWholeBatch)
 {
     // The password is "secret".
