@@ -257,6 +257,11 @@ bool TryComponentOptions(const ArgsManager& args)
     if (const auto read = ApplyArgsManOptions(args, params, mempool); !read) {
         return InitError(util::OutcomeErrorText(read));
     }
+    // Threads read these, where a stored value of a wrong type would end the process.
+    for (const char* flag : {"-persistmempool", "-rpcdoccheck", "-stopafterblockimport"})
+        args.OptionBool(flag);
+    args.OptionString("-alertnotify");
+    args.OptionStrings("-shutdownnotify");
     return true;
 }
 

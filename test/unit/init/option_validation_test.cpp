@@ -1,5 +1,6 @@
 #include "init/option_validation.h"
 
+#include "common/setting_type_error.h"
 #include "kernel/chain_selection.h"
 #include "net/outbound_connect.h"
 #include "test/unit/init/node_options_fixture.h"
@@ -89,6 +90,18 @@ TEST_F(OptionValidationTest, TakesOverWhatTheStartNeeds)
     EXPECT_EQ(g_peer_connect_timeout.count(), 7);
     EXPECT_EQ(g_enabled_block_filters, std::set{BlockFilterType::BASIC});
     EXPECT_EQ(g_node_services, NODE_WITNESS | NODE_NETWORK_LIMITED | NODE_P2P_V2 | NODE_COMPACT_FILTERS);
+}
+
+// Their threads would take the whole process with them.
+TEST_F(OptionValidationTest, MeetsStoredValuesOfAWrongTypeBeforeThreadsDo)
+{
+    for (const char* name :
+         {"alertnotify", "persistmempool", "rpcdoccheck", "shutdownnotify", "stopafterblockimport"}) {
+        args.WithSettings([&](common::SettingsLayers& layers) {
+            layers.rw_settings = {{name, UniValue::Object()}};
+        });
+        EXPECT_THROW(Validate(ChainType::REGTEST, ""), SettingTypeError) << name;
+    }
 }
 
 TEST_F(OptionValidationTest, TheLongestPeerTimeoutMeansNever)
