@@ -106,6 +106,10 @@ bool ArgsManager::ReadConfigStream(std::istream& stream, const std::string& file
     const std::lock_guard lock{m_mutex};
     std::vector<std::pair<std::string, std::string>> options;
     if (!ConfigLineParser(stream, file_name, error, options, m_seen_sections)) return false;
+    if (stream.bad()) {
+        error = formatString("config file \"%s\" could not be read to its end.", file_name);
+        return false;
+    }
     for (const auto& [name, text] : options) {
         const OptionKey key = SplitOptionKey(name);
         if (!IsConfSupported(key, error)) return false;

@@ -107,6 +107,8 @@ TEST_F(ConfigFileTest, MissingFilesMatterOnlyWhenNamed)
     EXPECT_EQ(ReadFiles(), "specified config file \"" + folder + "/other.conf\" could not be opened.");
     ParseInFolder("-conf=" + folder);
     EXPECT_EQ(ReadFiles(), "Config file \"" + folder + "\" is a directory.");
+    ParseInFolder("-conf=/proc/self/mem"); // opens, and fails at the first byte
+    EXPECT_EQ(ReadFiles(), "config file \"/proc/self/mem\" could not be read to its end.");
 
     ParseInFolder();
     WriteFile("quorvane.conf", "includeconf=.\n");
