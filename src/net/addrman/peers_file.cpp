@@ -28,7 +28,7 @@ namespace {
 
 // Both files consist of the message start of the network, the payload, and a double SHA-256 of the two.
 
-bool WriteFramed(AutoFile& file, std::span<const unsigned char> payload)
+bool SerializeDB(AutoFile& file, std::span<const unsigned char> payload)
 {
     try {
         HashingTeeWriter sink{file};
@@ -58,7 +58,7 @@ bool SerializeFileDB(const std::string& prefix, const fs::path& path, std::span<
         LOG_ERROR("%s: Failed to open file %s\n", __func__, PathToUtf8String(unfinished));
         return give_up();
     }
-    if (!WriteFramed(file, payload)) return give_up();
+    if (!SerializeDB(file, payload)) return give_up();
     const bool committed = file.SyncToDisk();
     if (file.close() != 0 || !committed) {
         LOG_ERROR("%s: Failed to flush file %s\n", __func__, PathToUtf8String(unfinished));
