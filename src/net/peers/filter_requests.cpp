@@ -37,6 +37,13 @@ void LogMissingHeader(BlockFilterType filter_type, const CBlockIndex& block)
               FilterTypeName(filter_type), block.GetBlockHash().ToString());
 }
 
+void LogMissingFilter(uint32_t start_height, const CBlockIndex& stop)
+{
+    LOG_DEBUG(LogCategory::NET,
+              "Failed to find block filter in index: filter_type=%s, start_height=%d, stop_hash=%s\n",
+              FilterTypeName(BlockFilterType::BASIC), start_height, stop.GetBlockHash().ToString());
+}
+
 } // namespace
 
 bool PeerManagerImpl::PrepareBlockFilterRequest(CNode& node, const Peer& peer, BlockFilterType filter_type,
@@ -89,6 +96,8 @@ void PeerManagerImpl::ProcessGetCFilters(CNode& node, Peer& peer, DataStream& pa
                                    MAX_GETCFILTERS_SIZE, stop, index)) {
         return;
     }
+    // The index grows from block to block: with the last filter it has them all. A part is of no use.
+    if (!index->FindFilterHeader(*stop)) return LogMissingFilter(range.start_height, *stop);
     peer.m_filter_request = {static_cast<int32_t>(range.start_height), stop};
 }
 
@@ -100,10 +109,7 @@ void PeerManagerImpl::SendNextFilter(CNode& node, Peer& peer)
     const std::optional<BlockFilter> filter =
         index ? index->FindFilter(*request.stop->GetAncestor(request.next_height)) : std::nullopt;
     if (!filter) {
-        LOG_DEBUG(LogCategory::NET,
-                  "Failed to find block filter in index: filter_type=%s, start_height=%d, stop_hash=%s\n",
-                  FilterTypeName(BlockFilterType::BASIC), request.next_height,
-                  request.stop->GetBlockHash().ToString());
+        LogMissingFilter(request.next_height, *request.stop);
         peer.m_filter_request.reset();
         return;
     }

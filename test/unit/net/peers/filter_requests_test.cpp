@@ -98,6 +98,17 @@ TEST_F(FilterRequestsTest, FiltersGoOneAtATimeWhileThePeerTakesThem)
     EXPECT_EQ(peer.Heard().size(), 2u);
 }
 
+TEST_F(FilterRequestsTest, FiltersThatAreNotAllThereAreNotSent)
+{
+    index->Interrupt();
+    index->StopSync();
+    chain.MineBlocks(1);
+    TestPeer& peer = ConnectLightClient();
+    peer.Say(NetMsgType::GETCFILTERS, BASIC, uint32_t{HEIGHT}, chain.Tip()->GetBlockHash());
+    EXPECT_TRUE(peer.Heard().empty());
+    EXPECT_FALSE(peer.IsDisconnected());
+}
+
 TEST_F(FilterRequestsTest, EveryThousandthHeaderIsACheckpoint)
 {
     TestPeer& peer = ConnectLightClient();
