@@ -27,7 +27,7 @@ MempoolTxInfo MakeTxInfo(const CTxMemPoolEntry* entry)
 {
     if (!entry) return {};
     return {entry->GetSharedTx(), entry->GetTime(), entry->GetFee(), entry->GetTxSize(),
-            entry->GetModifiedFee() - entry->GetFee()};
+            AddSaturating(entry->GetModifiedFee(), -entry->GetFee())};
 }
 
 } // namespace

@@ -13,6 +13,9 @@ namespace {
 
 constexpr int64_t MEGABYTE = 1'000'000;
 
+// Nobody reaches it, and it leaves room for sums.
+constexpr int64_t UNBOUNDED = 1'000'000'000'000;
+
 // False for a text that is no amount.
 bool ReadFeerate(const ArgsManager& args, const std::string& name, CFeeRatePerKvB& feerate,
                  bilingual_str& error)
@@ -34,8 +37,6 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
                                         MemPoolOptions& options)
 {
     options.check_ratio = static_cast<int32_t>(args.OptionInt("-checkmempool", options.check_ratio));
-    // Nobody reaches it, and it leaves room for sums.
-    constexpr int64_t UNBOUNDED = 1'000'000'000'000;
     if (const auto size = args.OptionInt("-maxmempool")) {
         options.max_size_bytes = std::clamp(*size, -UNBOUNDED, UNBOUNDED) * MEGABYTE;
     }
@@ -73,15 +74,14 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
 
 void ApplyArgsManOptions(const ArgsManager& args, MemPoolLimits& limits)
 {
-    constexpr int64_t KILOBYTE = 1'000;
-
+    const auto read_kilobytes = [&](const char* option, int64_t& virtual_bytes) {
+        const auto size = args.OptionInt(option);
+        if (size) virtual_bytes = std::clamp(*size, -UNBOUNDED, UNBOUNDED) * 1'000;
+    };
     limits.ancestor_count = args.OptionInt("-limitancestorcount", limits.ancestor_count);
-    if (const auto size = args.OptionInt("-limitancestorsize"))
-        limits.ancestor_size_vbytes = *size * KILOBYTE;
+    read_kilobytes("-limitancestorsize", limits.ancestor_size_vbytes);
     limits.descendant_count = args.OptionInt("-limitdescendantcount", limits.descendant_count);
-    if (const auto size = args.OptionInt("-limitdescendantsize")) {
-        limits.descendant_size_vbytes = *size * KILOBYTE;
-    }
+    read_kilobytes("-limitdescendantsize", limits.descendant_size_vbytes);
 }
 
 int64_t SmallestMempoolMegabytes(const MemPoolLimits& limits)

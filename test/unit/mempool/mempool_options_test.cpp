@@ -52,9 +52,12 @@ TEST(MempoolOptions, OptionsComeInTheirUnits)
 TEST(MempoolOptions, TheLargestValuesMeanNever)
 {
     const std::string largest = std::to_string(std::numeric_limits<int64_t>::max());
-    const auto options = Apply({"-maxmempool=" + largest, "-mempoolexpiry=" + largest}).options;
+    const auto options =
+        Apply({"-maxmempool=" + largest, "-mempoolexpiry=" + largest, "-limitdescendantsize=" + largest})
+            .options;
     EXPECT_GT(options.max_size_bytes, int64_t{1} << 50);
     EXPECT_GT(options.expiry, std::chrono::years{1'000});
+    EXPECT_GT(SmallestMempoolMegabytes(options.limits), 1'000'000);
 }
 
 TEST(MempoolOptions, TheMinimumRateFollowsTheIncrementalOne)

@@ -92,6 +92,10 @@ TEST_F(MempoolTest, TheOperatorChangesFeesAlsoOfTransactionsToCome)
     mempool->PrioritiseTransaction(chain[1]->GetHash(), -1'000);
     EXPECT_TRUE(mempool->ListFeeDeltas().empty());
     EXPECT_EQ(entry(2).GetModFeesWithAncestors(), 300);
+
+    // The mempool file keeps this: it must not turn into the opposite.
+    mempool->PrioritiseTransaction(later->GetHash(), std::numeric_limits<CAmount>::min());
+    EXPECT_LT(mempool->EntryInfo(GenTxid::Txid(later->GetHash())).fee_delta, 0);
 }
 
 TEST_F(MempoolTest, DescendantsAreThoseOfTheRootThatHasMost)
