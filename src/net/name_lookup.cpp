@@ -1,6 +1,7 @@
 #include "net/name_lookup.h"
 
 #include "logging/logger.h"
+#include "net/outbound_connect.h"
 #include "net/reachable_networks.h"
 #include "util/checks.h"
 #include "util/locks.h"
@@ -10,6 +11,9 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <future>
+#include <system_error>
+#include <thread>
 
 #include <netdb.h>
 
@@ -77,6 +81,32 @@ CNetAddr AddressOf(const addrinfo& entry)
     sockaddr_in6 ipv6;
     std::memcpy(&ipv6, entry.ai_addr, sizeof(ipv6));
     return CNetAddr{ipv6.sin6_addr, ipv6.sin6_scope_id};
+}
+
+std::vector<CNetAddr> AskSystem(const std::string& name, bool allow_lookup)
+{
+    addrinfo hints{};
+    hints.ai_family = AF_UNSPEC;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    hints.ai_flags = allow_lookup ? AI_ADDRCONFIG : AI_NUMERICHOST;
+
+    addrinfo* results = nullptr;
+    int error = getaddrinfo(name.c_str(), nullptr, &hints, &results);
+    if (error != 0 && allow_lookup) {
+        // On a host with nothing but loopback interfaces, AI_ADDRCONFIG hides every address.
+        hints.ai_flags = 0;
+        error = getaddrinfo(name.c_str(), nullptr, &hints, &results);
+    }
+    if (error != 0) return {};
+
+    std::vector<CNetAddr> addresses;
+    for (const addrinfo* entry = results; entry; entry = entry->ai_next) {
+        if (entry->ai_family == AF_INET || entry->ai_family == AF_INET6)
+            addresses.push_back(AddressOf(*entry));
+    }
+    freeaddrinfo(results);
+    return addresses;
 }
 
 } // namespace
@@ -166,28 +196,19 @@ bool g_name_lookup_enabled{DEFAULT_NAME_LOOKUP};
 
 std::vector<CNetAddr> ResolveWithGetAddrInfo(const std::string& name, bool allow_lookup)
 {
-    addrinfo hints{};
-    hints.ai_family = AF_UNSPEC;
-    hints.ai_socktype = SOCK_STREAM;
-    hints.ai_protocol = IPPROTO_TCP;
-    hints.ai_flags = allow_lookup ? AI_ADDRCONFIG : AI_NUMERICHOST;
-
-    addrinfo* results = nullptr;
-    int error = getaddrinfo(name.c_str(), nullptr, &hints, &results);
-    if (error != 0 && allow_lookup) {
-        // On a host with nothing but loopback interfaces, AI_ADDRCONFIG hides every address.
-        hints.ai_flags = 0;
-        error = getaddrinfo(name.c_str(), nullptr, &hints, &results);
+    if (!allow_lookup) return AskSystem(name, false);
+    // The system may wait a minute for a name server that does not answer. Whoever stops the node does not.
+    try {
+        std::packaged_task<std::vector<CNetAddr>()> question{[name] { return AskSystem(name, true); }};
+        std::future<std::vector<CNetAddr>> answer{question.get_future()};
+        std::thread{std::move(question)}.detach();
+        while (answer.wait_for(MAX_IO_WAIT) != std::future_status::ready) {
+            if (g_proxy_interrupt.IsSet()) return {};
+        }
+        return answer.get();
+    } catch (const std::system_error&) { // there is no thread to be had
+        return {};
     }
-    if (error != 0) return {};
-
-    std::vector<CNetAddr> addresses;
-    for (const addrinfo* entry = results; entry; entry = entry->ai_next) {
-        if (entry->ai_family == AF_INET || entry->ai_family == AF_INET6)
-            addresses.push_back(AddressOf(*entry));
-    }
-    freeaddrinfo(results);
-    return addresses;
 }
 
 std::vector<CNetAddr> LookupHost(const std::string& name, size_t max_results, bool allow_lookup,

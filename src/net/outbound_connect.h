@@ -16,7 +16,7 @@ constexpr std::chrono::milliseconds DEFAULT_CONNECT_TIMEOUT{5000};
 // How long a connection may take to open (-timeout). Set before the first one.
 extern std::chrono::milliseconds g_connect_timeout;
 
-// Once raised, at shutdown, nobody waits for a connection or a proxy any more.
+// Once raised, at shutdown, nobody waits for a connection, a proxy or a name server any more.
 extern InterruptFlag g_proxy_interrupt;
 
 // All of these give a connected socket, or none after logging why. A failure of a connection that a person

@@ -1,12 +1,37 @@
 #include "net/name_lookup.h"
 
+#include "net/outbound_connect.h"
 #include "net/reachable_networks.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <string>
+#include <string_view>
 #include <vector>
+
+#include <dlfcn.h>
+#include <netdb.h>
+
+namespace {
+
+// The name server of this host does not answer before the latch opens.
+constexpr std::string_view SILENT_HOST{"host.silent.example"};
+std::latch g_silence{1};
+
+} // namespace
+
+// Takes the place of the system's.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** results)
+{
+    if (name == SILENT_HOST) {
+        g_silence.wait();
+        return EAI_AGAIN;
+    }
+    static const auto ask_system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    return ask_system(name, service, hints, results);
+}
 
 namespace {
 
@@ -53,6 +78,15 @@ TEST(NameLookupTest, NumericTextsNeedNoQuery)
     }
     EXPECT_TRUE(LookupHostFirst("[::1]", false)->IsLocal());
     EXPECT_FALSE(LookupNumericService("localhost", 1).IsValid());
+}
+
+TEST(NameLookupTest, InterruptionEndsTheWaitForANameServer)
+{
+    EXPECT_FALSE(LookupHost("127.0.0.1", 0, true).empty());
+    g_proxy_interrupt.Trigger();
+    EXPECT_THAT(LookupHost(std::string{SILENT_HOST}, 0, true), IsEmpty());
+    g_proxy_interrupt.Reset();
+    g_silence.count_down();
 }
 
 TEST(NameLookupTest, ResolvedNamesAreFilteredAndCounted)
