@@ -24,7 +24,10 @@ constexpr seconds SHORTEST_LIFETIME{30};
 class MappingPass
 {
 public:
-    MappingPass(const PcpMappingNonce& nonce, uint16_t port) : m_nonce{nonce}, m_port{port} {}
+    MappingPass(const PcpMappingNonce& nonce, uint16_t port, const InterruptFlag& interrupt)
+        : m_nonce{nonce}, m_port{port}, m_patience{.interrupt = &interrupt}
+    {
+    }
 
     void Run()
     {
@@ -52,13 +55,13 @@ private:
             return;
         }
         LOG_DEBUG(LogCategory::NET, "portmap: gateway [IPv4]: %s\n", gateway->ToAddrString());
-        auto outcome =
-            PCPRequestPortMap(m_nonce, *gateway, CNetAddr{in_addr{INADDR_ANY}}, m_port, REQUESTED_LIFETIME);
+        auto outcome = PCPRequestPortMap(m_nonce, *gateway, CNetAddr{in_addr{INADDR_ANY}}, m_port,
+                                         REQUESTED_LIFETIME, m_patience);
         const auto* error = std::get_if<PortMappingError>(&outcome);
         if (error && *error == PortMappingError::UNSUPP_VERSION) {
             LOG_DEBUG(LogCategory::NET,
                       "portmap: Got unsupported PCP version response, falling back to NAT-PMP\n");
-            outcome = NATPMPRequestPortMap(*gateway, m_port, REQUESTED_LIFETIME);
+            outcome = NATPMPRequestPortMap(*gateway, m_port, REQUESTED_LIFETIME, m_patience);
         }
         Note(outcome);
     }
@@ -73,7 +76,7 @@ private:
         LOG_DEBUG(LogCategory::NET, "portmap: gateway [IPv6]: %s\n", gateway->ToAddrString());
         for (const CNetAddr& address : GetLocalAddresses()) {
             if (!address.IsRoutable() || !address.IsIPv6()) continue;
-            Note(PCPRequestPortMap(m_nonce, *gateway, address, m_port, REQUESTED_LIFETIME));
+            Note(PCPRequestPortMap(m_nonce, *gateway, address, m_port, REQUESTED_LIFETIME, m_patience));
         }
     }
 
@@ -92,6 +95,7 @@ private:
 
     const PcpMappingNonce& m_nonce;
     const uint16_t m_port;
+    const PortMappingPatience m_patience;
     bool m_has_success{false};
     bool m_lacks_resources{false};
     seconds m_lifetime{REQUESTED_LIFETIME}; // of the mapping that ends first
@@ -148,7 +152,7 @@ void PortMapper::MapAndRenew()
     FillRandomBytes(nonce);
     const uint16_t port = g_listen_port;
     while (true) {
-        MappingPass pass{nonce, port};
+        MappingPass pass{nonce, port, m_interrupt};
         pass.Run();
         if (pass.Lifetime() < SHORTEST_LIFETIME) {
             LOG_AT_LEVEL(LogCategory::NET, LogLevel::Warning,

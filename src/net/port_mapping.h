@@ -18,7 +18,7 @@ public:
     void Enable(bool enable);
     // Asks the thread to end. Mappings are left to expire.
     void Interrupt();
-    // Waits for the end, which takes seconds while the gateway is silent.
+    // Waits for the end, which takes up to a second while the gateway is silent.
     void Stop();
 
 private:

@@ -89,6 +89,7 @@ std::optional<std::vector<unsigned char>> PCPSendRecv(const Sock& sock, std::str
 {
     using std::chrono::milliseconds;
     for (int attempt = 0; attempt < patience.tries; ++attempt) {
+        if (patience.interrupt && patience.interrupt->IsSet()) return std::nullopt;
         if (attempt > 0) LOG_DEBUG(LogCategory::NET, "%s: Retrying (%d)\n", protocol, attempt);
         if (sock.Send(request.data(), request.size(), 0) != std::ssize(request)) {
             LOG_NET_WARNING("%s: Could not send request: %s\n", protocol, SocketErrorText(errno));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "net/network_address.h"
+#include "util/interrupts.h"
 
 #include <array>
 #include <chrono>
@@ -32,6 +33,7 @@ enum class PortMappingError {
 struct PortMappingPatience {
     int tries{3};
     std::chrono::milliseconds wait{1000};
+    const InterruptFlag* interrupt{nullptr}; // once raised, nothing more is sent
 };
 
 // Both forward the TCP port and ask for the same port outside. Every failure is logged.

@@ -174,6 +174,17 @@ TEST_F(PortMappingTest, PcpFailuresAreTold)
               "network error");
 }
 
+TEST_F(PortMappingTest, NobodyIsAskedAfterAnInterruption)
+{
+    SetAnswers({PcpAnswer("00")});
+    InterruptFlag interrupt;
+    interrupt.Trigger();
+    const CNetAddr any{*LookupHostFirst("0.0.0.0", false)};
+    EXPECT_EQ(Text(PCPRequestPortMap(NONCE, GATEWAY, any, 7777, 2400s, {2, 10ms, &interrupt})),
+              "network error");
+    EXPECT_EQ(NextRequest(), "");
+}
+
 TEST_F(PortMappingTest, NatPmpLearnsTheAddressAndThenMaps)
 {
     const std::string address_answer{"00800000"
