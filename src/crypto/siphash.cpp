@@ -13,6 +13,10 @@ SipHasher& SipHasher::WriteWord(uint64_t data)
 
 SipHasher& SipHasher::Write(std::span<const unsigned char> data)
 {
+    for (; m_count % 8 == 0 && data.size() >= 8; data = data.subspan(8)) {
+        m_state.Compress(ReadLittleEndian64(data.data()));
+        m_count += 8;
+    }
     for (const unsigned char byte : data) {
         m_tail |= uint64_t{byte} << (8 * (m_count % 8));
         if (++m_count % 8 == 0) {

@@ -1,6 +1,6 @@
 #include "filters/rolling_bloom_filter.h"
 
-#include "filters/bloom_filter.h"
+#include "crypto/siphash.h"
 #include "system/fast_random.h"
 
 #include <algorithm>
@@ -11,17 +11,29 @@ namespace {
 
 constexpr int MAX_HASH_FUNCTIONS = 50;
 
-// Where a hash's position stands: the first of its two words, and the bit in both.
+// Where a position stands: the first of its two words, and the bit in both.
 struct Place {
     size_t word;
     int bit;
 };
 
-Place PlaceOf(uint32_t hash, size_t word_count)
+// The positions of a key, one after the other. All come from one hash: a hash for each takes much longer.
+class Places
 {
-    const uint64_t word = uint64_t{hash} * word_count >> 32;
-    return {static_cast<size_t>(word & ~uint64_t{1}), static_cast<int>(hash & 63)};
-}
+public:
+    Places(uint64_t key_hash, size_t word_count) : m_state{key_hash}, m_word_count{word_count} {}
+
+    Place Next()
+    {
+        m_state *= 0xd1342543de82ef95; // the top bits of the products look random
+        const uint64_t word = (m_state >> 32) * m_word_count >> 32;
+        return {static_cast<size_t>(word & ~uint64_t{1}), static_cast<int>(m_state >> 26 & 63)};
+    }
+
+private:
+    uint64_t m_state;
+    const size_t m_word_count;
+};
 
 void SetBit(uint64_t& word, int bit, bool value)
 {
@@ -62,12 +74,14 @@ void RollingBloomFilter::Insert(std::span<const unsigned char> key)
     if (m_entries_this_generation == m_entries_per_generation) StartNextGeneration();
     ++m_entries_this_generation;
     // Each place is a miss of the processor's cache: they are fetched side by side.
-    std::array<Place, MAX_HASH_FUNCTIONS> places;
-    for (int number = 0; number < m_hash_function_count; ++number) {
-        places[number] = PlaceOf(BloomHash(number, m_tweak, key), m_data.size());
-        __builtin_prefetch(&m_data[places[number].word], 1);
+    std::array<Place, MAX_HASH_FUNCTIONS> room;
+    const std::span places{room.data(), static_cast<size_t>(m_hash_function_count)};
+    Places next_places{HashOf(key), m_data.size()};
+    for (Place& place : places) {
+        place = next_places.Next();
+        __builtin_prefetch(&m_data[place.word], 1);
     }
-    for (const Place& place : std::span{places}.first(m_hash_function_count)) {
+    for (const Place& place : places) {
         SetBit(m_data[place.word], place.bit, m_generation & 1);
         SetBit(m_data[place.word + 1], place.bit, m_generation >> 1);
     }
@@ -75,16 +89,24 @@ void RollingBloomFilter::Insert(std::span<const unsigned char> key)
 
 bool RollingBloomFilter::Contains(std::span<const unsigned char> key) const
 {
-    for (int number = 0; number < m_hash_function_count; ++number) {
-        const Place place = PlaceOf(BloomHash(number, m_tweak, key), m_data.size());
+    Places places{HashOf(key), m_data.size()};
+    for (int count = 0; count < m_hash_function_count; ++count) {
+        const Place place = places.Next();
         if (((m_data[place.word] | m_data[place.word + 1]) >> place.bit & 1) == 0) return false;
     }
     return true;
 }
 
+uint64_t RollingBloomFilter::HashOf(std::span<const unsigned char> key) const
+{
+    return SipHasher{m_k0, m_k1}.Write(key).Finalize();
+}
+
 void RollingBloomFilter::Reset()
 {
-    m_tweak = static_cast<uint32_t>(FastRandomGenerator{}.RandBits(32));
+    FastRandomGenerator random;
+    m_k0 = random.Rand64();
+    m_k1 = random.Rand64();
     m_entries_this_generation = 0;
     m_generation = 1;
     std::fill(m_data.begin(), m_data.end(), 0);

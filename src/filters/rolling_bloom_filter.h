@@ -20,12 +20,15 @@ public:
 
 private:
     void StartNextGeneration();
+    uint64_t HashOf(std::span<const unsigned char> key) const;
 
     int32_t m_entries_per_generation{0};
     int32_t m_entries_this_generation{0};
     int32_t m_generation{1};
     // Word pairs: two bits for each position hold the generation that set it last, or 0.
     std::vector<uint64_t> m_data;
-    uint32_t m_tweak{0};
     int32_t m_hash_function_count{0};
+    // Nobody can foresee which keys pass for others.
+    uint64_t m_k0{0};
+    uint64_t m_k1{0};
 };
