@@ -17,6 +17,8 @@ namespace {
 constexpr std::chrono::seconds HISTORICAL_BLOCK_AGE{7 * 24h};
 // A node that prunes keeps 288 blocks; two more allow for blocks that are on their way.
 constexpr int MAX_PRUNED_SERVICE_DEPTH = 290;
+// As many as a node asks for at once. Other peers have their turn before the rest of a longer list.
+constexpr std::ptrdiff_t MAX_TRANSACTIONS_PER_TURN = 1'000;
 // The mempool of whoever asks for an older block is no help in putting it together.
 constexpr int MAX_COMPACT_BLOCK_DEPTH = 5;
 
@@ -39,8 +41,9 @@ void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::at
     const TxRelayState* const tx_relay = TxRelayOf(peer);
     std::deque<CInv>& queue = peer.m_getdata_queue;
     auto next = queue.cbegin();
+    const auto end_of_turn = next + std::min(std::ssize(queue), MAX_TRANSACTIONS_PER_TURN);
     std::vector<CInv> not_found;
-    for (; next != queue.cend() && next->IsGenTxMsg() && !node.m_pause_send; ++next) {
+    for (; next != end_of_turn && next->IsGenTxMsg() && !node.m_pause_send; ++next) {
         if (interrupt) return;
         if (tx_relay && !SendRequestedTransaction(node, *tx_relay, *next)) not_found.push_back(*next);
     }

@@ -14,6 +14,9 @@ using tinyformat::formatString;
 
 namespace {
 
+// Other peers have their turn before the rest of a longer list.
+constexpr size_t MAX_ITEMS_PER_TURN = 200;
+
 const char* HaveOrNew(bool have) { return have ? "have" : "new"; }
 
 } // namespace
@@ -27,6 +30,13 @@ void PeerManagerImpl::HandleInv(CNode& node, Peer& peer, DataStream& payload,
         Misbehaving(peer, tinyformat::formatString("inv message size = %u", items.size()));
         return;
     }
+    peer.m_announced_items.assign(items.begin(), items.end());
+    NoteAnnouncedItems(node, peer, interrupt);
+}
+
+void PeerManagerImpl::NoteAnnouncedItems(CNode& node, Peer& peer, const std::atomic<bool>& interrupt)
+{
+    std::deque<CInv>& items = peer.m_announced_items;
     const bool rejects_txs = RejectsIncomingTxs(node);
     // The kind of id that the two sides did not agree on.
     const uint32_t ignored_type = peer.m_wtxid_announce ? MSG_TX : MSG_WTX;
@@ -34,12 +44,14 @@ void PeerManagerImpl::HandleInv(CNode& node, Peer& peer, DataStream& payload,
     const UniqueLock main_lock{cs_main};
     const UniqueLock download_lock{m_tx_download_lock};
     const std::chrono::microseconds now = MicrosecondsNow();
-    const uint256* wanted_block = nullptr; // the last one, which should be the best
-    for (const CInv& item : items) {
+    std::optional<uint256> wanted_block; // the last one, which should be the best
+    for (size_t count = 0; count < MAX_ITEMS_PER_TURN && !items.empty(); ++count) {
         if (interrupt) return;
+        const CInv item = items.front();
+        items.pop_front();
         if (item.type == ignored_type) continue;
         if (item.type == MSG_BLOCK) {
-            if (NoteBlockItem(peer, item)) wanted_block = &item.hash;
+            if (NoteBlockItem(peer, item)) wanted_block = item.hash;
         } else if (!item.IsGenTxMsg()) {
             LOG_DEBUG(LogCategory::NET, "Unknown inv type \"%s\" received from peer=%d\n", item.ToString(),
                       node.m_id);

@@ -41,6 +41,10 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     // While requests wait, nothing more is read: answers keep their order and the queue stays short.
     if (HasQueuedRequests(*peer)) return true;
     if (node.m_pause_send) return false;
+    if (!peer->m_announced_items.empty()) {
+        NoteAnnouncedItems(node, *peer, interrupt);
+        return true;
+    }
     if (node.NextMessageGivesWay()) return true;
 
     auto received = node.TakeReceivedMessage();
@@ -51,7 +55,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     }
     ProcessGuarded(node, message, interrupt);
     if (interrupt) return false;
-    if (more_work || HasQueuedRequests(*peer)) return true;
+    if (more_work || !peer->m_announced_items.empty() || HasQueuedRequests(*peer)) return true;
     const UniqueLock lock{m_tx_download_lock};
     return m_tx_download->HasPendingWork(peer->m_id);
 }

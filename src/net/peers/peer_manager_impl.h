@@ -301,6 +301,8 @@ private:
     // [inventory_messages.cpp]
 
     void HandleInv(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
+    // Some of those that wait in the peer's record.
+    void NoteAnnouncedItems(CNode& node, Peer& peer, const std::atomic<bool>& interrupt);
     void HandleGetData(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
     void HandleMempool(CNode& node, Peer& peer);
     // These need cs_main, the second m_tx_download_lock too. The first tells whether the block is wanted.

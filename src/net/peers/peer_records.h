@@ -82,6 +82,8 @@ struct Peer {
 
     bool m_inv_started_headers_sync{false};
 
+    std::deque<CInv> m_announced_items; // that nobody has looked at yet
+
     Mutex m_getdata_lock;
     std::deque<CInv> m_getdata_queue;
 

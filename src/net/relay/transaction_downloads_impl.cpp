@@ -20,6 +20,8 @@ constexpr seconds NON_PREFERRED_DELAY{2};
 constexpr seconds TXID_ANNOUNCEMENT_DELAY{2};
 constexpr seconds OVERLOADED_PEER_DELAY{2};
 constexpr seconds TX_REQUEST_TIMEOUT{60};
+// More have to wait until other peers had their turn.
+constexpr size_t MAX_REQUESTS_AT_ONCE = 1000;
 constexpr double FALSE_POSITIVE_RATE = 0.000001;
 
 std::vector<uint256> GetUniqueParents(const CTransaction& tx)
@@ -162,6 +164,8 @@ std::vector<GenTxid> TxDownloadManagerImpl::GetRequestsToSend(NodeId peer, micro
         LOG_DEBUG(LogCategory::NET, "timeout of inflight %s %s from peer=%d\n", KindOf(gtxid),
                   gtxid.GetHash().ToString(), late_peer);
     }
+    if (requests.size() > MAX_REQUESTS_AT_ONCE)
+        requests.erase(requests.begin() + MAX_REQUESTS_AT_ONCE, requests.end());
     std::erase_if(requests, [&](const GenTxid& gtxid) {
         const uint256& hash = gtxid.GetHash();
         if (AlreadyHaveTx(gtxid, /*include_reconsiderable=*/false)) {

@@ -395,6 +395,7 @@ private:
 
     void PromoteCandidateReady(Iterator<ByTxHash> it)
     {
+        if (IsOnlyOpenOne(it)) return SetState(it, AnnouncementState::CANDIDATE_BEST);
         SetState(it, AnnouncementState::CANDIDATE_READY);
         const auto following = std::next(it);
         if (following == m_index.get<ByTxHash>().end() || following->m_hash != it->m_hash ||

@@ -39,6 +39,28 @@ TEST_F(InventoryMessagesTest, ListsMayHaveFiftyThousandItems)
     }
 }
 
+TEST_F(InventoryMessagesTest, LongListsLeaveTimeForOtherPeers)
+{
+    TestPeer& peer = ConnectPeer();
+    Wait(121s); // the first request for headers is no longer waited for
+    std::vector<CInv> items(49'999, {MSG_WTX, HashOf(1)});
+    items.emplace_back(MSG_BLOCK, HashOf(2));
+    peer.Queue(NetMsgType::INV, items);
+    peer.Queue(NetMsgType::PING, uint64_t{1});
+    EXPECT_TRUE(peer.Process());
+    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+    while (peer.Process()) continue;
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("getheaders", "pong"));
+
+    items.pop_back();
+    peer.Queue(NetMsgType::GETDATA, items);
+    EXPECT_TRUE(peer.Process());
+    const size_t answered = peer.HeardItems(NetMsgType::NOTFOUND).size();
+    EXPECT_LT(answered, items.size());
+    while (peer.Process()) continue;
+    EXPECT_EQ(answered + peer.HeardItems(NetMsgType::NOTFOUND).size(), items.size());
+}
+
 TEST_F(InventoryMessagesTest, TransactionsGoByTheIdThatWasAgreedOn)
 {
     const std::vector<CInv> items{{MSG_TX, HashOf(1)}, {MSG_WTX, HashOf(2)}};

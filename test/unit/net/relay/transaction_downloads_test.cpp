@@ -90,8 +90,16 @@ TEST_F(TransactionDownloadsTest, AnnouncementsAreLimitedWithoutPermission)
         EXPECT_FALSE(downloads.AddTxAnnouncement(1, GenTxid::Wtxid(Hash(i)), START));
         downloads.AddTxAnnouncement(2, GenTxid::Wtxid(Hash(10'000 + i)), START);
     }
-    EXPECT_EQ(downloads.GetRequestsToSend(1, START).size(), 5'000);
-    EXPECT_EQ(downloads.GetRequestsToSend(2, START).size(), 5'001);
+    const auto count_requests = [&](NodeId peer) {
+        size_t count = 0;
+        while (const size_t at_once = downloads.GetRequestsToSend(peer, START).size()) {
+            EXPECT_LE(at_once, 1'000u);
+            count += at_once;
+        }
+        return count;
+    };
+    EXPECT_EQ(count_requests(1), 5'000u);
+    EXPECT_EQ(count_requests(2), 5'001u);
     downloads.DisconnectedPeer(1);
     downloads.DisconnectedPeer(2);
     downloads.CheckIsEmpty();
