@@ -1,6 +1,5 @@
 #include "address/destination.h"
 
-#include "crypto/sha256.h"
 #include "script/templates.h"
 #include "serialize/hash.h"
 #include "util/checks.h"
@@ -76,10 +75,7 @@ Blob160 KeyHashFromPubKey(const CPubKey& key) { return key.ComputeKeyId(); }
 
 ScriptHash::ScriptHash(const CScript& script) : Blob160{Hash160(BytesOf(script))} {}
 
-WitnessV0ScriptHash::WitnessV0ScriptHash(const CScript& script)
-{
-    Sha256Hasher{}.Write(script.data(), script.size()).Finalize(data());
-}
+WitnessV0ScriptHash::WitnessV0ScriptHash(const CScript& script) : uint256{SingleSha256(BytesOf(script))} {}
 
 bool DestinationFromScript(const CScript& script, TxDestination& destination)
 {

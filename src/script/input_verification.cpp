@@ -1,6 +1,5 @@
 #include "script/input_verification.h"
 
-#include "crypto/sha256.h"
 #include "keys/public_key.h"
 #include "primitives/opcodes.h"
 #include "serialize/hash.h"
@@ -15,13 +14,6 @@ namespace {
 using StackItem = std::vector<unsigned char>;
 
 const CScriptWitness EMPTY_WITNESS;
-
-uint256 SingleSha256(std::span<const unsigned char> data)
-{
-    uint256 hash;
-    Sha256Hasher{}.Write(data.data(), data.size()).Finalize(hash.data());
-    return hash;
-}
 
 bool Succeed(ScriptError_t* error)
 {

@@ -14,14 +14,14 @@ uint256 FinishSha256(Sha256Hasher& hasher)
     return digest;
 }
 
+} // namespace
+
 uint256 SingleSha256(std::span<const unsigned char> bytes)
 {
     Sha256Hasher hasher;
     hasher.Write(bytes.data(), bytes.size());
     return FinishSha256(hasher);
 }
-
-} // namespace
 
 uint256 DoubleSha256(std::span<const unsigned char> bytes) { return SingleSha256(SingleSha256(bytes)); }
 

@@ -11,6 +11,7 @@
 #include <span>
 #include <string_view>
 
+uint256 SingleSha256(std::span<const unsigned char> bytes);
 // SHA-256 of the SHA-256 of the bytes.
 uint256 DoubleSha256(std::span<const unsigned char> bytes);
 // RIPEMD-160 of the SHA-256 of the bytes.
