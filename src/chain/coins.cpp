@@ -1,7 +1,6 @@
 #include "chain/coins.h"
 
 #include "logging/logger.h"
-#include "primitives/block.h"
 #include "util/checks.h"
 
 #include <algorithm>
@@ -303,11 +302,10 @@ void AddTransactionCoins(CCoinsViewCache& cache, const CTransaction& transaction
     }
 }
 
-const UnspentCoin& FindAnyCoinOfTx(const CCoinsViewCache& cache, const uint256& txid)
+const UnspentCoin& FindAnyCoinOfTx(const CCoinsViewCache& cache, const uint256& txid, uint32_t first,
+                                   uint32_t end)
 {
-    // The smallest output has 9 bytes: no block holds more of them.
-    constexpr uint32_t MOST_OUTPUTS = MAX_BLOCK_WEIGHT / (9 * WITNESS_SCALE_FACTOR);
-    for (uint32_t n = 0; n < MOST_OUTPUTS; ++n) {
+    for (uint32_t n = first; n < end; ++n) {
         const UnspentCoin& coin = cache.PeekCoin(COutPoint{txid, n});
         if (!coin.IsSpent()) return coin;
     }

@@ -2,6 +2,7 @@
 
 #include "chain/coins_map.h"
 #include "chain/coins_pool.h"
+#include "primitives/block.h"
 #include "primitives/transaction.h"
 #include "util/allocation_size.h"
 #include "util/uint256.h"
@@ -247,5 +248,9 @@ private:
 void AddTransactionCoins(CCoinsViewCache& cache, const CTransaction& transaction, int32_t height,
                          bool check_for_overwrite = false);
 
-// The first unspent coin of a transaction, or a spent one. Slow when there is none.
-const UnspentCoin& FindAnyCoinOfTx(const CCoinsViewCache& cache, const uint256& txid);
+// The smallest output has 9 bytes: no block holds more of them.
+inline constexpr uint32_t MAX_OUTPUTS_OF_TX = MAX_BLOCK_WEIGHT / (9 * WITNESS_SCALE_FACTOR);
+// The first unspent coin of a transaction, or a spent one: then all outputs were tried, which takes seconds.
+// A caller who should not hold his lock that long tries them in parts.
+const UnspentCoin& FindAnyCoinOfTx(const CCoinsViewCache& cache, const uint256& txid, uint32_t first = 0,
+                                   uint32_t end = MAX_OUTPUTS_OF_TX);

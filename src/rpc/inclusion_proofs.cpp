@@ -3,10 +3,12 @@
 #include "chain/coins.h"
 #include "filters/merkle_block.h"
 #include "index/transaction_index.h"
+#include "node/node_context.h"
 #include "node/transaction_broadcast.h"
 #include "rpc/block_json.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/command_table.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "serialize/streams.h"
 #include "util/hex.h"
@@ -34,32 +36,38 @@ std::set<uint256> ReadTxids(const UniValue& texts)
 }
 
 // The block of the first transaction that still has an unspent output; null when none has.
-const CBlockIndex* FindBlockByCoins(ChainstateManager& chainman, const std::set<uint256>& txids)
+const CBlockIndex* FindBlockByCoins(ChainstateManager& chainman, const std::set<uint256>& txids,
+                                    const RPCServer& server)
 {
-    const UniqueLock lock{cs_main};
-    Chainstate& chainstate = chainman.GetActiveChainstate();
+    // To try all outputs that a transaction might have takes seconds. Others get the lock in between.
+    constexpr uint32_t OUTPUTS_AT_ONCE = 1'000;
     for (const uint256& txid : txids) {
-        const UnspentCoin& coin = FindAnyCoinOfTx(chainstate.CoinsTip(), txid);
-        if (!coin.IsSpent()) return chainstate.m_chain[coin.nHeight];
+        for (uint32_t first = 0; first < MAX_OUTPUTS_OF_TX; first += OUTPUTS_AT_ONCE) {
+            server.ThrowIfInterrupted();
+            cs_main.LetWaitersIn();
+            const UniqueLock lock{cs_main};
+            Chainstate& chainstate = chainman.GetActiveChainstate();
+            const UnspentCoin& coin =
+                FindAnyCoinOfTx(chainstate.CoinsTip(), txid, first, first + OUTPUTS_AT_ONCE);
+            if (!coin.IsSpent()) return chainstate.m_chain[coin.nHeight];
+        }
     }
     return nullptr;
 }
 
-const CBlockIndex& FindBlockByIndex(ChainstateManager& chainman, const uint256& txid)
+// Null when the index is off or does not know the transaction.
+const CBlockIndex* FindBlockByIndex(const ChainstateManager& chainman, const uint256& txid)
 {
-    if (g_transaction_index) g_transaction_index->BlockUntilSyncedToCurrentChain();
     uint256 block_hash;
     const TransactionRef tx =
         node::FindTransaction(/*block=*/nullptr, /*mempool=*/nullptr, txid, block_hash, chainman.m_blockman);
-    if (!tx || block_hash.IsNull()) {
-        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Transaction not yet in block");
-    }
-    if (const CBlockIndex* block = FindBlock(chainman, block_hash)) return *block;
+    if (!tx || block_hash.IsNull()) return nullptr;
+    if (const CBlockIndex* block = FindBlock(chainman, block_hash)) return block;
     throw JSONRPCErrorObject(RPC_INTERNAL_ERROR, "Transaction index corrupt");
 }
 
 const CBlockIndex& FindProofBlock(ChainstateManager& chainman, const std::set<uint256>& txids,
-                                  const UniValue& block_hash)
+                                  const UniValue& block_hash, const RPCServer& server)
 {
     if (!block_hash.IsNull()) {
         if (const CBlockIndex* block = FindBlock(chainman, ParseHashValue(block_hash, "blockhash"))) {
@@ -67,8 +75,13 @@ const CBlockIndex& FindProofBlock(ChainstateManager& chainman, const std::set<ui
         }
         throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Block not found");
     }
-    if (const CBlockIndex* block = FindBlockByCoins(chainman, txids)) return *block;
-    return FindBlockByIndex(chainman, *txids.begin());
+    // An index that is up to date answers at once.
+    const bool ask_index = g_transaction_index && g_transaction_index->BlockUntilSyncedToCurrentChain();
+    const CBlockIndex* block = ask_index ? FindBlockByIndex(chainman, *txids.begin()) : nullptr;
+    if (!block) block = FindBlockByCoins(chainman, txids, server);
+    if (!block) block = FindBlockByIndex(chainman, *txids.begin());
+    if (block) return *block;
+    throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Transaction not yet in block");
 }
 
 CBlock ReadProofBlock(const ChainstateManager& chainman, const CBlockIndex& entry)
@@ -139,7 +152,8 @@ RPCHelpMan gettxoutproof()
         [](const RPCCall& call) -> UniValue {
             const std::set<uint256> txids = ReadTxids(call["txids"]);
             ChainstateManager& chainman = RequireAnyChainman(call.request.context);
-            const CBlockIndex& entry = FindProofBlock(chainman, txids, call["blockhash"]);
+            const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
+            const CBlockIndex& entry = FindProofBlock(chainman, txids, call["blockhash"], server);
             return ProveInclusion(ReadProofBlock(chainman, entry), txids);
         },
     };

@@ -52,6 +52,9 @@ std::vector<std::string> Answers(const NodeProcess& node)
         const std::string txid = node.Call("getblock", hash)["tx"][size_t{0}].get_str();
         answers.push_back(node.Call("getrawtransaction", txid, 1)["blockhash"].get_str());
         EXPECT_EQ(answers.back(), hash);
+        UniValue txids = UniValue::Array();
+        txids.Append(txid);
+        EXPECT_EQ(node.Call("verifytxoutproof", node.Call("gettxoutproof", txids)).Write(), txids.Write());
     }
     return answers;
 }
