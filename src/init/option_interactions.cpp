@@ -101,9 +101,9 @@ void ReplaceUpnpOption(ArgsManager& args)
     const std::optional<bool> upnp = args.OptionBool("-upnp");
     if (!upnp) return;
     const std::string substitution = args.SetFlagIfUnset("-natpmp", *upnp)
-                                         ? tinyformat::formatString(" Substituting '-natpmp=%s'.", *upnp)
+                                         ? tinyformat::formatString(" Substituting '-natpmp=%d'.", *upnp)
                                          : "";
-    LOG_WARNING("Option '-upnp=%s' is given but UPnP support was dropped.%s", *upnp, substitution);
+    LOG_WARNING("Option '-upnp=%d' is given but UPnP support was dropped.%s", *upnp, substitution);
 }
 
 } // namespace

@@ -278,8 +278,7 @@ bool AppInitParameterInteraction(ArgsManager& args)
     if (!CheckConnectionOptions(args) || !LimitConnections(args)) return false;
     if (!ReadLogOptions(args) || !ReadTimeouts(args) || !CheckBlockCreationOptions(args)) return false;
     g_bytes_per_sigop = args.OptionInt("-bytespersigop", g_bytes_per_sigop);
-    if (!ReadMockTime(args)) return false;
+    if (!wallet::ApplyWalletParameterInteraction(args) || !ReadMockTime(args)) return false;
     if (args.OptionBool("-peerbloomfilters", false)) g_node_services |= NODE_BLOOM;
-    return CheckTestOptions(args) && wallet::ApplyWalletParameterInteraction(args) &&
-           TryComponentOptions(args);
+    return CheckTestOptions(args) && TryComponentOptions(args);
 }
