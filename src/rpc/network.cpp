@@ -302,10 +302,10 @@ UniValue LocalAddressesToJSON()
 
 void AddConnectionCounts(const CConnman& connman, UniValue& result)
 {
-    result.Add("networkactive", connman.GetNetworkActive());
     result.Add("connections", connman.GetNodeCount(ConnectionDirection::Both));
     result.Add("connections_in", connman.GetNodeCount(ConnectionDirection::In));
     result.Add("connections_out", connman.GetNodeCount(ConnectionDirection::Out));
+    result.Add("networkactive", connman.GetNetworkActive());
 }
 
 UniValue NetworkInfoToJSON(const node::NodeContext& node)
