@@ -22,7 +22,6 @@
 
 #include <optional>
 #include <string>
-#include <thread>
 #include <utility>
 
 using tinyformat::formatString;
@@ -30,9 +29,6 @@ using tinyformat::formatString;
 namespace {
 
 constexpr uint64_t DISK_SPACE_RESERVE_BYTES = 50 << 20;
-
-// Nobody waits for it.
-void RunDetached(std::string command) { std::thread{runCommand, std::move(command)}.detach(); }
 
 void LoadMempoolFile(node::NodeContext& node)
 {
@@ -162,12 +158,12 @@ void NotifyOfNewTips(const ArgsManager& args)
         if (state != SyncState::POST_INITIAL || !tip) return;
         std::string with_hash = command;
         ReplaceAllMatches(with_hash, "%s", tip->GetBlockHash().ToString());
-        RunDetached(std::move(with_hash));
+        RunCommandInBackground(std::move(with_hash));
     });
 }
 
 void StartupNotify(const ArgsManager& args)
 {
     std::string command = args.OptionString("-startupnotify", "");
-    if (!command.empty()) RunDetached(std::move(command));
+    if (!command.empty()) RunCommandInBackground(std::move(command));
 }

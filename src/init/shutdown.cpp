@@ -250,9 +250,11 @@ void InterruptNode(node::NodeContext& node)
 {
     std::vector<std::thread> commands;
     for (const std::string& command : node.args->OptionStrings("-shutdownnotify")) {
-        commands.emplace_back(runCommand, command);
+        commands.push_back(StartCommand(command));
     }
-    for (std::thread& command : commands) command.join();
+    for (std::thread& command : commands) {
+        if (command.joinable()) command.join();
+    }
 
     if (node.http_server) node.http_server->Interrupt();
     if (node.http_rpc) node.http_rpc->Interrupt();

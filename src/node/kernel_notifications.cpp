@@ -11,7 +11,7 @@
 #include "util/translation.h"
 
 #include <string>
-#include <thread>
+#include <utility>
 
 namespace {
 
@@ -22,7 +22,7 @@ void RunAlertCommand(const std::string& message)
     if (command.empty()) return;
     // The message may repeat what peers sent: nothing in it may mean anything to the shell.
     ReplaceAllMatches(command, "%s", "'" + SanitizeText(message) + "'");
-    std::thread{runCommand, std::move(command)}.detach();
+    RunCommandInBackground(std::move(command));
 }
 
 } // namespace

@@ -6,6 +6,8 @@
 
 #include <cerrno>
 #include <csignal>
+#include <system_error>
+#include <utility>
 
 #include <fcntl.h>
 #include <malloc.h>
@@ -94,6 +96,21 @@ void runCommand(const std::string& command)
     const pid_t child = StartShell(command);
     const int result = child == -1 ? -1 : WaitForExitCode(child);
     if (result != 0) LOG_INFO("runCommand error: system(%s) returned %d\n", command, result);
+}
+
+std::thread StartCommand(std::string command)
+{
+    try {
+        return std::thread{runCommand, command};
+    } catch (const std::system_error& error) {
+        LOG_ERROR("Cannot run the command %s: %s\n", command, error.what());
+        return {};
+    }
+}
+
+void RunCommandInBackground(std::string command)
+{
+    if (std::thread thread = StartCommand(std::move(command)); thread.joinable()) thread.detach();
 }
 
 std::string DecodePercentEscapes(std::string_view text)

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <thread>
 
 // Every program calls this before it writes a file: private files, no death by a closed pipe, and memory that
 // is kept for the next block.
@@ -18,6 +19,10 @@ int64_t ProcessStartTime();
 
 // Runs a command of the operator with the shell and waits for it; a failure is logged.
 void runCommand(const std::string& command);
+// Does the same in a thread of its own; that one is not joinable when the system allows no more threads.
+std::thread StartCommand(std::string command);
+// Nobody waits for this one.
+void RunCommandInBackground(std::string command);
 
 // Turns "%20" into a blank; leaves every "%" without two hexadecimal digits.
 std::string DecodePercentEscapes(std::string_view text);

@@ -8,7 +8,6 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
-#include <thread>
 #include <utility>
 
 namespace wallet {
@@ -75,7 +74,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
     batch.WhenStored([this, txid, change = inserted ? ChangeType::NEW : ChangeType::UPDATED,
                       command = NotifyCommandFor(wtx)] {
         NotifyTransactionUpdated(txid, change);
-        if (!command.empty()) std::thread{runCommand, command}.detach();
+        if (!command.empty()) RunCommandInBackground(command);
     });
     return &wtx;
 }
