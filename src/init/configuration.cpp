@@ -144,5 +144,7 @@ bool StartWithSettings(const std::function<bool()>& start)
         return start();
     } catch (const SettingTypeError& error) {
         return InitError(UntranslatedString(error.what()));
+    } catch (const fs::filesystem_error& error) {
+        return InitError(UntranslatedString(FilesystemErrorText(error)));
     }
 }

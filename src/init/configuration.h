@@ -35,5 +35,5 @@ std::optional<common::StartupConfigError> InitConfig(ArgsManager& args,
                                                      const SettingsReadFailureHandler& handler = {});
 
 // Runs a part of the start. It fails, and the user knows why, when it meets a stored setting of the wrong
-// type: only who reads a setting knows what it should be.
+// type (only who reads a setting knows what it should be), or a path that the system refuses.
 bool StartWithSettings(const std::function<bool()>& start);
