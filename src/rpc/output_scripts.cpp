@@ -344,6 +344,9 @@ RPCHelpMan createmultisig()
             if (descriptor->OutputKind() != type) {
                 warnings.Append("Unable to make chosen address type, please ensure no uncompressed public "
                                 "keys are present.");
+            } else if (type == OutputType::P2SH_SEGWIT) {
+                warnings.Append("Coins on this address can never be spent: blocks take payments to it, but "
+                                "not the witness data that spending them needs.");
             }
             PushWarningsField(warnings, result);
             return result;

@@ -121,6 +121,10 @@ TEST_F(OutputScriptMethods, MultisigsKeepTheirKeyOrder)
     EXPECT_FALSE(legacy.Find("warnings"));
     const UniValue witness = Call("createmultisig", "[2," + keys + R"(,"bech32"])");
     EXPECT_TRUE(witness["descriptor"].get_str().starts_with("wsh(multi(2,"));
+    EXPECT_FALSE(witness.Find("warnings"));
+    const UniValue unspendable = Call("createmultisig", "[2," + keys + R"(,"p2sh-segwit"])");
+    EXPECT_TRUE(unspendable["descriptor"].get_str().starts_with("sh(wsh(multi(2,"));
+    EXPECT_EQ(unspendable["warnings"].size(), 1);
 
     const UniValue forced = Call("createmultisig", "[1,[" + Quoted(K1_UNCOMPRESSED) + R"(],"bech32"])");
     EXPECT_TRUE(forced["descriptor"].get_str().starts_with("sh(multi("));
