@@ -213,11 +213,7 @@ void BlockManager::FinishUndoFile(const CBlockIndex& entry)
     std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(entry.nHeight));
     if (!cursor) return; // stored before the snapshot was loaded
     if (entry.nFile < cursor->file_num) {
-        if (uint32_t(entry.nHeight) != m_blockfile_info[entry.nFile].nMaxHeight) return;
-        if (!FlushUndoFile(entry.nFile, /*finalize=*/true)) {
-            LOG_AT_LEVEL(LogCategory::BLOCKSTORAGE, LogLevel::Warning, "Failed to flush undo file %05i\n",
-                         entry.nFile);
-        }
+        if (uint32_t(entry.nHeight) == m_blockfile_info[entry.nFile].nMaxHeight) ShortenUndoFile(entry.nFile);
     } else if (entry.nFile == cursor->file_num && entry.nHeight > cursor->undo_height) {
         cursor->undo_height = entry.nHeight;
     }
@@ -432,7 +428,6 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
     bool out_of_space = false;
     const size_t allocated = m_block_files.Allocate(position, add_size, out_of_space);
     if (out_of_space) {
-        LOG_ERROR("%s failed", __func__);
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Disk space is too low!")));
         return {};
     }
@@ -463,14 +458,25 @@ void BlockManager::LeaveBlockFile(int last_file, int next_file, int height, bool
         m_writes.Await();
         if (!FlushBlockFile(end, /*finalize=*/true)) warn();
     });
-    // Undo data may still come, and must not be cut off later on.
-    if (finalize_undo && !FlushUndoFile(last_file, /*finalize=*/true)) warn();
+    if (finalize_undo) ShortenUndoFile(last_file);
+}
+
+// Gives back what was allocated in vain. Undo data that comes after all waits until that is done.
+void BlockManager::ShortenUndoFile(int file)
+{
+    m_shortened_undo_files.insert(file);
+    InBackground(m_undo_syncs, [this, end = FlatFilePos{file, m_blockfile_info[file].nUndoBytes}] {
+        if (FlushUndoFile(end, /*finalize=*/true)) return;
+        LOG_AT_LEVEL(LogCategory::BLOCKSTORAGE, LogLevel::Warning, "Failed to flush undo file %05i\n",
+                     end.nFile);
+    });
 }
 
 bool BlockManager::FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position,
                                uint32_t add_size)
 {
     const UniqueLock lock{cs_LastBlockFile};
+    if (m_shortened_undo_files.erase(file) > 0) m_undo_syncs.Await();
     CBlockFileInfo& info = m_blockfile_info[file];
     position = {file, info.nUndoBytes};
     info.nUndoBytes += add_size;
@@ -491,7 +497,7 @@ void BlockManager::UpdateBlockFileInfo(const CBlock& block, int height, const Fl
     const UniqueLock lock{cs_LastBlockFile};
     std::optional<BlockfileCursor>& cursor = CursorFor(BlockfileTypeForHeight(height));
     if (!cursor || cursor->file_num < position.nFile) {
-        if (cursor && IsUndoFileComplete(*cursor)) FlushUndoFile(cursor->file_num, /*finalize=*/true);
+        if (cursor && IsUndoFileComplete(*cursor)) ShortenUndoFile(cursor->file_num);
         cursor = BlockfileCursor{position.nFile};
     }
 
@@ -527,9 +533,9 @@ bool BlockManager::FlushBlockFile(const FlatFilePos& end, bool finalize)
     return false;
 }
 
-bool BlockManager::FlushUndoFile(int file, bool finalize)
+bool BlockManager::FlushUndoFile(const FlatFilePos& end, bool finalize)
 {
-    if (m_undo_files.Flush({file, m_blockfile_info[file].nUndoBytes}, finalize)) return true;
+    if (m_undo_files.Flush(end, finalize)) return true;
     m_sync_failed = true;
     m_options.notifications.flushFailed(TranslatedLiteralToBilingual(
         Tr("Flushing undo file to disk failed. This is likely the result of an I/O error.")));
@@ -542,10 +548,11 @@ bool BlockManager::FlushChangedFiles()
     const UniqueLock lock{cs_LastBlockFile};
     m_writes.Await();
     m_syncs.Await();
+    m_undo_syncs.Await();
     for (const int file : m_unsynced_files) {
         if (m_sync_failed) break;
         FlushBlockFile({file, m_blockfile_info[file].nBlockBytes}, /*finalize=*/false);
-        FlushUndoFile(file, /*finalize=*/false);
+        FlushUndoFile({file, m_blockfile_info[file].nUndoBytes}, /*finalize=*/false);
     }
     if (!m_sync_failed) m_unsynced_files.clear();
     return !m_sync_failed;

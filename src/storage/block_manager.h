@@ -195,12 +195,14 @@ private:
     std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors{BlockfileCursor{}, std::nullopt};
     std::set<int> m_dirty_fileinfo;
     std::set<int> m_unsynced_files; // those that were written to since they were last brought to the disk
+    std::set<int> m_shortened_undo_files; // the work on them may still be under way
 
     const std::unique_ptr<CBlockIndexDB> m_block_tree_db;
 
     // Work on block files, without cs_LastBlockFile. It ends before all else goes.
     BackgroundTasks m_writes;
     BackgroundTasks m_syncs;
+    BackgroundTasks m_undo_syncs;
 
     bool LoadBlockIndex(const std::optional<uint256>& snapshot_hash);
     const AssumeutxoEntry* FindSnapshot(const uint256& hash) const;
@@ -232,7 +234,8 @@ private:
     bool IsUndoFileComplete(const BlockfileCursor& cursor);
     void LeaveBlockFile(int last, int next, int height, bool finalize_undo);
     bool FlushBlockFile(const FlatFilePos& end, bool finalize);
-    bool FlushUndoFile(int file, bool finalize);
+    bool FlushUndoFile(const FlatFilePos& end, bool finalize);
+    void ShortenUndoFile(int file);
 
     bool IsPrunable(int file, const PruneRequest& request) const;
     void KeepProofs(int file);
