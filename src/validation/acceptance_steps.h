@@ -9,8 +9,8 @@
 #include "policy/packages.h"
 #include "primitives/amount.h"
 #include "primitives/transaction.h"
-#include "script/sighash.h"
 #include "util/uint256.h"
+#include "validation/input_script_checks.h"
 #include "validation/transaction_acceptance.h"
 
 #include <cstdint>
@@ -86,7 +86,7 @@ private:
         const TransactionRef m_ptx;
         const uint256& m_txid;
         TxValidationState m_tx_state;
-        PrecomputedTxData m_txdata; // filled by the first script check
+        TxCheckData m_txdata; // filled by the first script check
     };
 
     // What transactions that are judged together have in common.

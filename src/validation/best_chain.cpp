@@ -8,6 +8,7 @@
 #include "util/format.h"
 #include "util/interrupts.h"
 #include "util/translation.h"
+#include "validation/block_script_checks.h"
 #include "validation/block_source.h"
 #include "validation/chainstate_manager.h"
 #include "validation/disconnected_transactions.h"
@@ -15,12 +16,15 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <utility>
 
 namespace {
 
 // So many blocks at most are listed for connection at a time.
 constexpr int MAX_BLOCKS_LISTED = 32;
 constexpr size_t MAX_PENDING_EVENTS = 10;
+// The scripts of a smaller block are checked before the workers are awake.
+constexpr size_t MIN_TRANSACTIONS_AHEAD = 50;
 constexpr int BACKGROUND_LOG_INTERVAL = 2'000;
 constexpr double MIB = 1 << 20;
 
@@ -46,14 +50,15 @@ void Chainstate::AwaitListeners() const
     }
 }
 
-bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block)
+bool Chainstate::ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block,
+                                   std::shared_ptr<const CBlock> next_block)
 {
     const UniqueLock activation_lock{m_chain_mutex};
     if (IsDisabled()) return true; // it came to its end while the caller was waiting
 
     // Locks are given up between the passes. The first pass runs even when the node is to stop: at the first
     // start it connects the genesis block.
-    BlockSource blocks{m_chainman, std::move(block)};
+    BlockSource blocks{m_chainman, std::move(block), std::move(next_block)};
     CBlockIndex* target = nullptr;
     while (true) {
         AwaitListeners();
@@ -202,9 +207,14 @@ bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, con
     const BlockTimings::Duration loading = clock.Lap();
     LOG_DEBUG(LogCategory::BENCH, "  - Load block from disk: %.2fms\n", ToMilliseconds(loading));
 
+    const std::unique_ptr<ScriptChecksAhead> ahead = std::move(m_checks_ahead);
+    BlockScriptChecks* begun_checks = ahead && ahead->block == block ? &ahead->checks : nullptr;
+    CheckScriptsAhead(blocks.Next(*entry));
+
     {
         CCoinsViewCache view{&CoinsTip()};
-        const bool is_connected = ConnectBlock(*block, state, entry, view);
+        const bool is_connected =
+            ConnectBlock(*block, state, entry, view, /*just_check=*/false, begun_checks);
         if (ValidationSignals* signals = m_chainman.GetSignals()) signals->BlockChecked(*block, state);
         if (!is_connected) {
             if (state.IsInvalid()) RecordInvalidBlock(*entry, state);
@@ -234,6 +244,15 @@ bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, con
     if (this != &m_chainman.GetActiveChainstate()) m_chainman.MaybeCompleteSnapshotValidation();
     connected.push_back({entry, std::move(block)});
     return true;
+}
+
+void Chainstate::CheckScriptsAhead(std::shared_ptr<const CBlock> block)
+{
+    if (!block || block->vtx.size() < MIN_TRANSACTIONS_AHEAD) return;
+    const CBlockIndex* entry = m_tree.Find(block->GetHash());
+    if (!entry || ScriptsAreAssumedValid(*entry, m_chainman)) return;
+    m_checks_ahead.reset(new ScriptChecksAhead{block, {*block, *entry, m_chainman, /*just_test=*/false}});
+    m_checks_ahead->checks.BeginAhead(CoinsTip());
 }
 
 bool Chainstate::DisconnectTip(BlockValidationState& state, DisconnectedBlockTransactions* queue)

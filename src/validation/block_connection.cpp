@@ -11,6 +11,7 @@
 #include "util/checks.h"
 #include "util/format.h"
 #include "util/translation.h"
+#include "validation/block_script_checks.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -23,8 +24,6 @@ namespace {
 constexpr std::chrono::seconds ASSUMED_VALID_DEPTH = std::chrono::weeks{2};
 // From here on heights in coinbases no longer keep transactions apart.
 constexpr int DUPLICATE_CHECK_HEIGHT = 1'983'702;
-// Waking the workers costs more than building a check.
-constexpr size_t CHECKS_PER_PUSH = 32;
 
 bool Reject(BlockValidationState& state, const std::string& reason, const std::string& message)
 {
@@ -32,12 +31,13 @@ bool Reject(BlockValidationState& state, const std::string& reason, const std::s
 }
 
 // Applies the transactions of one block to a view, in their order, and judges each by the coins that it
-// finds. Scripts are checked meanwhile by the workers, if there are any.
+// finds. Their scripts are checked meanwhile.
 class BlockConnector
 {
 public:
     BlockConnector(const CBlock& block, const CBlockIndex& entry, CCoinsViewCache& view,
-                   ChainstateManager& chainman, BlockValidationState& state, bool just_check);
+                   ChainstateManager& chainman, BlockValidationState& state,
+                   BlockScriptChecks& script_checks);
 
     // Leaves the reason in the state when it fails.
     bool Connect(StepClock& clock);
@@ -46,12 +46,11 @@ public:
 
 private:
     bool CheckNoCoinIsOverwritten();
-    bool ConnectTransaction(const CTransaction& tx, PrecomputedTxData& txdata);
+    bool ConnectTransaction(size_t index);
     bool CheckCoinbaseOutputs(const CTransaction& coinbase);
     bool CheckInputs(const CTransaction& tx);
     bool CountSignatures(const CTransaction& tx);
-    bool CheckScripts(const CTransaction& tx, PrecomputedTxData& txdata);
-    void QueueChecks();
+    bool CheckScripts(size_t index);
     void ApplyToCoins(const CTransaction& tx);
     bool CheckWeight();
     bool CheckReward();
@@ -62,7 +61,7 @@ private:
     CCoinsViewCache& m_view;
     ChainstateManager& m_chainman;
     BlockValidationState& m_state;
-    const bool m_just_check;
+    BlockScriptChecks& m_script_checks;
 
     const Consensus::ConsensusParams& m_consensus;
     const int64_t m_parent_median_time;
@@ -70,7 +69,6 @@ private:
     const int m_lock_time_flags;
     const bool m_p2qr_active;
     const bool m_zeip3_active;
-    const bool m_check_scripts;
 
     CAmount m_fees{0};
     size_t m_input_count{0};
@@ -78,27 +76,18 @@ private:
     int64_t m_mldsa_verifications{0};
     int64_t m_adjusted_weight{0};
     std::vector<int> m_coin_heights; // of the transaction at hand
-
-    std::vector<CScriptCheck> m_new_checks; // not queued yet
-    // Null when scripts are checked here, or not at all.
-    CCheckQueue<CScriptCheck, ScriptCheckFailure>* const m_queue;
-    // The queued checks read the data, so it goes after the guard, which waits for them.
-    std::vector<PrecomputedTxData> m_txdata;
-    CCheckQueueGuard<CScriptCheck, ScriptCheckFailure> m_queue_guard;
 };
 
 BlockConnector::BlockConnector(const CBlock& block, const CBlockIndex& entry, CCoinsViewCache& view,
-                               ChainstateManager& chainman, BlockValidationState& state, bool just_check)
+                               ChainstateManager& chainman, BlockValidationState& state,
+                               BlockScriptChecks& script_checks)
     : m_block{block}, m_entry{entry}, m_view{view}, m_chainman{chainman}, m_state{state},
-      m_just_check{just_check}, m_consensus{chainman.GetConsensus()},
+      m_script_checks{script_checks}, m_consensus{chainman.GetConsensus()},
       m_parent_median_time{entry.pprev->MedianTimePast()}, m_script_flags{GetBlockScriptFlags(entry,
                                                                                               chainman)},
       m_lock_time_flags{entry.nHeight >= m_consensus.csvHeight ? LOCKTIME_ENFORCE_SEQUENCE : 0},
       m_p2qr_active{entry.nHeight >= m_consensus.p2qrActivationHeight},
-      m_zeip3_active{entry.nHeight >= m_consensus.nZEIP3ActivationHeight},
-      m_check_scripts{!ScriptsAreAssumedValid(entry, chainman)},
-      m_queue{m_check_scripts && chainman.GetCheckQueue().HasWorkers() ? &chainman.GetCheckQueue() : nullptr},
-      m_txdata(block.vtx.size()), m_queue_guard{m_queue}
+      m_zeip3_active{entry.nHeight >= m_consensus.nZEIP3ActivationHeight}
 {
     m_undo.transactions.reserve(block.vtx.size() - 1);
 }
@@ -110,7 +99,7 @@ bool BlockConnector::Connect(StepClock& clock)
     timings.Record("    - Fork checks", clock.Lap(), timings.fork_checks);
 
     for (size_t i = 0; i < m_block.vtx.size(); ++i) {
-        if (!ConnectTransaction(*m_block.vtx[i], m_txdata[i])) return false;
+        if (!ConnectTransaction(i)) return false;
     }
     if (!CheckWeight()) return false;
     const BlockTimings::Duration connect = clock.Lap();
@@ -148,12 +137,12 @@ bool BlockConnector::CheckNoCoinIsOverwritten()
     return true;
 }
 
-bool BlockConnector::ConnectTransaction(const CTransaction& tx, PrecomputedTxData& txdata)
+bool BlockConnector::ConnectTransaction(size_t index)
 {
+    const CTransaction& tx = *m_block.vtx[index];
     m_input_count += tx.vin.size();
     if (tx.IsCoinBase() ? !CheckCoinbaseOutputs(tx) : !CheckInputs(tx)) return false;
-    if (!CountSignatures(tx)) return false;
-    if (m_check_scripts && !CheckScripts(tx, txdata)) return false;
+    if (!CountSignatures(tx) || !CheckScripts(index)) return false;
     if (m_p2qr_active) {
         m_adjusted_weight +=
             tx.IsCoinBase() ? TransactionWeight(tx) : GetP2QRAdjustedTransactionWeight(tx, m_view);
@@ -214,23 +203,11 @@ bool BlockConnector::CountSignatures(const CTransaction& tx)
     return true;
 }
 
-bool BlockConnector::CheckScripts(const CTransaction& tx, PrecomputedTxData& txdata)
+bool BlockConnector::CheckScripts(size_t index)
 {
-    // What a block confirms is not looked up again: only a test keeps its results.
     TxValidationState tx_state;
-    if (!CheckInputScripts(tx, tx_state, m_view, m_script_flags, /*cache_signatures=*/m_just_check,
-                           /*cache_full_result=*/m_just_check, txdata, m_chainman.m_validation_cache,
-                           m_queue ? &m_new_checks : nullptr)) {
-        return Reject(m_state, tx_state.GetRejectReason(), tx_state.GetDebugMessage());
-    }
-    if (m_new_checks.size() >= CHECKS_PER_PUSH) QueueChecks();
-    return true;
-}
-
-void BlockConnector::QueueChecks()
-{
-    m_queue_guard.Push(std::move(m_new_checks));
-    m_new_checks.clear();
+    return m_script_checks.Check(index, m_view, tx_state) ||
+           Reject(m_state, tx_state.GetRejectReason(), tx_state.GetDebugMessage());
 }
 
 void BlockConnector::ApplyToCoins(const CTransaction& tx)
@@ -272,8 +249,7 @@ bool BlockConnector::CheckReward()
 
 bool BlockConnector::FinishScriptChecks()
 {
-    QueueChecks();
-    const std::optional<ScriptCheckFailure> failure = m_queue_guard.Finish();
+    const std::optional<ScriptCheckFailure> failure = m_script_checks.Finish();
     if (!failure) return true;
     return Reject(
         m_state,
@@ -361,7 +337,7 @@ uint32_t GetBlockScriptFlags(const CBlockIndex& entry, const ChainstateManager& 
 }
 
 bool Chainstate::ConnectBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
-                              CCoinsViewCache& view, bool just_check)
+                              CCoinsViewCache& view, bool just_check, BlockScriptChecks* begun_checks)
 {
     FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(entry);
@@ -390,7 +366,10 @@ bool Chainstate::ConnectBlock(const CBlock& block, BlockValidationState& state, 
     }
     timings.Record("    - Sanity checks", clock.Lap(), timings.sanity_checks);
 
-    BlockConnector connector{block, *entry, view, m_chainman, state, just_check};
+    std::optional<BlockScriptChecks> new_checks;
+    if (!begun_checks) new_checks.emplace(block, *entry, m_chainman, just_check);
+    BlockConnector connector{block,      *entry, view,
+                             m_chainman, state,  begun_checks ? *begun_checks : *new_checks};
     if (!connector.Connect(clock)) {
         LOG_INFO("Block validation error: %s\n", state.ToString());
         return false;

@@ -15,6 +15,7 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+#include <chrono>
 #include <deque>
 #include <exception>
 #include <future>
@@ -49,7 +50,7 @@ void LogUnexpectedData(uint64_t resume, const std::exception& error)
               "LoadExternalBlockFile", resume - 1, error.what());
 }
 
-using BlockReading = std::future<std::shared_ptr<const CBlock>>;
+using BlockReading = std::shared_future<std::shared_ptr<const CBlock>>;
 
 // Small blocks are read when they are asked for.
 BlockReading StartReading(uint32_t size, auto read)
@@ -190,7 +191,7 @@ private:
             }
         }
         m_chainman.AnnounceHeaderTip();
-        return !IsChainToFollow(block != nullptr) || AdvanceChain(block);
+        return !IsChainToFollow(block != nullptr) || AdvanceChain(block, FindNextBlock(found.hash));
     }
 
     void LogStoredBlock(const uint256& hash) const
@@ -214,11 +215,31 @@ private:
         return assumed_valid.IsNull() || (entry && ScriptsAreAssumedValid(*entry, m_chainman));
     }
 
-    bool AdvanceChain(const std::shared_ptr<const CBlock>& block)
+    // The next block in the queue, if it has been read by now and follows the one with this hash.
+    std::shared_ptr<const CBlock> FindNextBlock(const uint256& hash)
+    {
+        if (m_queue.empty() || m_queue.front().parent_hash != hash) return nullptr;
+        const BlockReading& contents = m_queue.front().contents;
+        if (!contents.valid() || contents.wait_for(std::chrono::seconds{0}) != std::future_status::ready) {
+            return nullptr;
+        }
+        try {
+            const std::shared_ptr<const CBlock> next = contents.get();
+            const UniqueLock lock{cs_main};
+            BlockValidationState state;
+            const bool is_wanted = next && m_chainman.AcceptBlockHeader(*next, state, /*out_entry=*/nullptr,
+                                                                        /*min_pow_checked=*/true);
+            return is_wanted ? next : nullptr;
+        } catch (const std::exception&) {
+            return nullptr; // its own turn tells why
+        }
+    }
+
+    bool AdvanceChain(const std::shared_ptr<const CBlock>& block, const std::shared_ptr<const CBlock>& next)
     {
         for (Chainstate* chainstate : m_chainman.GetAll()) {
             BlockValidationState state;
-            if (chainstate->ActivateBestChain(state, block)) continue;
+            if (chainstate->ActivateBestChain(state, block, next)) continue;
             LOG_DEBUG(LogCategory::REINDEX, "failed to activate chain (%s)\n", state.ToString());
             return false;
         }

@@ -8,6 +8,7 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace {
 
@@ -69,4 +70,15 @@ void BlockSource::ReadAhead(const CBlockIndex& entry, const CBlockIndex& target)
                                return ReadCheckedBlock(chainman, position);
                            })});
     }
+}
+
+std::shared_ptr<const CBlock> BlockSource::Next(const CBlockIndex& entry) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    if (m_next && m_next->hashPrevBlock == entry.GetBlockHash()) return m_next;
+    if (m_ahead.empty() || m_ahead.front().entry->pprev != &entry) {
+        return m_chainman.m_early_blocks.FindChild(entry);
+    }
+    const auto& block = m_ahead.front().block;
+    return block.wait_for(std::chrono::seconds{0}) == std::future_status::ready ? block.get() : nullptr;
 }

@@ -27,9 +27,10 @@ std::shared_ptr<const CBlock> ReadCheckedBlock(const ChainstateManager& chainman
 class BlockSource
 {
 public:
-    // The block at hand was just received; it may be null.
-    BlockSource(ChainstateManager& chainman, std::shared_ptr<const CBlock> at_hand)
-        : m_chainman{chainman}, m_at_hand{std::move(at_hand)}
+    // The block at hand was just received, the next one will be used later; both may be null.
+    BlockSource(ChainstateManager& chainman, std::shared_ptr<const CBlock> at_hand,
+                std::shared_ptr<const CBlock> next)
+        : m_chainman{chainman}, m_at_hand{std::move(at_hand)}, m_next{std::move(next)}
     {
     }
 
@@ -37,14 +38,17 @@ public:
     std::shared_ptr<const CBlock> Get(const CBlockIndex& entry);
     // Get will ask for the blocks between these two, and for the target.
     void ReadAhead(const CBlockIndex& entry, const CBlockIndex& target);
+    // The block after this one, if it is in memory by now.
+    std::shared_ptr<const CBlock> Next(const CBlockIndex& entry) const;
 
 private:
     struct BlockAhead {
         const CBlockIndex* entry;
-        std::future<std::shared_ptr<const CBlock>> block;
+        std::shared_future<std::shared_ptr<const CBlock>> block;
     };
 
     ChainstateManager& m_chainman;
     const std::shared_ptr<const CBlock> m_at_hand;
+    const std::shared_ptr<const CBlock> m_next;
     std::deque<BlockAhead> m_ahead; // of one branch, the lowest first
 };

@@ -6,6 +6,7 @@
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
+#include "validation/block_script_checks.h"
 #include "validation/chainstate_manager.h"
 
 #include <utility>

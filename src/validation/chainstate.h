@@ -23,10 +23,12 @@
 #include <string>
 #include <vector>
 
+class BlockScriptChecks;
 class BlockSource;
 class ChainstateManager;
 class CTxMemPool;
 class DisconnectedBlockTransactions;
+struct ScriptChecksAhead;
 
 // The newest blocks, which are never pruned.
 inline constexpr int MIN_BLOCKS_TO_KEEP = 288;
@@ -106,18 +108,21 @@ public:
 
     // The best chain. [best_chain.cpp]
 
-    // Makes the best candidate the tip, with the block just received at hand if it is that one. Takes the
-    // activation lock. False only when the system fails, not for an invalid block.
-    bool ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block = nullptr);
+    // Makes the best candidate the tip, with the block just received at hand if it is that one. The next
+    // block is one that will follow it soon. Takes the activation lock. False only when the system fails, not
+    // for an invalid block.
+    bool ActivateBestChain(BlockValidationState& state, std::shared_ptr<const CBlock> block = nullptr,
+                           std::shared_ptr<const CBlock> next_block = nullptr);
     // The queue takes the block's transactions. Even after a failure it goes to MaybeUpdateMempoolForReorg.
     bool DisconnectTip(BlockValidationState& state, DisconnectedBlockTransactions* queue);
 
     // Blocks and coins. [block_connection.cpp]
 
     // Applies a block to a view that stands at its parent; a failure leaves the view useless. A mere check
-    // writes nothing to disk.
+    // writes nothing to disk. The block's script checks may have begun already.
     bool ConnectBlock(const CBlock& block, BlockValidationState& state, CBlockIndex* entry,
-                      CCoinsViewCache& view, bool just_check = false);
+                      CCoinsViewCache& view, bool just_check = false,
+                      BlockScriptChecks* begun_checks = nullptr);
     DisconnectResult DisconnectBlock(const CBlock& block, const CBlockIndex* entry, CCoinsViewCache& view);
 
     // Mempool. [mempool_after_reorg.cpp]
@@ -127,8 +132,7 @@ public:
 
     // Invalid blocks and manual control. [invalid_blocks.cpp]
 
-    // Rewinds the chain below the block and bars it. When the chain cannot go so far back, the state says
-    // why, and the blocks that have left it are barred. Takes the activation lock.
+    // Rewinds the chain below the block and bars it. Takes the activation lock.
     bool InvalidateBlock(BlockValidationState& state, CBlockIndex* entry);
     // Lets the block win against others of equal work. Takes the activation lock.
     bool MarkPreciousBlock(BlockValidationState& state, CBlockIndex* entry);
@@ -180,6 +184,8 @@ private:
     bool ConnectTip(BlockValidationState& state, CBlockIndex* entry, const CBlockIndex& target,
                     BlockSource& blocks, std::vector<ConnectedBlock>& connected,
                     DisconnectedBlockTransactions& queue);
+    // Begins to check the scripts of a block that will be connected soon.
+    void CheckScriptsAhead(std::shared_ptr<const CBlock> block);
     void UpdateTip(const CBlockIndex* new_tip);
     std::string WarnOfUnknownRules(const CBlockIndex& tip);
     // Lets the listeners catch up when they are far behind. Without any lock that they take.
@@ -208,6 +214,7 @@ private:
     // The activation lock: one thread at a time moves the tip, invalidates or prefers blocks.
     Mutex m_chain_mutex;
 
+    std::unique_ptr<ScriptChecksAhead> m_checks_ahead; // of the block after the one that is being connected
     TipCandidates m_candidates;
     CTxMemPool* m_mempool; // only the active chainstate has one
     std::unique_ptr<CoinsViews> m_coins_views;

@@ -16,12 +16,20 @@
 
 // Spreads checks over worker threads, while the thread that wants their result works along.
 //
-// A check is called without arguments and returns a failure, or none. Checks are pushed by one thread at a
-// time, through a CCheckQueueGuard, and finished once; the first failure met is the result.
+// A check is called without arguments and returns a failure, or none. Checks are pushed through a
+// CCheckQueueGuard; the first failure that is met among those of one guard is its result. Workers take the
+// checks of the oldest guard first.
 template <typename Check, typename Failure>
 class CCheckQueue
 {
 public:
+    // What one guard has pushed. Guarded by the queue's mutex.
+    struct Round {
+        std::vector<Check> pending; // taken from the end
+        size_t outstanding{0};      // checks pushed and not finished
+        std::optional<Failure> first_failure;
+    };
+
     CCheckQueue(size_t batch_size, int worker_count) : m_batch_size{batch_size}
     {
         LOG_INFO("Script verification uses %d additional threads", worker_count);
@@ -30,7 +38,7 @@ public:
             for (int n = 0; n < worker_count; ++n) {
                 m_workers.emplace_back([this, n] {
                     RenameCurrentThread(tinyformat::formatString("scriptch.%i", n));
-                    Work(/*as_master=*/false);
+                    Work();
                 });
             }
         } catch (...) {
@@ -45,14 +53,27 @@ public:
 
     bool HasWorkers() const { return !m_workers.empty(); }
 
-    void Push(std::vector<Check>&& checks)
+    void Open(Round& round)
+    {
+        const UniqueLock lock{m_mutex};
+        m_rounds.push_back(&round);
+    }
+
+    // Everything in it must be finished.
+    void Close(Round& round)
+    {
+        const UniqueLock lock{m_mutex};
+        std::erase(m_rounds, &round);
+    }
+
+    void Push(Round& round, std::vector<Check>&& checks)
     {
         if (checks.empty()) return;
         {
             const UniqueLock lock{m_mutex};
-            m_pending.insert(m_pending.end(), std::make_move_iterator(checks.begin()),
-                             std::make_move_iterator(checks.end()));
-            m_outstanding += checks.size();
+            round.pending.insert(round.pending.end(), std::make_move_iterator(checks.begin()),
+                                 std::make_move_iterator(checks.end()));
+            round.outstanding += checks.size();
         }
         if (checks.size() == 1) {
             m_work_arrived.notify_one();
@@ -61,11 +82,20 @@ public:
         }
     }
 
-    // Works until every pushed check is finished.
-    std::optional<Failure> Finish() { return Work(/*as_master=*/true); }
-
-    // Held by whoever uses the queue.
-    Mutex m_guard_mutex;
+    // Works until every check of the round is finished.
+    std::optional<Failure> Finish(Round& round)
+    {
+        std::vector<Check> batch;
+        UniqueLock lock{m_mutex};
+        while (round.outstanding > 0) {
+            if (round.pending.empty()) {
+                m_round_finished.wait(lock);
+            } else {
+                RunBatch(round, batch, lock);
+            }
+        }
+        return std::exchange(round.first_failure, std::nullopt);
+    }
 
 private:
     void StopWorkers()
@@ -78,47 +108,45 @@ private:
         for (std::thread& worker : m_workers) worker.join();
     }
 
-    std::optional<Failure> Work(bool as_master)
+    void Work()
     {
-        std::condition_variable& my_signal = as_master ? m_all_finished : m_work_arrived;
         std::vector<Check> batch;
-        batch.reserve(m_batch_size);
         UniqueLock lock{m_mutex};
-        ++m_total;
-        while (true) {
-            while (m_pending.empty() && !m_stop_requested) {
-                if (as_master && m_outstanding == 0) {
-                    --m_total;
-                    return std::exchange(m_first_failure, std::nullopt);
-                }
-                ++m_idle;
-                my_signal.wait(lock);
-                --m_idle;
+        while (!m_stop_requested) {
+            const auto round =
+                std::ranges::find_if(m_rounds, [](Round* one) { return !one->pending.empty(); });
+            if (round == m_rounds.end()) {
+                m_work_arrived.wait(lock);
+            } else {
+                RunBatch(**round, batch, lock);
             }
-            if (m_stop_requested) return std::nullopt;
-
-            TakeBatch(batch);
-            const bool evaluate = !m_first_failure;
-            lock.unlock();
-            std::optional<Failure> failure = evaluate ? FirstFailureOf(batch) : std::nullopt;
-            const size_t finished = batch.size();
-            batch.clear();
-            lock.lock();
-
-            if (failure && !m_first_failure) m_first_failure = std::move(failure);
-            m_outstanding -= finished;
-            if (m_outstanding == 0 && !as_master) m_all_finished.notify_one();
         }
     }
 
-    // Batches shrink with the queue, so that all threads run out of work together.
-    void TakeBatch(std::vector<Check>& batch)
+    // Gives the lock up while the checks run.
+    void RunBatch(Round& round, std::vector<Check>& batch, UniqueLock<Mutex>& lock)
     {
-        const size_t share = m_pending.size() / (m_total + m_idle + 1);
+        TakeBatch(round, batch);
+        const bool evaluate = !round.first_failure;
+        lock.unlock();
+        std::optional<Failure> failure = evaluate ? FirstFailureOf(batch) : std::nullopt;
+        const size_t finished = batch.size();
+        batch.clear();
+        lock.lock();
+
+        if (failure && !round.first_failure) round.first_failure = std::move(failure);
+        round.outstanding -= finished;
+        if (round.outstanding == 0) m_round_finished.notify_all();
+    }
+
+    // Batches shrink with the round, so that all threads run out of work together.
+    void TakeBatch(Round& round, std::vector<Check>& batch)
+    {
+        const size_t share = round.pending.size() / (2 * (m_workers.size() + 1));
         const size_t count = std::max<size_t>(1, std::min(m_batch_size, share));
-        const auto first = m_pending.end() - count;
-        batch.assign(std::make_move_iterator(first), std::make_move_iterator(m_pending.end()));
-        m_pending.erase(first, m_pending.end());
+        const auto first = round.pending.end() - count;
+        batch.assign(std::make_move_iterator(first), std::make_move_iterator(round.pending.end()));
+        round.pending.erase(first, round.pending.end());
     }
 
     static std::optional<Failure> FirstFailureOf(std::vector<Check>& batch)
@@ -131,18 +159,14 @@ private:
 
     Mutex m_mutex; // guards all that follows but the batch size and the workers
     std::condition_variable m_work_arrived;
-    std::condition_variable m_all_finished;
-    std::vector<Check> m_pending; // taken from the end
-    size_t m_idle{0};
-    size_t m_total{0};       // threads at work or waiting for it, the master included
-    size_t m_outstanding{0}; // checks pushed and not finished
-    std::optional<Failure> m_first_failure;
+    std::condition_variable m_round_finished;
+    std::vector<Round*> m_rounds; // the oldest first
     bool m_stop_requested{false};
     const size_t m_batch_size;
     std::vector<std::thread> m_workers;
 };
 
-// Has the queue for itself as long as it lives, and never leaves an unfinished check behind.
+// Pushes checks that belong together, and never leaves an unfinished one behind.
 template <typename Check, typename Failure>
 class CCheckQueueGuard
 {
@@ -150,30 +174,25 @@ public:
     // Without a queue, pushing does nothing and finishing finds no failure.
     explicit CCheckQueueGuard(CCheckQueue<Check, Failure>* queue) : m_queue{queue}
     {
-        if (m_queue) m_queue->m_guard_mutex.lock();
+        if (m_queue) m_queue->Open(m_round);
     }
     ~CCheckQueueGuard()
     {
         if (!m_queue) return;
-        if (!m_done) m_queue->Finish();
-        m_queue->m_guard_mutex.unlock();
+        m_queue->Finish(m_round);
+        m_queue->Close(m_round);
     }
     CCheckQueueGuard(const CCheckQueueGuard&) = delete;
     CCheckQueueGuard& operator=(const CCheckQueueGuard&) = delete;
 
     void Push(std::vector<Check>&& checks)
     {
-        if (m_queue) m_queue->Push(std::move(checks));
+        if (m_queue) m_queue->Push(m_round, std::move(checks));
     }
 
-    std::optional<Failure> Finish()
-    {
-        if (!m_queue) return std::nullopt;
-        m_done = true;
-        return m_queue->Finish();
-    }
+    std::optional<Failure> Finish() { return m_queue ? m_queue->Finish(m_round) : std::nullopt; }
 
 private:
     CCheckQueue<Check, Failure>* const m_queue;
-    bool m_done{false};
+    CCheckQueue<Check, Failure>::Round m_round;
 };

@@ -25,6 +25,15 @@ void EarlyBlocks::Add(const CBlockIndex& entry, std::shared_ptr<const CBlock> bl
     while (m_memory > MAX_MEMORY) Erase(std::prev(m_blocks.end()));
 }
 
+std::shared_ptr<const CBlock> EarlyBlocks::FindChild(const CBlockIndex& parent) const
+{
+    for (const auto& [entry, early] : m_blocks) {
+        if (entry->nHeight > parent.nHeight + 1) break;
+        if (entry->pprev == &parent) return early.block;
+    }
+    return nullptr;
+}
+
 std::shared_ptr<const CBlock> EarlyBlocks::Take(const CBlockIndex& entry)
 {
     std::shared_ptr<const CBlock> taken;

@@ -17,6 +17,8 @@ class EarlyBlocks
 public:
     void Add(const CBlockIndex& entry, std::shared_ptr<const CBlock> block);
     bool Contains(const CBlockIndex& entry) const { return m_blocks.contains(&entry); }
+    // A block whose parent is this one; null when there is none.
+    std::shared_ptr<const CBlock> FindChild(const CBlockIndex& parent) const;
     // Null when it is not there. Lower blocks go as well: their time has passed.
     std::shared_ptr<const CBlock> Take(const CBlockIndex& entry);
 

@@ -30,22 +30,28 @@ std::string RejectReason(const char* kind, ScriptError_t error)
     return tinyformat::formatString("%s (%s)", kind, ScriptErrorText(error));
 }
 
-void PrecomputeTxData(const CTransaction& tx, const CCoinsViewCache& view, PrecomputedTxData& txdata)
+std::vector<CTxOut> FindSpentOutputs(const CTransaction& tx, const CCoinsViewCache& view)
 {
-    if (!txdata.m_spent_outputs_ready) {
-        std::vector<CTxOut> spent_outputs;
-        spent_outputs.reserve(tx.vin.size());
-        for (const CTxIn& input : tx.vin) {
-            const UnspentCoin& coin = view.PeekCoin(input.prevout);
-            FATAL_CHECK(!coin.IsSpent());
-            spent_outputs.push_back(coin.out);
-        }
-        txdata.Init(tx, std::move(spent_outputs));
+    std::vector<CTxOut> outputs;
+    outputs.reserve(tx.vin.size());
+    for (const CTxIn& input : tx.vin) {
+        const UnspentCoin& coin = view.PeekCoin(input.prevout);
+        FATAL_CHECK(!coin.IsSpent());
+        outputs.push_back(coin.out);
     }
-    FATAL_CHECK(txdata.m_spent_outputs.size() == tx.vin.size());
-    if (!txdata.m_p2qr_midstate.m_ready) {
-        txdata.m_p2qr_midstate = BuildSighashMidstate(tx, txdata.m_spent_outputs);
-    }
+    return outputs;
+}
+
+P2QRSighashMidstate FindSighashMidstate(const CTransaction& tx, const PrecomputedTxData& data)
+{
+    if (!data.m_taproot_ready) return BuildSighashMidstate(tx, data.m_spent_outputs);
+    return {.m_prevouts_hash = data.m_prevouts_sha256, // the same hashes
+            .m_sequences_hash = data.m_sequences_sha256,
+            .m_outputs_hash = data.m_outputs_sha256,
+            .m_spent_amounts_hash = data.m_spent_amounts_sha256,
+            .m_spent_scripts_hash = data.m_spent_scripts_sha256,
+            .m_txid = tx.GetHash(),
+            .m_ready = true};
 }
 
 // An input that only a relay rule refuses may still be in a block.
@@ -93,6 +99,16 @@ uint256 ValidationCache::ScriptExecutionKey(const CTransaction& tx, uint32_t fla
     return key;
 }
 
+const PrecomputedTxData& TxCheckData::Complete(const CTransaction& tx)
+{
+    std::call_once(m_completed, [&] {
+        if (!HasSpentOutputs()) return;
+        m_data.Init(tx, std::exchange(m_data.m_spent_outputs, {}));
+        m_data.m_p2qr_midstate = FindSighashMidstate(tx, m_data);
+    });
+    return m_data;
+}
+
 ScriptCheckFailure CScriptCheck::Failure(ScriptError_t error, const std::string& reason) const
 {
     const COutPoint& prevout = m_tx->vin[m_input_index].prevout;
@@ -107,13 +123,14 @@ std::optional<ScriptCheckFailure> CScriptCheck::CheckP2QR(Verify verify, const c
     if (!(m_flags & SCRIPT_VERIFY_P2QR)) {
         return Failure(SCRIPT_ERROR_BAD_OPCODE, tinyformat::formatString(", %s inactive", kind));
     }
-    if (!m_txdata->m_spent_outputs_ready) {
+    const PrecomputedTxData& data = m_txdata->Complete(*m_tx);
+    if (!data.m_spent_outputs_ready) {
         return Failure(SCRIPT_ERROR_UNKNOWN,
                        tinyformat::formatString(", missing spent outputs for %s validation", kind));
     }
     std::string error;
-    if (verify(*m_tx, m_input_index, m_spent_output, m_txdata->m_spent_outputs, m_txdata->m_p2qr_midstate,
-               error, (m_flags & SCRIPT_VERIFY_P2QR_TIMELOCK) != 0)) {
+    if (verify(*m_tx, m_input_index, *m_spent_output, data.m_spent_outputs, data.m_p2qr_midstate, error,
+               (m_flags & SCRIPT_VERIFY_P2QR_TIMELOCK) != 0)) {
         return std::nullopt;
     }
     return Failure(SCRIPT_ERROR_FALSE_RESULT,
@@ -123,10 +140,14 @@ std::optional<ScriptCheckFailure> CScriptCheck::CheckP2QR(Verify verify, const c
 std::optional<ScriptCheckFailure> CScriptCheck::CheckScript() const
 {
     const CTxIn& input = m_tx->vin[m_input_index];
-    const CachingTransactionSignatureChecker checker{
-        m_tx, m_input_index, m_spent_output.nValue, m_store_in_cache, *m_signature_cache, *m_txdata};
+    const CachingTransactionSignatureChecker checker{m_tx,
+                                                     m_input_index,
+                                                     m_spent_output->nValue,
+                                                     m_store_in_cache,
+                                                     *m_signature_cache,
+                                                     m_txdata->Complete(*m_tx)};
     ScriptError_t error = SCRIPT_ERROR_UNKNOWN;
-    if (VerifyInputScript(input.scriptSig, m_spent_output.scriptPubKey, &input.scriptWitness, m_flags,
+    if (VerifyInputScript(input.scriptSig, m_spent_output->scriptPubKey, &input.scriptWitness, m_flags,
                           checker, &error)) {
         return std::nullopt;
     }
@@ -136,7 +157,7 @@ std::optional<ScriptCheckFailure> CScriptCheck::CheckScript() const
 std::optional<ScriptCheckFailure> CScriptCheck::operator()() const
 {
     const bool zeip3_active = m_flags & SCRIPT_VERIFY_P2QR_TIMELOCK;
-    const CScript& script = m_spent_output.scriptPubKey;
+    const CScript& script = m_spent_output->scriptPubKey;
     uint256 program;
     P2QRTimeLockDescriptor lock;
     if (ExtractP2QRProgram(script, program)) return CheckP2QR(VerifyP2QRSpend, "native QUORVANE_P2QR");
@@ -150,8 +171,8 @@ std::optional<ScriptCheckFailure> CScriptCheck::operator()() const
 }
 
 bool CheckInputScripts(const CTransaction& tx, TxValidationState& state, const CCoinsViewCache& view,
-                       uint32_t flags, bool cache_signatures, bool cache_full_result,
-                       PrecomputedTxData& txdata, ValidationCache& cache, std::vector<CScriptCheck>* checks)
+                       uint32_t flags, bool cache_signatures, bool cache_full_result, TxCheckData& txdata,
+                       ValidationCache& cache, std::vector<CScriptCheck>* checks)
 {
     FATAL_CHECK(cs_main.IsHeld());
     if (tx.IsCoinBase()) return true;
@@ -160,11 +181,11 @@ bool CheckInputScripts(const CTransaction& tx, TxValidationState& state, const C
     const uint256 key = cache.ScriptExecutionKey(tx, flags);
     if (cache.m_script_execution_cache.Lookup(key, /*erase=*/!cache_full_result)) return true;
 
-    PrecomputeTxData(tx, view, txdata);
+    if (!txdata.HasSpentOutputs()) txdata.SetSpentOutputs(FindSpentOutputs(tx, view));
     for (uint32_t i = 0; i < tx.vin.size(); ++i) {
         const auto check_with = [&](uint32_t check_flags) {
-            return CScriptCheck{txdata.m_spent_outputs[i], tx,    cache.m_signature_cache, i, check_flags,
-                                cache_signatures,          txdata};
+            return CScriptCheck{txdata.SpentOutputs()[i], tx,    cache.m_signature_cache, i, check_flags,
+                                cache_signatures,         txdata};
         };
         if (checks) {
             checks->push_back(check_with(flags));

@@ -11,6 +11,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -38,16 +39,35 @@ private:
     Sha256Hasher m_salted_hasher; // only ever copied
 };
 
+// What the input checks of one transaction share.
+class TxCheckData
+{
+public:
+    bool HasSpentOutputs() const { return !m_data.m_spent_outputs.empty(); }
+    // Before any check runs.
+    void SetSpentOutputs(std::vector<CTxOut> outputs) { m_data.m_spent_outputs = std::move(outputs); }
+    // Each output keeps its address.
+    const std::vector<CTxOut>& SpentOutputs() const { return m_data.m_spent_outputs; }
+
+    // The first check to ask computes the hashes, whatever thread it runs on. There are none without spent
+    // outputs.
+    const PrecomputedTxData& Complete(const CTransaction& tx);
+
+private:
+    std::once_flag m_completed;
+    PrecomputedTxData m_data;
+};
+
 using ScriptCheckFailure = std::pair<ScriptError_t, std::string>;
 
-// The check of one input, to be run on any thread. The transaction and its precomputed data must outlive it;
-// P2QR inputs fail while the data holds no spent outputs.
+// The check of one input, to be run on any thread. What it is given by reference must outlive it; P2QR inputs
+// fail while the data holds no spent outputs.
 class CScriptCheck
 {
 public:
     CScriptCheck(const CTxOut& spent_output, const CTransaction& tx, SignatureCache& signature_cache,
-                 uint32_t input_index, uint32_t flags, bool store_in_cache, const PrecomputedTxData& txdata)
-        : m_spent_output{spent_output}, m_tx{&tx}, m_input_index{input_index}, m_flags{flags},
+                 uint32_t input_index, uint32_t flags, bool store_in_cache, TxCheckData& txdata)
+        : m_spent_output{&spent_output}, m_tx{&tx}, m_input_index{input_index}, m_flags{flags},
           m_store_in_cache{store_in_cache}, m_txdata{&txdata}, m_signature_cache{&signature_cache}
     {
     }
@@ -62,12 +82,12 @@ private:
     std::optional<ScriptCheckFailure> CheckScript() const;
     ScriptCheckFailure Failure(ScriptError_t error, const std::string& reason) const;
 
-    CTxOut m_spent_output;
+    const CTxOut* m_spent_output; // a copy would have its memory freed by another thread, which is slow
     const CTransaction* m_tx;
     uint32_t m_input_index;
     uint32_t m_flags;
     bool m_store_in_cache;
-    const PrecomputedTxData* m_txdata;
+    TxCheckData* m_txdata;
     SignatureCache* m_signature_cache;
 };
 
@@ -76,6 +96,5 @@ private:
 // With a list the checks are only built, for the caller to run; a transaction that passed before needs none.
 // When the result is not to be cached, an entry that is found counts as used up.
 bool CheckInputScripts(const CTransaction& tx, TxValidationState& state, const CCoinsViewCache& view,
-                       uint32_t flags, bool cache_signatures, bool cache_full_result,
-                       PrecomputedTxData& txdata, ValidationCache& cache,
-                       std::vector<CScriptCheck>* checks = nullptr);
+                       uint32_t flags, bool cache_signatures, bool cache_full_result, TxCheckData& txdata,
+                       ValidationCache& cache, std::vector<CScriptCheck>* checks = nullptr);

@@ -221,9 +221,7 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
     PackageValidationState state;
     if (!CheckPackageWellFormed(package, state, /*require_sorted=*/true)) return {state, {}};
 
-    std::vector<Workspace> workspaces;
-    workspaces.reserve(package.size());
-    for (const TransactionRef& tx : package) workspaces.emplace_back(tx);
+    std::vector<Workspace> workspaces{package.begin(), package.end()};
     const UniqueLock lock{m_pool.cs_mempool};
 
     for (Workspace& ws : workspaces) {

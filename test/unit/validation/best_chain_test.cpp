@@ -61,6 +61,39 @@ protected:
     RegtestChain chain;
 };
 
+// Its checks run on while its parent is being connected, and count when its own turn comes.
+TEST_F(BestChainTest, TheNextBlocksScriptsAreCheckedAhead)
+{
+    const TransactionRef coinbase = chain.Mine()->vtx[0];
+    chain.MineBlocks(100);
+    CMutableTransaction split = RegtestChain::Spend(*coinbase, 0);
+    split.vout.assign(60, {1'000, AnyoneCanSpendScript()});
+    const TransactionRef funding = chain.Mine({MakeTransactionRef(split)})->vtx[1];
+    std::vector<TransactionRef> spends;
+    for (uint32_t output = 0; output < 60; ++output) {
+        spends.push_back(MakeTransactionRef(RegtestChain::Spend(*funding, 0, output)));
+    }
+    std::vector<TransactionRef> spends_with_a_bad_one = spends;
+    CMutableTransaction unsigned_spend{*spends[30]};
+    unsigned_spend.vin[0].scriptSig = {};
+    spends_with_a_bad_one[30] = MakeTransactionRef(unsigned_spend);
+
+    for (const auto& [transactions, is_valid] : {std::pair{spends_with_a_bad_one, false}, {spends, true}}) {
+        const auto block = chain.MakeBlock(*chain.Tip());
+        const auto next = chain.MakeBlock(*Announce(*block), transactions);
+        Announce(*next);
+        BlockValidationState state;
+        {
+            const UniqueLock lock{cs_main};
+            ASSERT_TRUE(chain.chainman->AcceptBlock(block, state, nullptr, true, nullptr, nullptr, true));
+        }
+        EXPECT_TRUE(chain.ActiveChainstate().ActivateBestChain(state, block, next));
+        EXPECT_EQ(chain.Tip(), chain.Find(*block));
+        chain.Process(next);
+        EXPECT_EQ(chain.Tip(), chain.Find(is_valid ? *next : *block));
+    }
+}
+
 TEST_F(BestChainTest, BlocksExtendTheChainAndTheCoins)
 {
     const auto block = chain.Mine();

@@ -58,6 +58,18 @@ TEST_P(CheckQueueTest, OneFailureIsReportedAndForgotten)
     EXPECT_FALSE(guard.Finish());
 }
 
+TEST_P(CheckQueueTest, GuardsDoNotSeeEachOthersFailures)
+{
+    Guard older{&queue};
+    Guard newer{&queue};
+    std::vector<Check> checks = Checks(300);
+    checks[250].failure = "newer";
+    newer.Push(std::move(checks));
+    older.Push(Checks(300));
+    EXPECT_FALSE(older.Finish());
+    EXPECT_EQ(newer.Finish(), "newer");
+}
+
 TEST_P(CheckQueueTest, AGuardLeavesNothingUnfinished)
 {
     {

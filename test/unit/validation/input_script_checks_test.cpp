@@ -25,19 +25,19 @@ protected:
     }
     std::string Check(const CMutableTransaction& tx, uint32_t flags)
     {
-        txdata = {};
+        txdata.emplace();
         state = {};
-        CheckInputScripts(CTransaction{tx}, state, coins, flags, true, true, txdata, cache);
+        CheckInputScripts(CTransaction{tx}, state, coins, flags, true, true, *txdata, cache);
         return state.ToString();
     }
     // Whether the last check had to look at the inputs.
-    bool WasExecuted() const { return txdata.m_spent_outputs_ready; }
+    bool WasExecuted() const { return txdata->HasSpentOutputs(); }
 
     const UniqueLock<RecursiveMutex> main_lock{cs_main};
     CCoinsView nothing;
     CCoinsViewCache coins{&nothing};
     ValidationCache cache{1 << 20, 1 << 20};
-    PrecomputedTxData txdata;
+    std::optional<TxCheckData> txdata;
     TxValidationState state;
 };
 
@@ -55,7 +55,7 @@ TEST_F(InputScriptChecksTest, P2QRInputsGoToTheirVerifiers)
     spend.tx.vin[0].scriptSig[100] ^= 1;
     EXPECT_THAT(Check(spend.tx, BLOCK_FLAGS), HasSubstr(", native QUORVANE_P2QR validation failed: "));
     const CTransaction tx{spend.tx};
-    const PrecomputedTxData no_data;
+    TxCheckData no_data;
     const CScriptCheck check{spend.spent[0], tx, cache.m_signature_cache, 0, BLOCK_FLAGS, false, no_data};
     const std::optional<ScriptCheckFailure> failure = check();
     ASSERT_TRUE(failure);
@@ -94,8 +94,8 @@ TEST_F(InputScriptChecksTest, WhatPassedIsNotRunAgainUnderTheSameFlags)
     tx.vin[0].scriptSig = {};
     std::vector<CScriptCheck> checks;
     const CTransaction broken{tx};
-    txdata = {};
-    EXPECT_TRUE(CheckInputScripts(broken, state, coins, BLOCK_FLAGS, false, false, txdata, cache, &checks));
+    txdata.emplace();
+    EXPECT_TRUE(CheckInputScripts(broken, state, coins, BLOCK_FLAGS, false, false, *txdata, cache, &checks));
     ASSERT_EQ(checks.size(), 1);
     EXPECT_TRUE(checks[0]());
 }
