@@ -54,6 +54,12 @@ GrindOutcome GrindBlock(CBlock& block, uint64_t& tries, const ChainstateManager&
     return GrindOutcome::SOLVED;
 }
 
+bool IsKnown(const ChainstateManager& chainman, const CBlock& block)
+{
+    const UniqueLock lock{cs_main};
+    return chainman.m_tree.Find(block.GetHash());
+}
+
 void ProcessSolvedBlock(ChainstateManager& chainman, CBlock block)
 {
     if (!chainman.ProcessNewBlock(std::make_shared<const CBlock>(std::move(block)), /*force_processing=*/true,
@@ -74,7 +80,12 @@ UniValue GenerateBlocks(const RPCCall& call, const CScript& output_script, int c
             miner.createNewBlock({.coinbase_output_script = output_script});
         NONFATAL_CHECK(block_template);
         CBlock block = block_template->block();
-        const GrindOutcome outcome = GrindBlock(block, tries, chainman);
+        GrindOutcome outcome = GrindBlock(block, tries, chainman);
+        // Right after a block was invalidated, it would come out again.
+        while (outcome == GrindOutcome::SOLVED && IsKnown(chainman, block)) {
+            ++block.nNonce;
+            outcome = GrindBlock(block, tries, chainman);
+        }
         if (outcome == GrindOutcome::GAVE_UP) break;
         if (outcome == GrindOutcome::NO_NONCE_LEFT) continue;
         hashes.Append(block.GetHash().ToString());

@@ -428,6 +428,7 @@ FlatFilePos BlockManager::FindNextBlockPos(uint32_t add_size, int height, uint64
     bool out_of_space = false;
     const size_t allocated = m_block_files.Allocate(position, add_size, out_of_space);
     if (out_of_space) {
+        LOG_ERROR("%s failed", __func__);
         m_options.notifications.fatalErrorRaised(TranslatedLiteralToBilingual(Tr("Disk space is too low!")));
         return {};
     }

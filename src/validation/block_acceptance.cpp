@@ -82,14 +82,16 @@ bool ChainstateManager::ProcessNewBlock(const std::shared_ptr<const CBlock>& blo
     }
     AnnounceHeaderTip();
 
+    // A block that was stored before is read from there: this copy may have other witnesses.
+    const std::shared_ptr<const CBlock> stored_block = is_new ? block : nullptr;
     BlockValidationState state;
-    if (!GetActiveChainstate().ActivateBestChain(state, block)) {
+    if (!GetActiveChainstate().ActivateBestChain(state, stored_block)) {
         LOG_ERROR("%s: ActivateBestChain failed (%s)\n", __func__, state.ToString());
         return false;
     }
     Chainstate* background = GetBackgroundChainstate();
     BlockValidationState background_state;
-    if (background && !background->ActivateBestChain(background_state, block)) {
+    if (background && !background->ActivateBestChain(background_state, stored_block)) {
         LOG_ERROR("%s: [background] ActivateBestChain failed (%s)\n", __func__, background_state.ToString());
         return false;
     }

@@ -132,7 +132,8 @@ public:
 
     // Invalid blocks and manual control. [invalid_blocks.cpp]
 
-    // Rewinds the chain below the block and bars it. Takes the activation lock.
+    // Rewinds the chain below the block and bars it. When the chain cannot go so far back, the state says
+    // why, and the blocks that have left it are barred. Takes the activation lock.
     bool InvalidateBlock(BlockValidationState& state, CBlockIndex* entry);
     // Lets the block win against others of equal work. Takes the activation lock.
     bool MarkPreciousBlock(BlockValidationState& state, CBlockIndex* entry);

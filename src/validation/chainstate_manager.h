@@ -28,6 +28,7 @@
 #include <vector>
 
 class ShutdownSignal;
+struct CoinStatsRecord;
 struct MempoolAcceptResult;
 namespace node {
 struct SnapshotMetadata;
@@ -190,6 +191,8 @@ private:
     bool StoreBlock(const std::shared_ptr<const CBlock>& block, BlockValidationState& state,
                     CBlockIndex* entry, const FlatFilePos* position);
     SnapshotCheckOutcome CompareCoinsWithSnapshot(int base_height);
+    // None when a coin cannot be read, or when the node is to stop meanwhile.
+    std::optional<CoinStatsRecord> CountCoins(const CCoinsViewDB& coins) const;
     void DiscardInvalidSnapshot(int snapshot_tip_height, int base_height);
     bool ShouldCheckBlockIndex() const;
 

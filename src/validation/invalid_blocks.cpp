@@ -68,7 +68,7 @@ void Chainstate::CheckForkWarningConditions()
 bool Chainstate::InvalidateBlock(BlockValidationState& state, CBlockIndex* entry)
 {
     FATAL_CHECK(entry);
-    if (entry->nHeight == 0) return false;
+    if (entry->nHeight == 0) return state.Error("The genesis block cannot be invalidated");
     const UniqueLock activation_lock{m_chain_mutex};
     if (const UniqueLock lock{cs_main}; m_chainman.IsHeldBySnapshot(*this, *entry)) {
         return state.Error("The block cannot be disconnected before the UTXO snapshot above it is validated");
@@ -103,7 +103,10 @@ CBlockIndex* Chainstate::RewindBelow(CBlockIndex& entry, BlockValidationState& s
         const bool is_disconnected = DisconnectTip(state, &queue);
         MaybeUpdateMempoolForReorg(queue,
                                    /*add_back=*/is_disconnected && disconnected <= MAX_BLOCKS_TO_READD);
-        if (!is_disconnected) break;
+        if (!is_disconnected) {
+            state.Error("Failed to disconnect block."); // as a pruned one
+            break;
+        }
         FATAL_CHECK(old_tip->pprev == m_chain.Tip());
         m_candidates.ChooseAnew();
         lowest_disconnected = old_tip;

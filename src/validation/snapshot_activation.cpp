@@ -34,10 +34,6 @@ constexpr size_t SMALL_CACHE_BYTES = 1 << 20;
 constexpr uint64_t COINS_BETWEEN_CHECKS = 120'000;
 constexpr uint64_t COINS_BETWEEN_REPORTS = 1'000'000;
 
-// Ends a count of the coins because the node is to stop.
-struct CountInterrupted {
-};
-
 size_t Megabytes(const CCoinsViewCache& cache) { return cache.DynamicMemoryUsage() / 1'000'000; }
 
 template <typename... Args>
@@ -363,14 +359,8 @@ util::Outcome<void> ChainstateManager::CheckSnapshotHash(Chainstate& snapshot_ch
         const UniqueLock lock{cs_main};
         coins = &snapshot_chainstate.CoinsDB();
     }
-    std::optional<CoinStatsRecord> stats;
-    try {
-        stats = ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, *coins, m_blockman, [this] {
-            if (m_interrupt) throw CountInterrupted{};
-        });
-    } catch (const CountInterrupted&) {
-        return Error("Aborting after an interrupt was requested");
-    }
+    const std::optional<CoinStatsRecord> stats = CountCoins(*coins);
+    if (!stats && m_interrupt) return Error("Aborting after an interrupt was requested");
     if (!stats) return Error("Failed to generate coins stats");
     if (stats->set_hash != expected) {
         return Error("Bad snapshot content hash: expected %s, got %s", expected.GetHex(),

@@ -17,10 +17,6 @@
 
 namespace {
 
-// Ends a count of the coins because the node is to stop.
-struct StopHashingException {
-};
-
 // Keeps the coins of a refuted snapshot for whoever looks into it, where no start will find them.
 util::Outcome<void> InvalidateCoinsDBOnDisk(Chainstate& snapshot_chainstate)
 {
@@ -53,16 +49,13 @@ util::Outcome<void> InvalidateCoinsDBOnDisk(Chainstate& snapshot_chainstate)
 void ChainstateManager::DiscardInvalidSnapshot(int snapshot_tip_height, int base_height)
 {
     bilingual_str message = tinyformat::formatBilingual(
-        Tr("%s failed to validate the -assumeutxo snapshot state. This indicates a hardware problem, or a "
-           "bug "
-           "in the software, or a bad software modification that allowed an invalid snapshot to be loaded. "
-           "As "
-           "a result of this, the node will shut down and stop using any state that was built on the "
-           "snapshot, resetting the chain height from %d to %d. On the next restart, the node will resume "
-           "syncing from %d without using any snapshot data. Please report this incident to %s, including "
-           "how you obtained the snapshot. The invalid snapshot chainstate will be left on disk in case it "
-           "is "
-           "helpful in diagnosing the issue that caused this error."),
+        Tr("%s failed to validate the -assumeutxo snapshot state. This indicates a hardware problem, or "
+           "a bug in the software, or a bad software modification that allowed an invalid snapshot to "
+           "be loaded. As a result of this, the node will shut down and stop using any state that was "
+           "built on the snapshot, resetting the chain height from %d to %d. On the next restart, the "
+           "node will resume syncing from %d without using any snapshot data. Please report this "
+           "incident to %s, including how you obtained the snapshot. The invalid snapshot chainstate "
+           "will be left on disk in case it is helpful in diagnosing the issue that caused this error."),
         PRODUCT_NAME, snapshot_tip_height, base_height, base_height, QUORVANE_ISSUE_ADDRESS);
     LOG_ERROR("[snapshot] !!! %s\n", message.untranslated);
     LOG_ERROR("[snapshot] deleting snapshot, reverting to validated chain, and stopping node\n");
@@ -101,8 +94,6 @@ SnapshotCheckOutcome ChainstateManager::MaybeCompleteSnapshotValidation()
         FATAL_CHECK(validated_tip.nHeight == *base_height);
         try {
             outcome = CompareCoinsWithSnapshot(*base_height);
-        } catch (const StopHashingException&) {
-            outcome = SnapshotCheckOutcome::STATS_UNAVAILABLE;
         } catch (const dbwrapper_error& error) {
             GetNotifications().fatalErrorRaised(UntranslatedString(error.what()));
             outcome = SnapshotCheckOutcome::STATS_UNAVAILABLE;
@@ -154,12 +145,9 @@ SnapshotCheckOutcome ChainstateManager::CompareCoinsWithSnapshot(int base_height
     }
     LOG_INFO("[snapshot] computing UTXO stats for background chainstate to validate snapshot - this could "
              "take a few minutes\n");
-    const std::optional<CoinStatsRecord> actual =
-        ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, m_ibd_chainstate->CoinsDB(), m_blockman, [this] {
-            if (m_interrupt) throw StopHashingException{};
-        });
+    const std::optional<CoinStatsRecord> actual = CountCoins(m_ibd_chainstate->CoinsDB());
     if (!actual) {
-        LOG_INFO("[snapshot] failed to generate stats for validation coins db\n");
+        if (!m_interrupt) LOG_INFO("[snapshot] failed to generate stats for validation coins db\n");
         return SnapshotCheckOutcome::STATS_UNAVAILABLE;
     }
     if (actual->set_hash != expected->utxoSetHash) {
@@ -168,4 +156,17 @@ SnapshotCheckOutcome ChainstateManager::CompareCoinsWithSnapshot(int base_height
         return SnapshotCheckOutcome::HASH_MISMATCH;
     }
     return SnapshotCheckOutcome::VALIDATED;
+}
+
+std::optional<CoinStatsRecord> ChainstateManager::CountCoins(const CCoinsViewDB& coins) const
+{
+    struct Interrupted {
+    };
+    try {
+        return ComputeUTXOStats(UtxoSetHashKind::SERIALIZED, coins, m_blockman, [this] {
+            if (m_interrupt) throw Interrupted{};
+        });
+    } catch (const Interrupted&) {
+        return std::nullopt;
+    }
 }

@@ -117,7 +117,7 @@ bool Chainstate::LoadChainTip()
     CBlockIndex* tip = m_tree.Find(coins_cache.GetBestBlock());
     if (!tip) return false;
     m_chain.SetTip(*tip);
-    m_candidates.DropWorseThanTip();
+    m_tree.Prefer(*tip); // a start does not move the chain to another block of equal work
     LOG_INFO("Loaded best chain: hashBestChain=%s height=%d date=%s progress=%f\n",
              tip->GetBlockHash().ToString(), m_chain.Height(), FormatUtcDateTime(tip->GetBlockTime()),
              m_chainman.GuessVerificationProgress(tip));

@@ -212,7 +212,7 @@ private:
              std::to_string(time.count()) + " us at block " + std::to_string(m_position));
         std::thread end{[&, way, time] {
             std::this_thread::sleep_for(time);
-            if (way == 3) FillDisk();
+            if (way == 3) FillDisk(Dice{static_cast<uint32_t>(time.count())});
             m_node.Process().Signal(way == 0 || way == 3 ? SIGTERM : SIGKILL);
         }};
         try {
@@ -271,14 +271,15 @@ private:
         }
     }
 
-    // From now on hardly any file of the node can grow, for a moment or until it ends.
-    void FillDisk()
+    // From now on hardly any file of the node can grow, for a moment or until it ends. Another thread uses
+    // m_dice meanwhile.
+    void FillDisk(Dice dice)
     {
-        const rlimit full{static_cast<rlim_t>(m_dice.Below(20'000)), RLIM_INFINITY};
+        const rlimit full{static_cast<rlim_t>(dice.Below(20'000)), RLIM_INFINITY};
         const rlimit free{RLIM_INFINITY, RLIM_INFINITY};
         prlimit(m_node.Process().Id(), RLIMIT_FSIZE, &full, nullptr);
-        std::this_thread::sleep_for(std::chrono::milliseconds{m_dice.Below(100)});
-        if (m_dice.Once(2)) prlimit(m_node.Process().Id(), RLIMIT_FSIZE, &free, nullptr);
+        std::this_thread::sleep_for(std::chrono::milliseconds{dice.Below(100)});
+        if (dice.Once(2)) prlimit(m_node.Process().Id(), RLIMIT_FSIZE, &free, nullptr);
     }
 
     // Of what a file got since it was last synced, a part may be lost.

@@ -35,6 +35,16 @@ bool IsFreeForServers(uint16_t port)
     return free;
 }
 
+// A call with a time limit also ends when the process was stopped meanwhile and goes on.
+ssize_t Retry(auto&& call)
+{
+    ssize_t result;
+    do {
+        result = call();
+    } while (result < 0 && errno == EINTR);
+    return result;
+}
+
 [[noreturn]] void Fail(const char* what) { throw std::system_error{errno, std::generic_category(), what}; }
 
 } // namespace
@@ -74,7 +84,7 @@ LoopbackConnection::~LoopbackConnection() { close(m_socket); }
 void LoopbackConnection::Send(std::string_view bytes)
 {
     while (!bytes.empty()) {
-        const ssize_t sent = send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        const ssize_t sent = Retry([&] { return send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL); });
         if (sent <= 0) Fail("send");
         bytes.remove_prefix(sent);
     }
@@ -83,7 +93,7 @@ void LoopbackConnection::Send(std::string_view bytes)
 std::string LoopbackConnection::Receive()
 {
     std::array<char, 65'536> buffer;
-    const ssize_t received = recv(m_socket, buffer.data(), buffer.size(), 0);
+    const ssize_t received = Retry([&] { return recv(m_socket, buffer.data(), buffer.size(), 0); });
     if (received < 0 && errno != ECONNRESET) Fail("recv");
     return {buffer.data(), received < 0 ? 0 : static_cast<size_t>(received)};
 }

@@ -83,6 +83,9 @@ TEST_F(MiningMethodsTest, BlocksAreGeneratedForAnAddress)
         Call("generatetodescriptor", "[1, \"raw(a914da1745e9b549bd0bfa1a569971c77eba30cd5a4b87)\"]").size(),
         1u);
 
+    // The clock stands still: another block like the last one must differ from it.
+    Call("invalidateblock", "[" + hashes[2].Write() + "]");
+    EXPECT_EQ(Call("generatetoaddress", GenerateTo(OPEN_ADDRESS)).size(), 1);
     EXPECT_TRUE(Call("generatetoaddress", GenerateTo(OPEN_ADDRESS, 0)).empty());
     EXPECT_TRUE(Call("generatetoaddress", "[1, " + Quoted(OPEN_ADDRESS) + ", 0]").empty());
     EXPECT_EQ(ErrorOf("generatetoaddress", GenerateTo("nobody")), "-5 Error: Invalid address");

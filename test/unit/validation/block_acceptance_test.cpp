@@ -1,3 +1,4 @@
+#include "consensus/limits.h"
 #include "consensus/proof_of_work.h"
 #include "kernel/cs_main.h"
 #include "test/support/merged_mining.h"
@@ -104,6 +105,22 @@ TEST_F(BlockAcceptanceTest, ASpoiltProofSaysNothingAboutTheBlock)
     copy->auxpow->parentBlock.hashMerkleRoot = {};
     EXPECT_EQ(Accept(copy), "high-hash");
     EXPECT_TRUE(chain.Process(block));
+    EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
+}
+
+// The merkle root leaves witnesses out: a copy may have some that would make the inputs invalid.
+TEST_F(BlockAcceptanceTest, AStoredBlockIsNotReplacedByACopyOfIt)
+{
+    const CTransaction funding = *chain.Mine()->vtx[0];
+    chain.MineBlocks(COINBASE_MATURITY);
+    CMutableTransaction spend = RegtestChain::Spend(funding, 0);
+    const auto block = chain.MakeBlock(*chain.Tip(), {MakeTransactionRef(spend)});
+    EXPECT_EQ(Accept(block), "");
+
+    const auto copy = std::make_shared<CBlock>(*block);
+    spend.vin[0].scriptWitness.stack = {{1}};
+    copy->vtx[1] = MakeTransactionRef(std::move(spend));
+    EXPECT_TRUE(chain.Process(copy));
     EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
 }
 

@@ -1,3 +1,4 @@
+#include "consensus/proof_of_work.h"
 #include "kernel/cs_main.h"
 #include "test/support/regtest_blocks.h"
 #include "test/support/stored_chain.h"
@@ -43,6 +44,32 @@ TEST_F(ChainstateLoading, AChainComesBackAsItWasLeft)
         EXPECT_EQ(chain.Height(), 30);
     }
     EXPECT_TRUE(chain.notifications.fatal_errors.empty());
+}
+
+TEST_F(ChainstateLoading, OfEqualTipsTheOldOneStays)
+{
+    std::vector<CBlock> equals(8, Blocks().back());
+    for (size_t i = 1; i < equals.size(); ++i) {
+        CBlock& block = equals[i];
+        block.nTime += i;
+        while (!CheckProofOfWorkHash(block.GetHash(), block.nBits, chain.params.consensus)) ++block.nNonce;
+        ASSERT_TRUE(chain.Process(block));
+    }
+    const auto is_tip = [&](const CBlock& block) {
+        const UniqueLock lock{cs_main};
+        return chain.chainman->ActiveTip()->GetBlockHash() == block.GetHash();
+    };
+    for (const CBlock& block : equals) {
+        CBlockIndex* const entry = [&] {
+            const UniqueLock lock{cs_main};
+            return chain.chainman->m_tree.Find(block.GetHash());
+        }();
+        BlockValidationState state;
+        ASSERT_TRUE(chain.ActiveChainstate().MarkPreciousBlock(state, entry));
+        ASSERT_TRUE(is_tip(block));
+        chain.Open();
+        EXPECT_TRUE(is_tip(block));
+    }
 }
 
 TEST_F(ChainstateLoading, WhatCannotBeLoadedIsRefusedWithTheReason)

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 using testing::ElementsAre;
 using testing::Pair;
 
@@ -87,6 +89,20 @@ TEST_F(InvalidBlocksTest, TheChainRewindsAndComesBack)
     ASSERT_TRUE(Reconsider(old_tip));
     EXPECT_EQ(chain.Tip(), old_tip);
     EXPECT_FALSE(Invalidate(old_tip->GetAncestor(0)));
+}
+
+TEST_F(InvalidBlocksTest, ARewindThatCannotEndSaysWhy)
+{
+    CBlockIndex* const tip = Extend(3);
+    const auto refusal = [&](int height) {
+        BlockValidationState state;
+        EXPECT_FALSE(chain.ActiveChainstate().InvalidateBlock(state, tip->GetAncestor(height)));
+        return state.ToString();
+    };
+    EXPECT_EQ(refusal(0), "The genesis block cannot be invalidated");
+    std::filesystem::remove(chain.chainman->m_blockman.BlockFilePath(0));
+    EXPECT_EQ(refusal(2), "Failed to disconnect block.");
+    EXPECT_EQ(chain.Tip(), tip);
 }
 
 TEST_F(InvalidBlocksTest, AHeaderWithoutDataBringsItsAncestorsBack)
