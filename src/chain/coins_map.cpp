@@ -69,7 +69,10 @@ void CoinsMap::Rehash(size_t bucket_count)
     std::fill_n(m_buckets, bucket_count, NEVER_USED);
     m_bucket_count = bucket_count;
     m_used_buckets = 0;
+    // The entries lie anywhere: each is fetched while those before it are being placed.
+    constexpr size_t FETCHED_AHEAD = 16;
     for (size_t i = 0; i < old_bucket_count; ++i) {
+        if (i + FETCHED_AHEAD < old_bucket_count) __builtin_prefetch(EntryOf(old_buckets[i + FETCHED_AHEAD]));
         if (HoldsEntry(old_buckets[i])) Place(*EntryOf(old_buckets[i]));
     }
     if (old_buckets) m_pool.Release(old_buckets, old_bucket_count * sizeof(Bucket));
