@@ -10,7 +10,6 @@
 #include "init/process_setup.h"
 #include "init/shutdown.h"
 #include "init/startup.h"
-#include "interfaces/node_warnings.h"
 #include "interfaces/ui_signals.h"
 #include "kernel/context.h"
 #include "keys/private_key.h"
@@ -82,7 +81,6 @@ bool StartNode(node::NodeContext& node)
     InitParameterInteraction(args);
     if (!AppInitBasicSetup() || !AppInitParameterInteraction(args)) return false;
 
-    node.warnings = std::make_unique<NodeWarnings>();
     node.kernel_context = std::make_unique<KernelContext>();
     node.signing_context = std::make_unique<SigningContext>();
     if (!AppInitSanityChecks(*node.kernel_context)) return false;

@@ -46,7 +46,6 @@ void SetOrErase(common::SettingsMap& settings, const std::string& name, const Un
 bool PrepareStart(NodeContext& node)
 {
     if (!AppInitBasicSetup() || !AppInitParameterInteraction(*node.args)) return false;
-    node.warnings = std::make_unique<NodeWarnings>();
     node.kernel_context = std::make_unique<KernelContext>();
     node.signing_context.reset(); // there is room for one in the process
     node.signing_context = std::make_unique<SigningContext>();
@@ -93,7 +92,6 @@ public:
     bilingual_str getWarnings() override
     {
         bilingual_str joined;
-        if (!context().warnings) return joined;
         for (const bilingual_str& message : context().warnings->Messages()) {
             if (!joined.untranslated.empty()) joined += UntranslatedString("<hr />");
             joined += message;

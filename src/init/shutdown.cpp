@@ -8,6 +8,7 @@
 #include "index/transaction_index.h"
 #include "init/process_setup.h"
 #include "interfaces/chain_interface.h"
+#include "interfaces/node_warnings.h"
 #include "kernel/context.h"
 #include "kernel/cs_main.h"
 #include "keys/private_key.h"
@@ -59,10 +60,8 @@ bool RequestShutdown(node::NodeContext& node)
 {
     FATAL_CHECK(node.shutdown_signal);
     if (!node.shutdown_signal->Trigger()) return false;
-    if (node.notifications) {
-        const UniqueLock lock{node.notifications->m_tip_block_mutex};
-        node.notifications->m_tip_block_cv.notify_all();
-    }
+    const UniqueLock lock{node.notifications->m_tip_block_mutex};
+    node.notifications->m_tip_block_cv.notify_all();
     return true;
 }
 
@@ -213,6 +212,10 @@ void InitContext(node::NodeContext& node)
     node.args = &g_process_args;
     node.shutdown_signal = &*g_shutdown;
     node.shutdown_request = g_request_shutdown;
+    node.warnings = std::make_unique<NodeWarnings>();
+    // A request may come at any moment, and wakes who waits for a tip.
+    node.notifications =
+        std::make_unique<node::KernelNotifications>(node.shutdown_request, node.exit_status, *node.warnings);
 }
 
 bool ShutdownRequested(const node::NodeContext& node)

@@ -5,7 +5,8 @@ namespace node {
 struct NodeContext;
 } // namespace node
 
-// Gives the node the options of the process and a way to ask for its shutdown. Once in a process.
+// Gives the node the options of the process, its warnings and a way to ask for its shutdown. Once in a
+// process.
 void InitContext(node::NodeContext& node);
 bool ShutdownRequested(const node::NodeContext& node);
 

@@ -246,9 +246,6 @@ bool NodeStart::MakeFeeEstimator()
 
 bool NodeStart::LoadChain()
 {
-    FATAL_CHECK(m_node.warnings && m_node.shutdown_request);
-    m_node.notifications = std::make_unique<node::KernelNotifications>(m_node.shutdown_request,
-                                                                       m_node.exit_status, *m_node.warnings);
     ReadNotificationArgs(m_args, *m_node.notifications);
 
     m_cache_sizes = CalculateCacheSizes(m_args, g_enabled_block_filters.size());
