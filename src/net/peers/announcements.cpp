@@ -20,6 +20,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t MAX_BLOCKS_BY_HEADER = 8;
+// Peers get the last six blocks in this form.
+constexpr size_t MAX_COMPACT_BLOCK_MESSAGES = 6;
 constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
 // How many transactions go out at a time: a few, and more when many wait.
 constexpr size_t BASE_TRICKLE_SIZE = 7;
@@ -128,7 +130,7 @@ PeerManagerImpl::FindBlocksToAnnounce(const CNodeState& state, const std::vector
 bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const CSerializedNetMsg* const message = CompactBlockMessageOf(block);
+    const CSerializedNetMsg* const message = CompactBlockMessageOf(block.GetBlockHash(), block.DataFilePos());
     if (!message) return false;
     LOG_DEBUG(LogCategory::NET, "%s sending header-and-ids %s to peer=%d\n", "SendMessages",
               block.GetBlockHash().ToString(), node.m_id);
@@ -136,21 +138,24 @@ bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
     return true;
 }
 
-const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const CBlockIndex& block)
+const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const uint256& hash,
+                                                                const FlatFilePos& position)
 {
-    FATAL_CHECK(cs_main.IsHeld());
-    const uint256 hash = block.GetBlockHash();
-    if (m_compact_block_message.first == hash) return &m_compact_block_message.second;
+    const auto known =
+        std::ranges::find(m_compact_block_messages, hash, [](const auto& entry) { return entry.first; });
+    if (known != m_compact_block_messages.end()) return &known->second;
 
     std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block = m_recent_block.FindCompact(hash);
     if (!compact_block) {
         std::shared_ptr<const CBlock> whole_block = BlockAtHand(hash);
-        if (!whole_block) whole_block = ReadBlockForPeer(hash, block.DataFilePos());
+        if (!whole_block) whole_block = ReadBlockForPeer(hash, position);
         if (!whole_block) return nullptr;
         compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*whole_block, m_rng.Rand64());
     }
-    m_compact_block_message = {hash, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block)};
-    return &m_compact_block_message.second;
+    if (m_compact_block_messages.size() == MAX_COMPACT_BLOCK_MESSAGES) m_compact_block_messages.pop_front();
+    return &m_compact_block_messages
+                .emplace_back(hash, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block))
+                .second;
 }
 
 bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks)

@@ -6,9 +6,13 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/relay/compact_blocks.h"
+#include "storage/stored_block.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "validation/chainstate_manager.h"
+
+#include <algorithm>
+#include <ios>
 
 namespace {
 
@@ -189,7 +193,8 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
     BlockTxnRequest request;
     payload >> request;
     if (const std::shared_ptr<const CBlock> block = BlockAtHand(request.block_hash)) {
-        return SendBlockTransactions(node, peer, *block, request);
+        return SendBlockTransactions(node, peer, request, block->vtx.size(),
+                                     [&](size_t index) { return block->vtx[index]; });
     }
 
     FlatFilePos position;
@@ -213,9 +218,28 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
         return;
     }
     // A block this new is not pruned meanwhile.
-    const std::shared_ptr<const CBlock> block = ReadBlockForPeer(request.block_hash, position);
-    if (!block) return node.Disconnect("Cannot load block from disk", LogLevel::Error);
-    SendBlockTransactions(node, peer, *block, request);
+    try {
+        if (const std::shared_ptr<StoredBlock> block = OpenRecentBlock(request.block_hash, position)) {
+            return SendBlockTransactions(node, peer, request, block->Txids().size(), [&](size_t index) {
+                return MakeTransactionRef(block->ReadTransaction(index));
+            });
+        }
+    } catch (const std::ios_base::failure& error) {
+        LOG_ERROR("Block %s can no longer be read: %s\n", request.block_hash.ToString(), error.what());
+    }
+    node.Disconnect("Cannot load block from disk", LogLevel::Error);
+}
+
+std::shared_ptr<StoredBlock> PeerManagerImpl::OpenRecentBlock(const uint256& hash,
+                                                              const FlatFilePos& position)
+{
+    const auto known = std::ranges::find(m_open_blocks, hash, [](const auto& entry) { return entry.first; });
+    if (known != m_open_blocks.end()) return known->second;
+    std::shared_ptr<StoredBlock> block = StoredBlock::Open(m_chainman.m_blockman, position, hash);
+    if (!block) return nullptr;
+    if (m_open_blocks.size() > MAX_BLOCKTXN_DEPTH) m_open_blocks.pop_front();
+    m_open_blocks.emplace_back(hash, block);
+    return block;
 }
 
 void PeerManagerImpl::HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload)
@@ -271,17 +295,18 @@ void PeerManagerImpl::ProcessCompactBlockTxns(CNode& node, Peer& peer, const Blo
     ProcessBlock(node, block, /*force_processing=*/true, /*min_pow_checked=*/true);
 }
 
-void PeerManagerImpl::SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block,
-                                            const BlockTxnRequest& request)
+void PeerManagerImpl::SendBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request,
+                                            size_t tx_count,
+                                            const std::function<TransactionRef(size_t)>& transaction_at)
 {
     BlockTxns response{request.block_hash, {}};
     response.txs.reserve(request.positions.size());
     for (const uint16_t position : request.positions) {
-        if (position >= block.vtx.size()) {
+        if (position >= tx_count) {
             Misbehaving(peer, "getblocktxn with out-of-bounds tx indices");
             return;
         }
-        response.txs.push_back(block.vtx[position]);
+        response.txs.push_back(transaction_at(position));
     }
     m_connman.PushMessage(node, MakeNetMessage(NetMsgType::BLOCKTXN, response));
 }

@@ -154,6 +154,11 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
 
 bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found)
 {
+    if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
+        const CSerializedNetMsg* const message = CompactBlockMessageOf(item.hash, found.position);
+        if (message) m_connman.PushMessage(node, CSerializedNetMsg{*message});
+        return message != nullptr;
+    }
     std::shared_ptr<const CBlock> block = BlockAtHand(item.hash);
     if (!block && item.type == MSG_WITNESS_BLOCK) {
         // Files hold blocks as they are sent.
@@ -167,13 +172,6 @@ bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item,
 
     if (item.type == MSG_MERKLEBLOCK) {
         SendFilteredBlock(node, peer, *block);
-    } else if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
-        std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block =
-            m_recent_block.FindCompact(item.hash);
-        if (!compact_block) {
-            compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*block, m_rng.Rand64());
-        }
-        m_connman.PushMessage(node, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block));
     } else {
         const TxWitnessParams& params = item.type == MSG_BLOCK ? WITHOUT_WITNESS : WITH_WITNESS;
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::BLOCK, WithParams(params, *block)));

@@ -26,6 +26,8 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
@@ -39,6 +41,7 @@ class BlockFilterIndex;
 class CBlockHeaderAndShortTxIDs;
 class CBlockIndexChain;
 class FeeFilterQuantizer;
+class StoredBlock;
 class TimeOffsets;
 class TxDownloadManager;
 class TxReconciliationTracker;
@@ -266,7 +269,10 @@ private:
                                          bool is_first);
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
-    void SendBlockTransactions(CNode& node, Peer& peer, const CBlock& block, const BlockTxnRequest& request);
+    void SendBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request, size_t tx_count,
+                               const std::function<TransactionRef(size_t)>& transaction_at);
+    // To pick transactions out of it. Null when it cannot be read.
+    std::shared_ptr<StoredBlock> OpenRecentBlock(const uint256& hash, const FlatFilePos& position);
 
     // [transaction_messages.cpp]
 
@@ -360,8 +366,8 @@ private:
     // Both are false when a block cannot be read.
     bool SendCompactBlock(CNode& node, const CBlockIndex& block);
     bool SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks);
-    // Null when the block cannot be read.
-    const CSerializedNetMsg* CompactBlockMessageOf(const CBlockIndex& block);
+    // Null when the block cannot be read. Does not need cs_main.
+    const CSerializedNetMsg* CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position);
     void AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash);
     void SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now);
     bool IsTimeToTrickle(const CNode& node, TxRelayState& tx_relay, std::chrono::microseconds now);
@@ -431,10 +437,12 @@ private:
     ExtraTransactions m_extra_transactions{m_options.max_extra_txs};
     HeadersPresyncProgress m_presync_progress;
 
-    // These two only for the thread that processes messages. Of the block announced last, for all peers:
-    std::pair<uint256, CSerializedNetMsg> m_compact_block_message;
+    // These three only for the thread that processes messages. Made once for all peers, the oldest first:
+    std::deque<std::pair<uint256, CSerializedNetMsg>> m_compact_block_messages;
     // Peers ask for the same block, and for parts of it, one after the other.
     std::pair<uint256, std::shared_ptr<const CBlock>> m_last_read_block;
+    // Each is read as a whole once, however often peers ask for parts of them in turn.
+    std::deque<std::pair<uint256, std::shared_ptr<StoredBlock>>> m_open_blocks;
 
     // Shared by all blocks that are read ahead, and so counts them.
     const std::shared_ptr<const int> m_read_ahead_mark{std::make_shared<int>()};

@@ -127,6 +127,17 @@ TEST_F(CompactBlockMessagesTest, TransactionsOfNewBlocksArePickedOut)
     EXPECT_THAT(answers(0, 0), ElementsAre("blocktxn"));
     EXPECT_THAT(answers(10, 0), ElementsAre("blocktxn"));
     EXPECT_THAT(answers(11, 0), ElementsAre("block"));
+
+    const CBlockIndex& older = *chain.Tip()->pprev;
+    CBlock stored;
+    ASSERT_TRUE(chain.chainman->m_blockman.ReadBlock(stored, older));
+    for (int i = 0; i < 2; ++i) { // the second time it has been looked through
+        peer.Say(NetMsgType::GETBLOCKTXN, BlockTxnRequest{older.GetBlockHash(), {0}});
+        BlockTxns picked;
+        *peer.HeardPayload(NetMsgType::BLOCKTXN) >> picked;
+        EXPECT_EQ(picked.txs.at(0)->GetWitnessHash(), stored.vtx[0]->GetWitnessHash());
+    }
+
     EXPECT_THAT(answers(0, 1), IsEmpty());
     peer.Pass();
     EXPECT_TRUE(peer.IsDisconnected());
