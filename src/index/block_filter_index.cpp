@@ -119,21 +119,18 @@ bool BlockFilterIndex::CustomRewind(const IndexBlockRef& current, const IndexBlo
 
 bool BlockFilterIndex::StoreFilter(const BlockFilter& filter, int32_t height, const uint256& header)
 {
-    // When a chain is rebuilt, the same blocks come again. Their filters stay where they are: the stored end
-    // of the files may still be the one before the rebuild, and what lies behind it is lost when the node
-    // dies.
-    const auto record = ReadHeightRecord<FilterIndexEntry>(*m_db, height);
-    if (record && record->first == filter.BlockHash() && record->second.filter_header == header &&
-        HasFilterOf(record->second)) {
-        return true;
+    // When a chain is rebuilt, or becomes the best again, its blocks come once more. Their filters stay where
+    // they are: the stored end of the files may still be the one before that, and what lies behind it is lost
+    // when the node dies.
+    const HeightKey key{static_cast<uint32_t>(height)};
+    const auto known = ReadBlockEntry<FilterIndexEntry>(*m_db, {filter.BlockHash(), height});
+    if (known && known->filter_header == header && HasFilterOf(*known)) {
+        return m_db->Write(key, HeightRecord<FilterIndexEntry>{filter.BlockHash(), *known});
     }
     const size_t size = WriteFilterToDisk(m_append_pos, filter);
     if (size == 0) return false;
     const FilterIndexEntry entry{filter.FilterHash(), header, m_append_pos};
-    if (!m_db->Write(HeightKey{static_cast<uint32_t>(height)},
-                     HeightRecord<FilterIndexEntry>{filter.BlockHash(), entry})) {
-        return false;
-    }
+    if (!m_db->Write(key, HeightRecord<FilterIndexEntry>{filter.BlockHash(), entry})) return false;
     m_append_pos.nPos += size;
     return true;
 }

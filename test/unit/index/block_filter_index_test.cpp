@@ -38,6 +38,23 @@ protected:
         EXPECT_EQ(index.FindFilterHeader(tip), HeaderOf(tip));
         EXPECT_EQ(index.FindFilter(tip)->BlockHash(), tip.GetBlockHash());
     }
+    // Tells the index of the blocks above the height as if they came just now, and it does not hear of a
+    // flush.
+    void Reconnect(int height, const CBlockIndex& tip)
+    {
+        node::BlockManager& blockman = chain.chainman->m_blockman;
+        {
+            const UniqueLock lock{cs_main};
+            blockman.m_tree.MarkDirty(*tip.GetAncestor(height));
+        }
+        while (height < tip.nHeight) {
+            const CBlockIndex* const entry = tip.GetAncestor(++height);
+            const auto block = std::make_shared<CBlock>();
+            ASSERT_TRUE(blockman.ReadBlock(*block, *entry));
+            chain.signals.BlockConnected(ChainstateRole::NORMAL, block, entry);
+        }
+        Deliver();
+    }
     std::filesystem::path File(const char* name) const
     {
         return IndexDirectory(services, "blockfilter") / "basic" / name;
@@ -72,26 +89,31 @@ TEST_F(BlockFilterIndexTest, ServesBothBranchesAfterReorganisationsAndRestarts)
 
 TEST_F(BlockFilterIndexTest, SurvivesARebuildOfTheChainThatIsCutOff)
 {
-    constexpr int FORK = 2;
     chain.MineBlocks(5);
-    node::BlockManager& blockman = chain.chainman->m_blockman;
     {
         BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
         Start(index);
         Flush();
         // The same blocks come once more, and the new place is not stored.
-        const CBlockIndex& tip = *chain.Tip();
-        {
-            const UniqueLock lock{cs_main};
-            blockman.m_tree.MarkDirty(*tip.GetAncestor(FORK));
-        }
-        for (int height = FORK + 1; height <= tip.nHeight; ++height) {
-            const CBlockIndex* const entry = tip.GetAncestor(height);
-            const auto block = std::make_shared<CBlock>();
-            ASSERT_TRUE(blockman.ReadBlock(*block, *entry));
-            chain.signals.BlockConnected(ChainstateRole::NORMAL, block, entry);
-        }
-        Deliver();
+        Reconnect(2, *chain.Tip());
+    }
+    BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
+    Start(index);
+    chain.MineBlocks(3);
+    Deliver();
+    ExpectWholeBranch(index, *chain.Tip());
+}
+
+TEST_F(BlockFilterIndexTest, SurvivesTheReturnToABranchThatIsCutOff)
+{
+    chain.MineBlocks(5);
+    const CBlockIndex* const other_tip = Reorganise(3);
+    {
+        BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
+        Start(index);
+        Flush();
+        Reconnect(2, *other_tip);
+        Reconnect(2, *chain.Tip());
     }
     BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
     Start(index);
