@@ -102,6 +102,8 @@ struct PaymentRequest {
     std::optional<uint32_t> change_pos;
     Purpose purpose;
     CAmount replaced_fee{0};
+    // Otherwise more coins than need be may go along while fees are low, also to make change larger.
+    bool saves_fee{false};
 
     // Listing the coins is most of the work.
     std::optional<CoinsByType> available{};
@@ -127,7 +129,7 @@ public:
     {
         m_params.group_by_address = coin_control.m_whole_address_groups;
         m_params.include_unsafe_inputs = coin_control.m_allow_unsafe;
-        m_params.long_term_feerate = m_wallet.m_settings.consolidate_fee_rate;
+        if (!request.saves_fee) m_params.long_term_feerate = m_wallet.m_settings.consolidate_fee_rate;
         if (m_purpose != Purpose::REPLACE) return;
         m_draft.demand.replaced_fee = request.replaced_fee;
         m_draft.demand.replacement_rate = m_wallet.chain().relayIncrementalFeeRate();
@@ -271,6 +273,10 @@ util::Outcome<void> PaymentDrafter::ChooseFeeRates()
         m_recipients_sum / static_cast<CAmount>(m_recipients.size()), m_params.change_fee, m_random);
     m_params.min_viable_change =
         std::max(spend_fee + 1, DustThresholdFor({0, m_change_script}, m_params.discard_feerate));
+    if (m_request.saves_fee) {
+        m_params.cost_of_change = m_params.change_fee;
+        m_params.min_change_target = m_params.change_fee + m_params.min_viable_change;
+    }
     return {};
 }
 
@@ -462,9 +468,6 @@ util::Outcome<void> PaymentDrafter::CheckResult()
     }
     m_draft.fee = FeePaid();
     m_draft.change_pos = m_change.position;
-    if (m_draft.fee > m_wallet.m_settings.max_tx_fee) {
-        return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
-    }
     return CheckRelatives();
 }
 
@@ -502,6 +505,17 @@ void PaymentDrafter::LogResult() const
 
 // ---- From a draft to a payment ----
 
+util::Outcome<Draft> DraftWithinMaxFee(PaymentRequest& request, const CoinControlSettings& coin_control)
+{
+    const CAmount max_fee = request.wallet.m_settings.max_tx_fee;
+    auto draft = PaymentDrafter{request, coin_control}.Run();
+    if (!draft || draft->fee <= max_fee) return draft;
+    request.saves_fee = true;
+    draft = PaymentDrafter{request, coin_control}.Run();
+    if (draft && draft->fee <= max_fee) return draft;
+    return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
+}
+
 // All coins of an address go together when that costs hardly more: it tells others less. None when the first
 // draft is as good.
 std::optional<Draft> DraftWithWholeAddresses(PaymentRequest& request, const Draft& first,
@@ -517,7 +531,7 @@ std::optional<Draft> DraftWithWholeAddresses(PaymentRequest& request, const Draf
     auto grouped = PaymentDrafter{request, coin_control}.Run();
     // The change address is that of the first draft: it must not lead into a vault or out of it.
     if (!grouped || grouped->vault != first.vault) return std::nullopt;
-    const bool is_cheap = grouped->fee <= first.fee + most_extra;
+    const bool is_cheap = grouped->fee <= std::min(first.fee + most_extra, wallet.m_settings.max_tx_fee);
     wallet.WalletLogPrintf("Fee non-grouped = %d, grouped = %d, using %s\n", first.fee, grouped->fee,
                            is_cheap ? "grouped" : "non-grouped");
     if (!is_cheap) return std::nullopt;
@@ -552,7 +566,7 @@ util::Outcome<BuiltTransaction> Build(PaymentRequest request, const CoinControlS
         return Translatable(Tr("Transaction amounts must not be negative"));
     }
     UniqueLock lock{request.wallet.m_wallet_mutex};
-    auto draft = PaymentDrafter{request, coin_control}.Run();
+    auto draft = DraftWithinMaxFee(request, coin_control);
     if (!draft) return util::OutcomeErrorText(draft);
     if (auto grouped = DraftWithWholeAddresses(request, *draft, coin_control)) draft = std::move(*grouped);
     if (request.purpose == Purpose::SIGN) {

@@ -133,6 +133,19 @@ TEST_F(TransactionBuildingTest, CoinsNotWorthTheirFeeHinderNoPayment)
     EXPECT_TRUE(Send({To(payee, 2 * COIN / 100 - 38'100 - 30'000)}));
 }
 
+TEST_F(TransactionBuildingTest, SmallCoinsGoAlongOnlyWhileTheFeeIsAllowed)
+{
+    AddCoin(COIN);
+    AddCoin(COIN / 100);
+    settings.m_fee_rate = CFeeRatePerKvB{5'000};
+    const std::vector<SpendRecipient> recipients{To(payee, COIN - 50'000)};
+    EXPECT_EQ(Send(recipients)->tx->vin.size(), 2);
+    wallet->m_settings.max_tx_fee = 10'000;
+    const auto payment = Send(recipients);
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_EQ(payment->fee, 9'730);
+}
+
 TEST_F(TransactionBuildingTest, ReceiversNeedNotPayForManySmallCoins)
 {
     const CScript script = NewP2QRScript();
