@@ -218,9 +218,12 @@ void CWallet::blockDisconnected(const interfaces::BlockInfo& block)
             SyncWalletTransaction(batch, tx, TxInactive{});
             ReviveConflicts(batch, *tx, block.height);
         }
-        // If the block comes back while the wallet is closed, the next start must read it again. A scan that
-        // is not done yet has stored how far it is.
-        if (!m_attaching_chain) StoreBestBlock(*block.prev_hash);
+        // If the block comes back while the wallet is closed, the next start must read it again.
+        CBlockLocator stored;
+        if (batch.ReadBestBlockRecord(stored) && !stored.IsNull() &&
+            chain().findAncestorWithHash(stored.vHave.front(), block.hash)) {
+            StoreBestBlock(*block.prev_hash);
+        }
     });
 }
 

@@ -134,9 +134,7 @@ private:
             return true;
         }
         // The wallet hears by events of blocks that came in the place of others.
-        bool active = false;
-        m_wallet.chain().findBlock(block.hash, FoundBlock().onActiveChain(active));
-        if (!active) return false;
+        if (!IsActive(block.hash)) return false;
         if (block.block) {
             m_wallet.SyncBlock(*block.block, block.hash, block.height, m_update,
                                /*rescanning_old_block=*/true);
@@ -165,7 +163,17 @@ private:
         m_wallet.WalletLogPrintf("Still rescanning. At block %d. Progress=%f\n", height, m_progress.Now());
         if (!save_progress || m_outcome.status != ScanOutcome::SUCCESS) return;
         m_wallet.WalletLogPrintf("Saving scan progress %d.\n", height);
-        m_wallet.StoreBestBlock(m_outcome.last_scanned_block);
+        m_wallet.RecordTogether([&] {
+            // An event may have taken the block back since it was scanned.
+            if (IsActive(m_outcome.last_scanned_block)) m_wallet.StoreBestBlock(m_outcome.last_scanned_block);
+        });
+    }
+
+    bool IsActive(const uint256& block)
+    {
+        bool active = false;
+        m_wallet.chain().findBlock(block, FoundBlock().onActiveChain(active));
+        return active;
     }
 
     CWallet& m_wallet;

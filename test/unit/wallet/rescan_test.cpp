@@ -51,6 +51,25 @@ TEST_F(Rescan, ABlockThatComesBackAfterACutOffStartIsReadAgain)
     EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(0));
 }
 
+TEST_F(Rescan, ABlockThatComesBackAfterALongStartWasCutOffIsReadAgain)
+{
+    wallet->DetachFromChain();
+    chain.Connect({Payment()});
+    Mine(2);
+    chain.has_filters = true; // for a scan on this thread alone
+    const boost::signals2::scoped_connection reorganisation =
+        wallet->NotifyRescanProgress.connect([&](const std::string&, int percent) {
+            if (percent != 0) return;
+            wallet->StoreBestBlock(chain.getBlockHash(3));
+            for (int height = 3; height > 0; --height) chain.DisconnectTip();
+            chain.is_stopping = true;
+        });
+    EXPECT_FALSE(Attach());
+    CBlockLocator locator;
+    WalletBatch{wallet->Database()}.ReadBestBlockRecord(locator);
+    EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(0));
+}
+
 TEST_F(Rescan, AWalletOfAnotherChainIsRefusedUnlessTheUserWantsIt)
 {
     wallet->DetachFromChain();
