@@ -16,17 +16,39 @@ namespace wallet {
 
 namespace {
 
-// Who waits for wallets to be destroyed.
-struct ReleaseWaiters {
-    Mutex mutex;
-    std::condition_variable released;
-    std::multiset<std::string> names;
+// The names of wallets that are no longer loaded, but still in somebody's hands.
+class LeavingWallets
+{
+public:
+    void Add(const std::string& name)
+    {
+        const UniqueLock lock{m_mutex};
+        m_names.insert(name);
+    }
+    void Remove(const std::string& name)
+    {
+        {
+            const UniqueLock lock{m_mutex};
+            if (m_names.erase(name) == 0) return;
+        }
+        m_removed.notify_all();
+    }
+    void WaitFor(const std::string& name)
+    {
+        UniqueLock lock{m_mutex};
+        m_removed.wait(lock, [&] { return !m_names.contains(name); });
+    }
+
+private:
+    Mutex m_mutex;
+    std::condition_variable m_removed;
+    std::set<std::string> m_names;
 };
 
-ReleaseWaiters& Waiters()
+LeavingWallets& Leaving()
 {
-    static ReleaseWaiters waiters;
-    return waiters;
+    static LeavingWallets leaving;
+    return leaving;
 }
 
 bool IsName(const UniValue& entry, const std::string& name)
@@ -95,6 +117,7 @@ bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::opti
     {
         const UniqueLock lock{context.mutex};
         if (std::erase(context.wallets, wallet) == 0) return false;
+        Leaving().Add(wallet->GetName());
     }
     wallet->NotifyUnload();
     if (context.chain) {
@@ -105,17 +128,14 @@ bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::opti
 
 void WaitForWalletRelease(WalletRef&& wallet)
 {
-    ReleaseWaiters& waiters = Waiters();
     const std::string name = wallet->GetName();
-    {
-        const UniqueLock lock{waiters.mutex};
-        waiters.names.insert(name);
-    }
+    Leaving().Add(name);
     // Moved out, so that nothing of the caller's is left.
     WalletRef{std::move(wallet)}.reset();
-    UniqueLock lock{waiters.mutex};
-    waiters.released.wait(lock, [&] { return !waiters.names.contains(name); });
+    WaitForLeavingWallet(name);
 }
+
+void WaitForLeavingWallet(const std::string& name) { Leaving().WaitFor(name); }
 
 void ReleaseWallet(CWallet* wallet)
 {
@@ -123,13 +143,7 @@ void ReleaseWallet(CWallet* wallet)
     wallet->WalletLogPrintf("Releasing wallet %s..\n", name);
     wallet->FlushDatabase();
     delete wallet;
-
-    ReleaseWaiters& waiters = Waiters();
-    {
-        const UniqueLock lock{waiters.mutex};
-        if (waiters.names.erase(name) == 0) return;
-    }
-    waiters.released.notify_all();
+    Leaving().Remove(name);
 }
 
 bool AddWalletSetting(interfaces::Chain& chain, const std::string& name)

@@ -454,6 +454,7 @@ WalletRef LoadWalletByName(WalletContext& context, const std::string& name, std:
         status = WalletDatabaseStatus::LoadFailed;
         return nullptr;
     }
+    WaitForLeavingWallet(name);
     try {
         return LoadNamedWallet(context, name, load_on_start, options, status, error, warnings);
     } catch (const std::runtime_error& exception) {

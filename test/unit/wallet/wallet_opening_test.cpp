@@ -5,16 +5,21 @@
 #include "keys/private_key.h"
 #include "test/support/fake_chain.h"
 #include "test/support/memory_wallet_database.h"
+#include "test/support/temporary_directory.h"
 #include "wallet/start_and_stop.h"
 #include "wallet/wallet.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
+#include <chrono>
+#include <future>
 #include <stdexcept>
 
 namespace wallet {
 namespace {
+
+using namespace std::chrono_literals;
 
 class WalletOpening : public testing::Test
 {
@@ -126,6 +131,29 @@ TEST_F(WalletOpening, AWalletIsGoneWhenItsReleaseWasAwaited)
     WaitForWalletRelease(std::move(wallet));
     EXPECT_TRUE(watched.expired());
     EXPECT_EQ(chain.settings["wallet"].Write(), R"(["w"])");
+}
+
+TEST_F(WalletOpening, AWalletThatIsBeingUnloadedIsLoadedAgainWhenItIsGone)
+{
+    const TemporaryDirectory directory;
+    const auto load = [&] {
+        WalletDatabaseOptions options;
+        options.required_format = WalletFileFormat::Sqlite;
+        options.creation_flags = WALLET_FLAG_DESCRIPTORS;
+        WalletDatabaseStatus status{};
+        return LoadWalletByName(context, directory.Path() / "w", {}, options, status, error, warnings);
+    };
+    WalletRef wallet = load();
+    ASSERT_TRUE(wallet) << error.untranslated;
+    ASSERT_TRUE(UnregisterWallet(context, wallet, {}, warnings));
+
+    std::future<WalletRef> loaded_again = std::async(std::launch::async, load);
+    EXPECT_EQ(loaded_again.wait_for(100ms), std::future_status::timeout);
+    wallet.reset();
+    wallet = loaded_again.get();
+    ASSERT_TRUE(wallet) << error.untranslated;
+    UnregisterWallet(context, wallet, {}, warnings);
+    WaitForWalletRelease(std::move(wallet));
 }
 
 TEST_F(WalletOpening, ADatabaseThatCannotBeClosedKeepsNoOtherOpen)
