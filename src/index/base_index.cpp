@@ -110,6 +110,7 @@ bool BaseIndex::Initialize()
                 Tr("%s: best block of the index not found. Please rebuild the index."), m_name));
         }
     }
+    m_stored_best = best;
     UpdateBestBlock(best);
     if (!Attempt(m_name, [&] { return CustomInit(best ? std::optional{RefOf(*best)} : std::nullopt); })) {
         return false;
@@ -285,15 +286,22 @@ void BaseIndex::UpdateBestBlock(const CBlockIndex* block)
 bool BaseIndex::Commit()
 {
     const CBlockIndex* const best = m_best_block_index;
-    if (best) {
-        // After a crash the node knows only the blocks that its database holds, and the index could not go
-        // on from another one. A later commit catches up.
-        const UniqueLock lock{cs_main};
-        if (!m_services.chainman.m_tree.IsWritten(*best)) return true;
+    // After a crash the node knows only the blocks that its database holds, and the index could not go on
+    // from another one. A later commit catches up.
+    if (best && !IsOnDisk(*best)) return true;
+    if (best && Attempt(m_name, [&] { return WriteBestBlock(*best); })) {
+        m_stored_best = best;
+        return true;
     }
-    if (best && Attempt(m_name, [&] { return WriteBestBlock(*best); })) return true;
     LOG_ERROR("%s: Failed to commit latest %s state\n", __func__, m_name);
     return false;
+}
+
+bool BaseIndex::IsOnDisk(const CBlockIndex& block) const
+{
+    if (m_stored_best && m_stored_best->GetAncestor(block.nHeight) == &block) return true;
+    const UniqueLock lock{cs_main};
+    return m_services.chainman.m_tree.IsWritten(block);
 }
 
 bool BaseIndex::WriteBestBlock(const CBlockIndex& best)

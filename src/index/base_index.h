@@ -136,6 +136,8 @@ private:
     void UpdateBestBlock(const CBlockIndex* block);
     bool Commit();
     bool WriteBestBlock(const CBlockIndex& best);
+    // Whether the node will know the block after a crash.
+    bool IsOnDisk(const CBlockIndex& block) const;
 
     template <typename... Args>
     void FailWithFatalError(tinyformat::FormatLiteral<sizeof...(Args)> format, const Args&... args);
@@ -147,6 +149,7 @@ private:
     std::atomic<bool> m_failed{false};
     // Everything up to here is in the index. Null before the genesis block.
     std::atomic<const CBlockIndex*> m_best_block_index{nullptr};
+    const CBlockIndex* m_stored_best{nullptr}; // where the index goes on after a crash
     InterruptFlag m_interrupt;
     std::thread m_sync_thread;
 };

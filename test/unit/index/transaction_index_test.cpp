@@ -1,6 +1,7 @@
 #include "index/transaction_index.h"
 
 #include "consensus/proof_of_work.h"
+#include "kernel/cs_main.h"
 #include "primitives/auxpow.h"
 #include "test/support/merged_mining.h"
 #include "test/unit/index/index_fixture.h"
@@ -36,6 +37,33 @@ TEST_F(TransactionIndexTest, FindsConfirmedTransactionsWithTheirBlocks)
     const std::shared_ptr<const CBlock> third = chain.Mine({spend});
     Deliver();
     expect_found(spend, *third);
+}
+
+TEST_F(TransactionIndexTest, KnowsTheRightBlockAfterAReorganisationThatACrashUndid)
+{
+    const std::shared_ptr<const CBlock> first = chain.Mine();
+    chain.MineBlocks(100);
+    const auto spend = MakeTransactionRef(RegtestChain::Spend(*first->vtx[0], 1000));
+    const CBlockIndex& fork = *chain.Tip();
+    const std::shared_ptr<const CBlock> rival = chain.MakeBlock(fork, {spend});
+    const std::shared_ptr<const CBlock> block = chain.Mine({spend});
+    ASSERT_TRUE(chain.Process(rival));
+    {
+        TxIndex index{services, {}};
+        Start(index);
+        Flush();
+        // The disk has the fork, if not as it stands now.
+        {
+            const UniqueLock lock{cs_main};
+            chain.chainman->m_tree.MarkDirty(fork);
+        }
+        chain.signals.BlockConnected(ChainstateRole::NORMAL, rival, chain.Find(*rival));
+        Deliver();
+        EXPECT_EQ(index.FindTx(spend->GetHash())->block_hash, rival->GetHash());
+    }
+    TxIndex index{services, {}};
+    Start(index);
+    EXPECT_EQ(index.FindTx(spend->GetHash())->block_hash, block->GetHash());
 }
 
 TEST_F(TransactionIndexTest, FindsTransactionsBehindAMergedMiningProof)
