@@ -184,10 +184,13 @@ private:
                 block.reset();
             } else {
                 BlockValidationState state;
+                bool is_stored = false;
                 m_loaded += m_chainman.AcceptBlock(block, state, /*out_entry=*/nullptr, /*requested=*/true,
-                                                   m_is_reindex ? &found.position : nullptr,
-                                                   /*new_block=*/nullptr, /*min_pow_checked=*/true);
+                                                   m_is_reindex ? &found.position : nullptr, &is_stored,
+                                                   /*min_pow_checked=*/true);
                 if (state.IsError()) return false;
+                // A spoilt copy must not be connected when a peer brings the true block meanwhile.
+                if (!is_stored) block.reset();
             }
         }
         m_chainman.AnnounceHeaderTip();

@@ -11,6 +11,7 @@
 #include "validation/chainstate_manager.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -26,11 +27,16 @@ struct RecordedNotifications : kernel::Notifications {
     std::vector<std::string> fatal_errors;
     std::vector<std::pair<KernelWarningId, std::string>> warnings; // those that stand
     std::vector<int> tip_heights;
+    std::function<void()> header_tip_changed;
 
     TipNotifyResult blockTip(SyncState, const CBlockIndex& tip) override
     {
         tip_heights.push_back(tip.nHeight);
         return TipNotifyResult::CONTINUE;
+    }
+    void headerTipChanged(SyncState, int64_t, int64_t, bool) override
+    {
+        if (header_tip_changed) header_tip_changed();
     }
     void warningRaised(KernelWarningId id, const bilingual_str& message) override
     {

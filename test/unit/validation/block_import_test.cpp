@@ -1,5 +1,6 @@
 #include "validation/block_import.h"
 
+#include "kernel/cs_main.h"
 #include "serialize/streams.h"
 #include "test/support/regtest_blocks.h"
 #include "test/support/stored_chain.h"
@@ -10,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <memory>
 
 #include <sys/stat.h>
 
@@ -79,6 +81,28 @@ TEST_F(BlockImport, OnlyAReindexWaitsForParents)
     std::filesystem::copy_file(file, chain.directory / "blocks" / "blk00000.dat");
     chain.Open(Rebuild::EVERYTHING);
     EXPECT_EQ(chain.Height(), 6);
+}
+
+TEST_F(BlockImport, ASpoiltCopyDoesNotTakeTheBlocksPlace)
+{
+    chain.Open();
+    const auto block = std::make_shared<const CBlock>(Blocks()[1]);
+    CBlock copy = *block;
+    copy.vtx = Blocks()[2].vtx;
+    const std::filesystem::path path = directory.Path() / "spoilt.dat";
+    {
+        AutoFile file{OpenFileAtPath(path, "wb")};
+        Append(file, copy);
+    }
+    // A peer brings the block itself before the import goes on.
+    chain.notifications.header_tip_changed = [&] {
+        const UniqueLock lock{cs_main};
+        BlockValidationState state;
+        EXPECT_TRUE(chain.chainman->AcceptBlock(block, state, nullptr, true, nullptr, nullptr, true));
+    };
+    ImportBlocks(*chain.chainman, std::vector{path});
+    EXPECT_EQ(chain.Height(), 1);
+    EXPECT_TRUE(chain.notifications.fatal_errors.empty());
 }
 
 // Other threads read large blocks, and blocks with many transactions before they are connected.
