@@ -56,8 +56,14 @@ bool CWallet::TransactionHasOwnOutput(const CTransaction& tx) const
 bool CWallet::IsChangeScript(const CScript& script) const
 {
     if (IsMine(script) == ISMINE_NO) return false;
-    TxDestination destination;
-    return !DestinationFromScript(script, destination) || !LookupAddressBookEntry(destination);
+    const auto is_given = [this](const CScript& paid) {
+        TxDestination destination;
+        return DestinationFromScript(paid, destination) && LookupAddressBookEntry(destination);
+    };
+    if (is_given(script)) return false;
+    // Whoever has a P2QR address may also pay to its wrapped form.
+    const auto info = GetP2QRSpendInfo(script);
+    return !info || !info->wrapped || !is_given(info->script);
 }
 
 KeyManagers CWallet::KeyManagersForScript(const CScript& script) const

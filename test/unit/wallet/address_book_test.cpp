@@ -1,4 +1,6 @@
+#include "script/p2qr_scripts.h"
 #include "test/unit/wallet/test_wallet.h"
+#include "wallet/address_handout.h"
 
 #include <tuple>
 
@@ -36,6 +38,15 @@ TEST_F(AddressBookOfWallet, ALabelMakesChangeAnAddressLikeOthers)
                                          {"friend", false, AddressPurpose::SEND, ChangeType::UPDATED}}));
     EXPECT_EQ(wallet->ListAddrBookLabels(AddressPurpose::SEND), std::set<std::string>{"friend"});
     EXPECT_EQ(wallet->ListAddrBookAddresses(CWallet::AddrBookFilter{.label = "mine"}), std::vector{change});
+}
+
+TEST_F(AddressBookOfWallet, TheWrappedFormOfAnAddressIsNoChangeEither)
+{
+    const uint256 program = wallet->GetNewP2QRDestination("")->program;
+    const CScript change = *NewWrappedP2QRChangeScript(*wallet);
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    EXPECT_FALSE(wallet->IsChangeScript(GetScriptForP2SHCarriedP2QR(program)));
+    EXPECT_TRUE(wallet->IsChangeScript(change));
 }
 
 TEST_F(AddressBookOfWallet, OnlyForeignEntriesCanGoAndOnlyAsAWhole)
