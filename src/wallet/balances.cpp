@@ -213,11 +213,12 @@ TxAmounts CachedTxGetAmounts(const CWallet& wallet, const CWalletTx& wtx, Owners
     const CAmount debit = CachedTxAmount(wallet, wtx, filter);
     const bool sent = debit > 0;
     if (sent) amounts.fee = debit - wtx.tx->GetValueOut();
+    const bool hides_change = sent && !include_change && !StaysInVault(wallet, *wtx.tx);
     for (size_t index = 0; index < wtx.tx->vout.size(); ++index) {
         const CTxOut& output = wtx.tx->vout[index];
         const bool received = (wallet.IsMineOutput(output) & filter) != 0;
         if (!sent && !received) continue;
-        if (sent && !include_change && IsChangeOfPayment(wallet, *wtx.tx, output)) continue;
+        if (hides_change && IsChangeOfPayment(wallet, *wtx.tx, output)) continue;
 
         TxDestination destination;
         if (!DestinationFromScript(output.scriptPubKey, destination) &&

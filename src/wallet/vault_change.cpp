@@ -2,6 +2,8 @@
 
 #include "wallet/wallet.h"
 
+#include <algorithm>
+
 namespace wallet {
 
 namespace {
@@ -37,6 +39,13 @@ bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const
         spent.push_back(previous->tx->vout[input.prevout.n].scriptPubKey);
     }
     return FindCommonVault(wallet, spent) == vault;
+}
+
+bool StaysInVault(const CWallet& wallet, const CTransaction& payment)
+{
+    return std::ranges::all_of(payment.vout, [&](const CTxOut& output) {
+        return FindVault(wallet, output.scriptPubKey) && IsChangeOfPayment(wallet, payment, output);
+    });
 }
 
 } // namespace wallet

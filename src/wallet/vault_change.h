@@ -19,4 +19,7 @@ std::optional<uint256> FindCommonVault(const CWallet& wallet, const std::vector<
 // Outputs to vaults are change exactly when all inputs come from the same vault.
 bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output);
 
+// Whether a vault has paid to its own address: then nothing tells the payment from its change.
+bool StaysInVault(const CWallet& wallet, const CTransaction& payment);
+
 } // namespace wallet

@@ -32,4 +32,19 @@ TEST_F(VaultChange, OnlyWhatComesBackToAVaultIsItsChange)
               1);
 }
 
+TEST_F(VaultChange, WhatAVaultPaysToItselfIsListed)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const uint256 program = *wallet->AddP2QRMultisig(1, {own, uint256{}}, "");
+    const CScript vault = GetScriptForP2QR(program);
+    const TransactionRef filled = Pay({}, {{5, vault}});
+    chain.Connect({filled});
+    const TransactionRef payment =
+        Pay({{filled->GetHash(), 0}}, {{1, GetScriptForP2SHCarriedP2QR(program)}, {3, vault}});
+    chain.Connect({payment});
+    const TxAmounts amounts = CachedTxGetAmounts(*wallet, Find(payment), ISMINE_SPENDABLE, false);
+    EXPECT_EQ(amounts.sent.size(), 2);
+    EXPECT_EQ(amounts.received.size(), 2);
+}
+
 } // namespace wallet
