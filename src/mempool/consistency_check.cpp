@@ -73,16 +73,16 @@ void CTxMemPool::CheckAncestorTotals(const CTxMemPoolEntry& entry) const
 {
     int64_t size = entry.GetTxSize();
     int64_t sigop_cost = entry.GetSigOpCost();
-    CAmount fees = entry.GetModifiedFee();
+    FeeSum fees = entry.GetModifiedFee();
     const EntrySet ancestors{CollectAncestors(entry)};
     for (const CTxMemPoolEntry* ancestor : ancestors) {
         FATAL_CHECK(ancestor->GetCountWithAncestors() < entry.GetCountWithAncestors());
         size += ancestor->GetTxSize();
         sigop_cost += ancestor->GetSigOpCost();
-        fees = AddSaturating(fees, ancestor->GetModifiedFee());
+        fees += ancestor->GetModifiedFee();
     }
     FATAL_CHECK(entry.GetCountWithAncestors() == static_cast<int64_t>(ancestors.size()) + 1);
     FATAL_CHECK(entry.GetSizeWithAncestors() == size);
     FATAL_CHECK(entry.GetSigOpCostWithAncestors() == sigop_cost);
-    FATAL_CHECK(entry.GetModFeesWithAncestors() == fees);
+    FATAL_CHECK(entry.m_fees_with_ancestors == fees);
 }

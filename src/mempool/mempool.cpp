@@ -197,14 +197,15 @@ void CTxMemPool::PrioritiseTransaction(const uint256& txid, CAmount delta)
 
     const CTxMemPoolEntry* entry = GetEntry(txid);
     if (entry) {
-        Modify(*entry, [&](CTxMemPoolEntry& changed) { changed.AddFeeDelta(delta); });
+        FeeSum change = 0;
+        Modify(*entry, [&](CTxMemPoolEntry& changed) { change = changed.SetFeeDelta(stored_delta); });
         for (const CTxMemPoolEntry* ancestor : CollectAncestors(*entry)) {
-            Modify(*ancestor, [&](CTxMemPoolEntry& changed) { changed.AdjustDescendantState(0, delta, 0); });
+            Modify(*ancestor, [&](CTxMemPoolEntry& changed) { changed.AdjustDescendantState(0, change, 0); });
         }
         for (const CTxMemPoolEntry* descendant : WithDescendants({entry})) {
             if (descendant == entry) continue;
             Modify(*descendant,
-                   [&](CTxMemPoolEntry& changed) { changed.AdjustAncestorState(0, delta, 0, 0); });
+                   [&](CTxMemPoolEntry& changed) { changed.AdjustAncestorState(0, change, 0, 0); });
         }
         ++m_updates;
     }
@@ -337,11 +338,11 @@ void CTxMemPool::AddAncestorTotals(const CTxMemPoolEntry& entry, const EntrySet&
 {
     if (ancestors.empty()) return;
     int32_t size = 0;
-    CAmount fees = 0;
+    FeeSum fees = 0;
     int64_t sigop_cost = 0;
     for (const CTxMemPoolEntry* ancestor : ancestors) {
         size += ancestor->GetTxSize();
-        fees = AddSaturating(fees, ancestor->GetModifiedFee());
+        fees += ancestor->GetModifiedFee();
         sigop_cost += ancestor->GetSigOpCost();
     }
     Modify(entry, [&](CTxMemPoolEntry& changed) {

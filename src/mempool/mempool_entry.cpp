@@ -3,6 +3,10 @@
 #include "policy/transaction_size.h"
 #include "util/checks.h"
 
+#include <algorithm>
+#include <limits>
+#include <utility>
+
 namespace {
 
 FeerateScore ScoreOf(CAmount fee, int64_t size)
@@ -32,22 +36,22 @@ int32_t CTxMemPoolEntry::GetP2QRAdjustedSize() const
         VirtualSizeFromWeight(m_p2qr_adjusted_weight, m_sigop_cost, g_bytes_per_sigop));
 }
 
-void CTxMemPoolEntry::AdjustDescendantState(int32_t size_delta, CAmount fee_delta, int64_t count_delta)
+void CTxMemPoolEntry::AdjustDescendantState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta)
 {
     m_size_with_descendants += size_delta;
     FATAL_CHECK(m_size_with_descendants > 0);
-    m_fees_with_descendants = AddSaturating(m_fees_with_descendants, fee_delta);
+    m_fees_with_descendants += fee_delta;
     m_count_with_descendants += count_delta;
     FATAL_CHECK(m_count_with_descendants > 0);
     UpdateScores();
 }
 
-void CTxMemPoolEntry::AdjustAncestorState(int32_t size_delta, CAmount fee_delta, int64_t count_delta,
+void CTxMemPoolEntry::AdjustAncestorState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta,
                                           int64_t sigop_delta)
 {
     m_size_with_ancestors += size_delta;
     FATAL_CHECK(m_size_with_ancestors > 0);
-    m_fees_with_ancestors = AddSaturating(m_fees_with_ancestors, fee_delta);
+    m_fees_with_ancestors += fee_delta;
     m_count_with_ancestors += count_delta;
     FATAL_CHECK(m_count_with_ancestors > 0);
     m_sigop_cost_with_ancestors += sigop_delta;
@@ -55,19 +59,27 @@ void CTxMemPoolEntry::AdjustAncestorState(int32_t size_delta, CAmount fee_delta,
     UpdateScores();
 }
 
-void CTxMemPoolEntry::AddFeeDelta(CAmount delta)
+FeeSum CTxMemPoolEntry::SetFeeDelta(CAmount delta)
 {
-    m_modified_fee = AddSaturating(m_modified_fee, delta);
-    m_fees_with_descendants = AddSaturating(m_fees_with_descendants, delta);
-    m_fees_with_ancestors = AddSaturating(m_fees_with_ancestors, delta);
+    const CAmount old_fee = std::exchange(m_modified_fee, AddSaturating(m_fee, delta));
+    const FeeSum change = FeeSum{m_modified_fee} - old_fee;
+    m_fees_with_descendants += change;
+    m_fees_with_ancestors += change;
     UpdateScores();
+    return change;
+}
+
+CAmount CTxMemPoolEntry::ToAmount(FeeSum fees)
+{
+    constexpr CAmount GREATEST = std::numeric_limits<CAmount>::max();
+    return static_cast<CAmount>(std::clamp<FeeSum>(fees, -GREATEST, GREATEST));
 }
 
 void CTxMemPoolEntry::UpdateScores()
 {
     const FeerateScore own{ScoreOf(m_modified_fee, m_virtual_size)};
-    m_ancestor_score = LowerFeerate(own, ScoreOf(m_fees_with_ancestors, m_size_with_ancestors));
-    m_descendant_score = HigherFeerate(own, ScoreOf(m_fees_with_descendants, m_size_with_descendants));
+    m_ancestor_score = LowerFeerate(own, ScoreOf(GetModFeesWithAncestors(), m_size_with_ancestors));
+    m_descendant_score = HigherFeerate(own, ScoreOf(GetModFeesWithDescendants(), m_size_with_descendants));
 }
 
 bool DescendantScoreOrder::operator()(const CTxMemPoolEntry& a, const CTxMemPoolEntry& b) const

@@ -32,6 +32,9 @@ struct MempoolCandidate {
     int32_t p2qr_adjusted_weight{0}; // 0 when it is the plain weight
 };
 
+// Wide enough for the fees of any number of transactions, whatever the operator added to them.
+using FeeSum = __int128;
+
 // A fee and a size, compared with others by their rate without a division.
 struct FeerateScore {
     double fee;
@@ -91,11 +94,11 @@ public:
 
     int64_t GetCountWithAncestors() const { return m_count_with_ancestors; }
     int64_t GetSizeWithAncestors() const { return m_size_with_ancestors; }
-    CAmount GetModFeesWithAncestors() const { return m_fees_with_ancestors; }
+    CAmount GetModFeesWithAncestors() const { return ToAmount(m_fees_with_ancestors); }
     int64_t GetSigOpCostWithAncestors() const { return m_sigop_cost_with_ancestors; }
     int64_t GetCountWithDescendants() const { return m_count_with_descendants; }
     int64_t GetSizeWithDescendants() const { return m_size_with_descendants; }
-    CAmount GetModFeesWithDescendants() const { return m_fees_with_descendants; }
+    CAmount GetModFeesWithDescendants() const { return ToAmount(m_fees_with_descendants); }
 
     const EntrySet& GetMemPoolParentsConst() const { return m_parents; }
     const EntrySet& GetMemPoolChildrenConst() const { return m_children; }
@@ -105,15 +108,16 @@ public:
     // What the mempool loses by evicting it, which evicts its descendants too.
     const FeerateScore& DescendantScore() const { return m_descendant_score; }
 
-    // These change places in the mempool's orders: only the mempool calls them. Sums of fees stop at the
-    // limits of their type.
-    void AdjustDescendantState(int32_t size_delta, CAmount fee_delta, int64_t count_delta);
-    void AdjustAncestorState(int32_t size_delta, CAmount fee_delta, int64_t count_delta, int64_t sigop_delta);
-    void AddFeeDelta(CAmount delta);
+    // These change places in the mempool's orders: only the mempool calls them.
+    void AdjustDescendantState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta);
+    void AdjustAncestorState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta, int64_t sigop_delta);
+    // All that the operator adds to the fee. Returns by how much the modified fee changes.
+    FeeSum SetFeeDelta(CAmount delta);
 
 private:
     friend class CTxMemPool;
 
+    static CAmount ToAmount(FeeSum fees);
     void UpdateScores();
 
     const TransactionRef m_tx;
@@ -132,10 +136,10 @@ private:
     CAmount m_modified_fee;
     int64_t m_count_with_descendants{1};
     int64_t m_size_with_descendants;
-    CAmount m_fees_with_descendants;
+    FeeSum m_fees_with_descendants;
     int64_t m_count_with_ancestors{1};
     int64_t m_size_with_ancestors;
-    CAmount m_fees_with_ancestors;
+    FeeSum m_fees_with_ancestors;
     int64_t m_sigop_cost_with_ancestors;
     FeerateScore m_ancestor_score{};
     FeerateScore m_descendant_score{};

@@ -26,7 +26,7 @@ const CTxMemPoolEntry& CTxMemPool::PendingChanges::StageAddition(const MempoolCa
     FATAL_CHECK(inserted);
     CAmount delta = 0;
     m_mempool.ApplyDelta(candidate.tx->GetHash(), delta);
-    if (delta != 0) m_staged.modify(position, [&](CTxMemPoolEntry& entry) { entry.AddFeeDelta(delta); });
+    if (delta != 0) m_staged.modify(position, [&](CTxMemPoolEntry& entry) { entry.SetFeeDelta(delta); });
     m_additions.push_back(&*position);
     return *position;
 }

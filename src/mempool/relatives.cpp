@@ -229,12 +229,12 @@ void CTxMemPool::RelinkDescendants(const CTxMemPoolEntry& entry, DescendantCache
                                    const std::set<uint256>& exclude, std::set<uint256>& to_drop)
 {
     int32_t size = 0;
-    CAmount fees = 0;
+    FeeSum fees = 0;
     int64_t count = 0;
     for (const CTxMemPoolEntry* descendant : CollectWithCache(entry, cache)) {
         if (exclude.contains(descendant->GetTxid())) continue;
         size += descendant->GetTxSize();
-        fees = AddSaturating(fees, descendant->GetModifiedFee());
+        fees += descendant->GetModifiedFee();
         ++count;
         cache[&entry].push_back(descendant);
         Modify(*descendant, [&](CTxMemPoolEntry& changed) {

@@ -49,7 +49,7 @@ public:
         const uint32_t number = SlotNumber(entry);
         Slot& slot = m_slots[number];
         slot.package.size_with_ancestors -= size;
-        slot.package.fees_with_ancestors -= modified_fees;
+        slot.package.fees_with_ancestors = AddSaturating(slot.package.fees_with_ancestors, -modified_fees);
         slot.package.sigop_cost_with_ancestors -= sigop_cost;
         const FeerateScore score{slot.package.AncestorScore()};
         if (!slot.present || score.IsHigherThan(slot.queued_score)) Enqueue(number, score);

@@ -93,6 +93,15 @@ TEST_F(MempoolTest, TheOperatorChangesFeesAlsoOfTransactionsToCome)
     EXPECT_TRUE(mempool->ListFeeDeltas().empty());
     EXPECT_EQ(entry(2).GetModFeesWithAncestors(), 300);
 
+    // What was put off for good comes back, and its relatives with it.
+    for (const CAmount limit : {std::numeric_limits<CAmount>::max(), -std::numeric_limits<CAmount>::max()}) {
+        for (const int i : {0, 1}) mempool->PrioritiseTransaction(chain[i]->GetHash(), limit);
+        for (const int i : {0, 1}) mempool->PrioritiseTransaction(chain[i]->GetHash(), -limit);
+        EXPECT_EQ(entry(0).GetModifiedFee(), 100);
+        EXPECT_EQ(entry(0).GetModFeesWithDescendants(), 300);
+        EXPECT_EQ(entry(2).GetModFeesWithAncestors(), 300);
+    }
+
     // The mempool file keeps this: it must not turn into the opposite.
     mempool->PrioritiseTransaction(later->GetHash(), std::numeric_limits<CAmount>::min());
     EXPECT_LT(mempool->EntryInfo(GenTxid::Txid(later->GetHash())).fee_delta, 0);
