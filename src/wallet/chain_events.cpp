@@ -218,9 +218,11 @@ void CWallet::blockDisconnected(const interfaces::BlockInfo& block)
             SyncWalletTransaction(batch, tx, TxInactive{});
             ReviveConflicts(batch, *tx, block.height);
         }
-        // If the block comes back while the wallet is closed, the next start must read it again.
+        // If the block comes back while the wallet is closed, the next start must read it again. A wallet
+        // from another node may have stored a block that this one does not know.
         CBlockLocator stored;
         if (batch.ReadBestBlockRecord(stored) && !stored.IsNull() &&
+            chain().findBlock(stored.vHave.front()) &&
             chain().findAncestorWithHash(stored.vHave.front(), block.hash)) {
             StoreBestBlock(*block.prev_hash);
         }

@@ -70,6 +70,28 @@ TEST_F(Rescan, ABlockThatComesBackAfterALongStartWasCutOffIsReadAgain)
     EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(0));
 }
 
+TEST_F(Rescan, AReorganisationDoesNotHideWhatAWalletFromElsewhereHasYetToRead)
+{
+    wallet->DetachFromChain();
+    CBlockLocator elsewhere; // a node that knew more blocks
+    elsewhere.vHave = {ForeignCoin().hash, chain.getBlockHash(0)};
+    WalletBatch{wallet->Database()}.WriteBestBlockRecord(elsewhere);
+    chain.Connect({Payment()});
+    Mine(2);
+    chain.Connect({Payment()});
+    chain.has_filters = true; // for a scan on this thread alone
+    const boost::signals2::scoped_connection reorganisation =
+        wallet->NotifyRescanProgress.connect([&](const std::string&, int percent) {
+            if (percent != 0) return;
+            chain.DisconnectTip();
+            chain.is_stopping = true;
+        });
+    EXPECT_FALSE(Attach());
+    CBlockLocator locator;
+    WalletBatch{wallet->Database()}.ReadBestBlockRecord(locator);
+    EXPECT_EQ(locator.vHave, elsewhere.vHave);
+}
+
 TEST_F(Rescan, AWalletOfAnotherChainIsRefusedUnlessTheUserWantsIt)
 {
     wallet->DetachFromChain();
