@@ -61,9 +61,9 @@ bool CWallet::IsChangeScript(const CScript& script) const
         return DestinationFromScript(paid, destination) && LookupAddressBookEntry(destination);
     };
     if (is_given(script)) return false;
-    // Whoever has a P2QR address may also pay to its wrapped form.
+    // Whoever has a P2QR address may also pay to its wrapped form, or with a time lock.
     const auto info = GetP2QRSpendInfo(script);
-    return !info || !info->wrapped || !is_given(info->script);
+    return !info || !is_given(info->script);
 }
 
 KeyManagers CWallet::KeyManagersForScript(const CScript& script) const

@@ -40,12 +40,13 @@ TEST_F(AddressBookOfWallet, ALabelMakesChangeAnAddressLikeOthers)
     EXPECT_EQ(wallet->ListAddrBookAddresses(CWallet::AddrBookFilter{.label = "mine"}), std::vector{change});
 }
 
-TEST_F(AddressBookOfWallet, TheWrappedFormOfAnAddressIsNoChangeEither)
+TEST_F(AddressBookOfWallet, OtherFormsOfAnAddressAreNoChangeEither)
 {
     const uint256 program = wallet->GetNewP2QRDestination("")->program;
     const CScript change = *NewWrappedP2QRChangeScript(*wallet);
     const UniqueLock lock{wallet->m_wallet_mutex};
     EXPECT_FALSE(wallet->IsChangeScript(GetScriptForP2SHCarriedP2QR(program)));
+    EXPECT_FALSE(wallet->IsChangeScript(GetScriptForP2QRTimeLock(program, {.lock_value = 5})));
     EXPECT_TRUE(wallet->IsChangeScript(change));
 }
 
