@@ -332,7 +332,10 @@ void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlo
     const uint256 hash = block->GetHash();
     bool is_new = false;
     m_chainman.ProcessNewBlock(WithoutProofPadding(block), force_processing, min_pow_checked, &is_new);
-    if (is_new) node.m_last_block_time = std::chrono::seconds{GetMockableTimeSeconds()};
+    if (is_new) {
+        node.m_last_block_time = std::chrono::seconds{GetMockableTimeSeconds()};
+        m_open_blocks.clear();
+    }
 
     const UniqueLock lock{cs_main};
     if (is_new) {

@@ -441,7 +441,8 @@ private:
     std::deque<std::pair<uint256, CSerializedNetMsg>> m_compact_block_messages;
     // Peers ask for the same block, and for parts of it, one after the other.
     std::pair<uint256, std::shared_ptr<const CBlock>> m_last_read_block;
-    // Each is read as a whole once, however often peers ask for parts of them in turn.
+    // Each is read as a whole once, however often peers ask for parts of them in turn. A new block closes
+    // them: the space of a pruned file is taken until then.
     std::deque<std::pair<uint256, std::shared_ptr<StoredBlock>>> m_open_blocks;
 
     // Shared by all blocks that are read ahead, and so counts them.

@@ -161,6 +161,19 @@ TEST_F(CompactBlockMessagesTest, AnUnreadableBlockCostsTheConnectionAndNothingEl
     EXPECT_THAT(chain.notifications.fatal_errors, IsEmpty());
 }
 
+// A pruned file takes its space until it is closed.
+TEST_F(CompactBlockMessagesTest, ANewBlockClosesTheFilesThatOthersWerePickedFrom)
+{
+    TestPeer& peer = ConnectPeer();
+    const BlockTxnRequest request{chain.Tip()->pprev->GetBlockHash(), {0}};
+    peer.Say(NetMsgType::GETBLOCKTXN, request);
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("blocktxn"));
+    peer.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *NextBlock()));
+    std::filesystem::rename(chain.directory.Path() / "blocks/blk00000.dat", chain.directory.Path() / "away");
+    peer.Say(NetMsgType::GETBLOCKTXN, request);
+    EXPECT_TRUE(peer.IsDisconnected());
+}
+
 // Nothing commits to the witness of the other chain's coinbase.
 TEST_F(ProofPaddingTest, AHeaderIsPassedOnWithoutPadding)
 {
