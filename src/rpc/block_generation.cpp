@@ -60,6 +60,17 @@ bool IsKnown(const ChainstateManager& chainman, const CBlock& block)
     return chainman.m_tree.Find(block.GetHash());
 }
 
+// Right after a block was invalidated, it would come out again.
+GrindOutcome GrindNewBlock(CBlock& block, uint64_t& tries, const ChainstateManager& chainman)
+{
+    GrindOutcome outcome = GrindBlock(block, tries, chainman);
+    while (outcome == GrindOutcome::SOLVED && IsKnown(chainman, block)) {
+        ++block.nNonce;
+        outcome = GrindBlock(block, tries, chainman);
+    }
+    return outcome;
+}
+
 void ProcessSolvedBlock(ChainstateManager& chainman, CBlock block)
 {
     if (!chainman.ProcessNewBlock(std::make_shared<const CBlock>(std::move(block)), /*force_processing=*/true,
@@ -80,12 +91,7 @@ UniValue GenerateBlocks(const RPCCall& call, const CScript& output_script, int c
             miner.createNewBlock({.coinbase_output_script = output_script});
         NONFATAL_CHECK(block_template);
         CBlock block = block_template->block();
-        GrindOutcome outcome = GrindBlock(block, tries, chainman);
-        // Right after a block was invalidated, it would come out again.
-        while (outcome == GrindOutcome::SOLVED && IsKnown(chainman, block)) {
-            ++block.nNonce;
-            outcome = GrindBlock(block, tries, chainman);
-        }
+        const GrindOutcome outcome = GrindNewBlock(block, tries, chainman);
         if (outcome == GrindOutcome::GAVE_UP) break;
         if (outcome == GrindOutcome::NO_NONCE_LEFT) continue;
         hashes.Append(block.GetHash().ToString());
@@ -178,7 +184,7 @@ UniValue GenerateBlock(const RPCCall& call, const CScript& output_script, bool s
     RequireValidBlock(chainman, block);
 
     uint64_t tries = DEFAULT_MAX_TRIES;
-    if (GrindBlock(block, tries, chainman) != GrindOutcome::SOLVED) {
+    if (GrindNewBlock(block, tries, chainman) != GrindOutcome::SOLVED) {
         throw JSONRPCErrorObject(RPC_MISC_ERROR, "Failed to make block.");
     }
     UniValue result = UniValue::Object();

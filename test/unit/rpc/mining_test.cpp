@@ -128,6 +128,11 @@ TEST_F(MiningMethodsTest, ABlockHoldsWhatTheCallerChooses)
     const UniValue submitted = Call("generateblock", "[" + output + ", [" + txid + "]]");
     EXPECT_EQ(submitted["hash"].get_str(), chain.Tip()->GetBlockHash().ToString());
     EXPECT_FALSE(IsPending(pending));
+
+    // The clock stands still: the same choice must not give the same block.
+    Call("invalidateblock", "[" + submitted["hash"].Write() + "]");
+    const UniValue again = Call("generateblock", "[" + output + ", [" + txid + "]]");
+    EXPECT_EQ(again["hash"].get_str(), chain.Tip()->GetBlockHash().ToString());
 }
 
 TEST_F(MiningMethodsTest, TheOldMethodPointsToItsSuccessor)
