@@ -119,6 +119,10 @@ void ReconsiderBlockByHash(ChainstateManager& chainman, const uint256& hash)
     {
         const UniqueLock lock{cs_main};
         chainman.m_tree.ClearFailure(RequireBlockIndex(chainman, hash));
+        // The disk may still say that it failed: after a sudden end it would be barred again.
+        if (!chainman.m_blockman.WriteDirtyBlockIndex()) {
+            throw JSONRPCErrorObject(RPC_DATABASE_ERROR, "Failed to write to block index database.");
+        }
     }
     ActivateBestChain(chainman);
 }

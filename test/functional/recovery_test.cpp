@@ -37,6 +37,22 @@ std::string CoinsHash(const NodeProcess& node)
 
 } // namespace
 
+TEST(Recovery, AReconsideredBlockStaysSoAfterAKill)
+{
+    NodeProcess node;
+    node.Mine(5);
+    const UniValue barred = node.Call("getblockhash", 3);
+    node.Call("invalidateblock", barred);
+    node.Stop();
+    node.Start();
+    EXPECT_EQ(node.Height(), 2);
+    node.Call("reconsiderblock", barred);
+    EXPECT_EQ(node.Height(), 5);
+    node.Kill();
+    node.Start();
+    EXPECT_EQ(node.Call("waitforblockheight", 5, 10'000)["height"].get_int<int>(), 5);
+}
+
 TEST(Recovery, ANodeKilledAtWorkComesBackWithWhatItStored)
 {
     NodeProcess node;
