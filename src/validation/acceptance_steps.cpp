@@ -351,7 +351,7 @@ bool MemPoolAcceptor::ReplacementChecks(Workspace& ws)
 void MemPoolAcceptor::StageReplacements(const EntrySet& entries)
 {
     for (const CTxMemPoolEntry* entry : entries) {
-        m_sub.m_replaced_fees += entry->GetModifiedFee();
+        m_sub.m_replaced_fees = AddSaturating(m_sub.m_replaced_fees, entry->GetModifiedFee());
         m_sub.m_replaced_vsize += entry->GetTxSize();
         m_sub.m_changes->StageRemoval(*entry);
     }
@@ -499,7 +499,7 @@ MempoolAcceptResult MemPoolAcceptor::AcceptSingleTransaction(const TransactionRe
         LOG_DEBUG(LogCategory::MEMPOOL,
                   "replaced %u mempool transactions with 1 new transaction for %s additional fees, %d delta "
                   "bytes\n",
-                  m_sub.m_replaced.size(), ws.m_modified_fees - m_sub.m_replaced_fees,
+                  m_sub.m_replaced.size(), AddSaturating(ws.m_modified_fees, -m_sub.m_replaced_fees),
                   ws.m_vsize - m_sub.m_replaced_vsize);
     }
     return MakeAcceptedResult(ws, ws.Feerate(), wtxids);

@@ -243,7 +243,7 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
             return {state, {}};
         }
         m_sub.m_vsize_total += ws.m_vsize;
-        m_sub.m_fees_total += ws.m_modified_fees;
+        m_sub.m_fees_total = AddSaturating(m_sub.m_fees_total, ws.m_modified_fees);
         wtxids.push_back(ws.m_ptx->GetWitnessHash());
     }
 
@@ -369,7 +369,8 @@ void MemPoolAcceptor::SubmitPackage(const AcceptArgs& args, std::span<Workspace>
         LOG_DEBUG(LogCategory::MEMPOOL,
                   "replaced %u mempool transactions with %u new one(s) for %s additional fees, %d delta "
                   "bytes\n",
-                  m_sub.m_replaced.size(), workspaces.size(), m_sub.m_fees_total - m_sub.m_replaced_fees,
+                  m_sub.m_replaced.size(), workspaces.size(),
+                  AddSaturating(m_sub.m_fees_total, -m_sub.m_replaced_fees),
                   m_sub.m_vsize_total - m_sub.m_replaced_vsize);
     }
     std::vector<uint256> wtxids;

@@ -5,6 +5,7 @@
 #include "test/unit/validation/mempool_chain_fixture.h"
 
 #include <functional>
+#include <limits>
 
 using Result = MempoolAcceptResult::ResultType;
 using TransactionAcceptance = MempoolChainTest;
@@ -86,6 +87,11 @@ TEST_F(TransactionAcceptance, AReplacementPaysForWhatItReplacesAndForItself)
     EXPECT_EQ(refused.m_tx_state.GetResult(), TxValidationResult::TX_RECONSIDERABLE);
     EXPECT_EQ(refused.m_tx_state.GetRejectReason(), "insufficient fee");
     EXPECT_TRUE(refused.m_feerate_used);
+
+    constexpr CAmount MOST = std::numeric_limits<CAmount>::max();
+    mempool.PrioritiseTransaction(child.GetHash(), MOST);
+    EXPECT_NE(Verdict(RegtestChain::Spend(*coins[0], 16'000)), "accepted");
+    mempool.PrioritiseTransaction(child.GetHash(), -MOST);
     const MempoolAcceptResult replaced = Submit(RegtestChain::Spend(*coins[0], 16'000));
     EXPECT_EQ(replaced.m_result_type, Result::ACCEPTED);
     EXPECT_EQ(replaced.m_replaced_txs.size(), 2U);
