@@ -42,6 +42,15 @@ void ActivateBestChain(ChainstateManager& chainman)
     ThrowUnlessValid(state);
 }
 
+void ReconsiderForGood(ChainstateManager& chainman, const uint256& hash)
+{
+    ReconsiderBlockByHash(chainman, hash);
+    // The disk may still say that the block failed: after a sudden end it would be barred again.
+    const UniqueLock lock{cs_main};
+    if (chainman.m_blockman.WriteDirtyBlockIndex()) return;
+    throw JSONRPCErrorObject(RPC_DATABASE_ERROR, "Failed to write to block index database.");
+}
+
 void PreferBlockByHash(ChainstateManager& chainman, const uint256& hash)
 {
     CBlockIndex* const block = FindBlock(chainman, hash);
@@ -119,10 +128,6 @@ void ReconsiderBlockByHash(ChainstateManager& chainman, const uint256& hash)
     {
         const UniqueLock lock{cs_main};
         chainman.m_tree.ClearFailure(RequireBlockIndex(chainman, hash));
-        // The disk may still say that it failed: after a sudden end it would be barred again.
-        if (!chainman.m_blockman.WriteDirtyBlockIndex()) {
-            throw JSONRPCErrorObject(RPC_DATABASE_ERROR, "Failed to write to block index database.");
-        }
     }
     ActivateBestChain(chainman);
 }
@@ -140,7 +145,7 @@ RPCHelpMan reconsiderblock()
         "reconsiderblock",
         "\nRemoves invalidity status of a block, its ancestors and its descendants, reconsider them for "
         "activation.\nThis can be used to undo the effects of invalidateblock.\n",
-        "the hash of the block to reconsider", &ReconsiderBlockByHash);
+        "the hash of the block to reconsider", &ReconsiderForGood);
 }
 
 RPCHelpMan preciousblock()
