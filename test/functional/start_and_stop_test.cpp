@@ -97,7 +97,8 @@ TEST(StartAndStop, BadOptionsEndTheStart)
         {{"-prune=550", "-txindex=1"}, "Error: Prune mode is incompatible with -txindex.\n"},
         {{"-port=65536"}, "Error: Invalid port specified in -port: '65536'\n"},
         {{"-maxuploadtarget=abc"}, "Error: Unable to parse -maxuploadtarget: 'abc'\n"},
-        {{"-asmap=" + too_long}, "Error: filesystem error: status: File name too long [" + too_long + "]\n"},
+        {{"-server=0", "-asmap=" + too_long},
+         "Error: filesystem error: status: File name too long [" + too_long + "]\n"},
         // These are found once the chain is loaded.
         {{"-server=0", "-bind=127.0.0.1=i2p"}, "Error: Cannot resolve -bind address: '127.0.0.1=i2p'\n"},
         {{"-server=0", "-whitelist=nobody"}, "Error: Invalid netmask specified in -whitelist: 'nobody'\n"},
