@@ -1,7 +1,7 @@
 #include "crypto/chacha20.h"
 
-#include "crypto/chacha20_eight_way.h"
 #include "crypto/chacha20_rounds.h"
+#include "crypto/chacha20_routines.h"
 #include "crypto/processor_features.h"
 #include "util/byte_order.h"
 #include "util/checks.h"
@@ -13,8 +13,8 @@
 namespace {
 
 constexpr size_t BLOCK_COUNTER = 8, NONCE_FIRST = 9;
-// The vector form does eight blocks in the time that three take one by one.
-constexpr size_t RUN_BLOCKS = 8, RUN_WORTHWHILE = 4;
+// The eight-way form does its blocks in the time that three take one by one.
+constexpr size_t RUN_BLOCKS = 8, RUN_WORTHWHILE = 4, LONG_RUN_BLOCKS = 16;
 
 struct SingleWord {
     template <int BITS>
@@ -59,9 +59,13 @@ void ProcessBlocks(std::array<uint32_t, 12>& words, const unsigned char* in, uns
                    size_t blocks)
 {
     const bool vectors = blocks >= RUN_WORTHWHILE && GetProcessorFeatures().avx2;
+    const bool long_vectors = blocks >= LONG_RUN_BLOCKS && GetProcessorFeatures().avx512;
     while (blocks > 0) {
         size_t done = 1;
-        if (vectors && blocks >= RUN_BLOCKS) {
+        if (long_vectors && blocks >= LONG_RUN_BLOCKS) {
+            done = LONG_RUN_BLOCKS;
+            ChaCha20SixteenWayAvx512(words.data(), in, out);
+        } else if (vectors && blocks >= RUN_BLOCKS) {
             done = RUN_BLOCKS;
             ChaCha20EightWayAvx2(words.data(), in, out);
         } else if (vectors && blocks >= RUN_WORTHWHILE) {

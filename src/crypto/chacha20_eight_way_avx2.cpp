@@ -1,4 +1,4 @@
-#include "crypto/chacha20_eight_way.h"
+#include "crypto/chacha20_routines.h"
 
 #include <cstdint>
 
@@ -8,17 +8,18 @@
 // Unrolls the loops over vectors, which then stay in registers.
 #pragma GCC optimize("O3")
 
-#include "crypto/chacha20_rounds.h"
+#include "crypto/chacha20_lanes.h"
 
 namespace {
-
-#define CHACHA20_INLINE [[gnu::always_inline]] inline
 
 typedef uint32_t EightWords __attribute__((vector_size(32)));
 
 CHACHA20_INLINE __m256i Raw(EightWords words) { return reinterpret_cast<__m256i>(words); }
 
 struct EightLanes {
+    using Words = EightWords;
+    static constexpr EightWords BLOCK_NUMBERS = {0, 1, 2, 3, 4, 5, 6, 7};
+
     template <int BITS>
     CHACHA20_INLINE static EightWords Rotate(EightWords x)
     {
@@ -72,19 +73,8 @@ CHACHA20_INLINE void WriteHalves(const EightWords* words, const unsigned char* i
 
 void ChaCha20EightWayAvx2(const uint32_t* words, const unsigned char* in, unsigned char* out)
 {
-    EightWords initial[16];
-    for (int i = 0; i < 4; ++i) initial[i] = EightWords{} + CHACHA20_CONSTANTS[i];
-    for (int i = 0; i < 12; ++i) initial[4 + i] = EightWords{} + words[i];
-    const EightWords block_number = {0, 1, 2, 3, 4, 5, 6, 7};
-    initial[12] += block_number;
-    // A comparison gives all ones, which is -1: blocks behind the end of the counter carry into the nonce.
-    initial[13] -= reinterpret_cast<EightWords>(initial[12] < block_number);
-
     EightWords x[16];
-    for (int i = 0; i < 16; ++i) x[i] = initial[i];
-    ChaCha20Rounds<EightLanes>(x);
-    for (int i = 0; i < 16; ++i) x[i] += initial[i];
-
+    ChaCha20Keystream<EightLanes>(words, x);
     // The input may be the output, block for block.
     WriteHalves(x, in, out);
     WriteHalves(x + 8, in ? in + 32 : nullptr, out + 32);

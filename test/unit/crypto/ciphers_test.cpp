@@ -1,7 +1,10 @@
 #include "crypto/aes.h"
 #include "crypto/chacha20.h"
+#include "crypto/chacha20_routines.h"
 #include "crypto/chacha20poly1305.h"
 #include "crypto/poly1305.h"
+#include "crypto/processor_features.h"
+#include "util/byte_order.h"
 #include "util/hex.h"
 
 #include <gtest/gtest.h>
@@ -41,10 +44,11 @@ TEST(ChaCha20Test, ReproducesThePublishedBlock)
                                      "d2826446079faa0914c2d705d98b02a2b5129cd1de164eb9cbd083e8a2503c4e");
 }
 
-// Long runs may take another road than single blocks; the counter passes its end on the way.
+// Long runs may take other roads than single blocks: sixteen at once, then eight, then five of eight. The
+// counter passes its end on the way.
 TEST(ChaCha20Test, LongRunsEqualSingleBlocksAndCarryIntoTheNonce)
 {
-    constexpr size_t BLOCKS = 37;
+    constexpr size_t BLOCKS = 29;
     ChaCha20Block whole{KEY}, single{KEY};
     whole.Seek({5, 6}, 0xfffffff3);
     single.Seek({5, 6}, 0xfffffff3);
@@ -65,6 +69,36 @@ TEST(ChaCha20Test, LongRunsEqualSingleBlocksAndCarryIntoTheNonce)
     whole.Seek({5, 6}, 0xfffffff3);
     whole.Crypt(encrypted, encrypted);
     for (size_t i = 0; i < input.size(); ++i) ASSERT_EQ(encrypted[i], input[i] ^ at_once[i]) << i;
+}
+
+// Wherever the counter passes its end: before the first block, between any two, or behind the last.
+TEST(ChaCha20Test, EveryVectorFormEqualsSingleBlocks)
+{
+    const struct {
+        ChaCha20Routine* encrypt;
+        uint32_t blocks;
+        bool available;
+    } forms[] = {{ChaCha20EightWayAvx2, 8, GetProcessorFeatures().avx2},
+                 {ChaCha20SixteenWayAvx512, 16, GetProcessorFeatures().avx512}};
+    uint32_t words[12] = {};
+    for (size_t i = 0; i < 8; ++i) words[i] = ReadLittleEndian32(KEY.data() + 4 * i);
+    words[9] = 0xffffffff;
+    for (const auto& form : forms) {
+        for (uint32_t before_end = 0; form.available && before_end <= form.blocks; ++before_end) {
+            words[8] = 0 - before_end;
+            ChaCha20Block single{KEY};
+            single.Seek({words[9], 0}, words[8]);
+            Bytes keystream(64 * form.blocks), expected = keystream, encrypted = Counting(keystream.size());
+            form.encrypt(words, nullptr, keystream.data());
+            form.encrypt(words, encrypted.data(), encrypted.data());
+            for (size_t i = 0; i < expected.size(); i += 64) {
+                single.Keystream(std::span{expected}.subspan(i, 64));
+            }
+            ASSERT_EQ(keystream, expected) << form.blocks << " blocks, " << before_end;
+            for (size_t i = 0; i < expected.size(); ++i) expected[i] ^= static_cast<unsigned char>(i);
+            ASSERT_EQ(encrypted, expected) << form.blocks << " blocks, " << before_end;
+        }
+    }
 }
 
 TEST(ChaCha20Test, CallsOfAnyLengthShareOneKeystream)
