@@ -1,5 +1,7 @@
 #include "crypto/poly1305.h"
 
+#include "crypto/poly1305_eight_way.h"
+#include "crypto/processor_features.h"
 #include "util/byte_order.h"
 #include "util/checks.h"
 #include "util/cleanse.h"
@@ -9,11 +11,13 @@
 
 namespace {
 
+// For shorter runs, the powers of r that the vector form needs cost as much as it saves.
+constexpr size_t LONG_RUN_BLOCKS = 16;
 constexpr uint64_t MASK_44 = (uint64_t{1} << 44) - 1, MASK_42 = (uint64_t{1} << 42) - 1;
 
 using Wide = unsigned __int128;
 
-// A number in limbs of 44, 44 and 42 bits; the lower two may hold a little more between operations.
+// A number in limbs of 44, 44 and 42 bits; they may hold a little more between operations.
 struct Limbs {
     uint64_t l0, l1, l2;
 
@@ -73,6 +77,13 @@ Poly1305Mac::Poly1305Mac(std::span<const unsigned char, KEYLEN> key)
 
 void Poly1305Mac::ProcessBlocks(const unsigned char* data, size_t blocks)
 {
+    if (blocks >= LONG_RUN_BLOCKS && GetProcessorFeatures().avx512ifma) {
+        const size_t run = blocks / 8 * 8;
+        Poly1305EightWayAvx512(m_h, m_r, data, run);
+        data += 16 * run;
+        blocks -= run;
+    }
+
     const uint64_t top_bit = m_final ? 0 : uint64_t{1} << 40;
     const auto load = [top_bit](const unsigned char* block) {
         Limbs message{block};

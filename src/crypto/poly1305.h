@@ -19,7 +19,8 @@ public:
 private:
     void ProcessBlocks(const unsigned char* data, size_t blocks);
 
-    // Numbers below 2^130 in limbs of 44, 44 and 42 bits, the least significant first.
+    // Numbers in limbs of 44, 44 and 42 bits, the least significant first; those of m_h may hold a little
+    // more.
     uint64_t m_r[3];
     uint64_t m_h[3] = {};
     uint64_t m_pad[2];

@@ -21,6 +21,7 @@ ProcessorFeatures DetectProcessorFeatures()
     constexpr uint32_t SSE41 = 1u << 19, OSXSAVE_AND_AVX = 3u << 27;
     constexpr uint32_t AVX2 = 1u << 5, SHA = 1u << 29;
     constexpr uint32_t AVX512_F_DQ_BW_VL = 1u << 16 | 1u << 17 | 1u << 30 | 1u << 31;
+    constexpr uint32_t AVX512_IFMA = 1u << 21;
     constexpr uint32_t AVX_STATES = 0x06, AVX512_STATES = 0xe6;
 
     ProcessorFeatures features;
@@ -33,6 +34,7 @@ ProcessorFeatures DetectProcessorFeatures()
     features.sha = HasBits(ebx, SHA);
     features.avx2 = HasBits(ebx, AVX2) && HasBits(states, AVX_STATES);
     features.avx512 = features.avx2 && HasBits(ebx, AVX512_F_DQ_BW_VL) && HasBits(states, AVX512_STATES);
+    features.avx512ifma = features.avx512 && HasBits(ebx, AVX512_IFMA);
     return features;
 }
 

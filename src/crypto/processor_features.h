@@ -8,6 +8,8 @@ struct ProcessorFeatures {
     bool avx2 = false;
     // The foundation with its byte, quadword and shorter-vector extensions.
     bool avx512 = false;
+    // The same with multiplication of 52 bits.
+    bool avx512ifma = false;
 };
 
 // Asked once for the whole process.

@@ -145,6 +145,23 @@ TEST(RekeyingChaCha20Test, ChangesItsKeyAfterTheInterval)
     }
 }
 
+Bytes TagOfPieces(const Bytes& key, std::span<const unsigned char> message, size_t piece)
+{
+    Poly1305Mac mac{std::span{key}.first<32>()};
+    for (; !message.empty(); message = message.subspan(std::min(piece, message.size()))) {
+        mac.Update(message.first(std::min(piece, message.size())));
+    }
+    Bytes tag(16);
+    mac.Finalize(tag);
+    return tag;
+}
+
+const std::string LONG_TEXT =
+    "Any submission to the IETF intended by the Contributor for publication as all or part of an IETF "
+    "Internet-Draft or RFC and any statement made within the context of an IETF activity is considered an "
+    "\"IETF Contribution\". Such statements include oral statements in IETF sessions, as well as written and "
+    "electronic communications made at any time or place, which are addressed to";
+
 TEST(Poly1305Test, ReproducesThePublishedTags)
 {
     const std::string zeros(32, '0'), ones(32, 'f');
@@ -164,17 +181,29 @@ TEST(Poly1305Test, ReproducesThePublishedTags)
          ones + "fbfefefefefefefefefefefefefefefe" + "01010101010101010101010101010101", zeros},
         {"02000000000000000000000000000000" + zeros, "fdffffffffffffffffffffffffffffff",
          "faffffffffffffffffffffffffffffff"},
+        {"36e5f6b5c5e06070f0efca96227a863e" + zeros, BytesToHex(Bytes(LONG_TEXT.begin(), LONG_TEXT.end())),
+         "f3477e7cd95417af89a6b8794c310cf0"},
     };
     for (const auto& test : cases) {
         const Bytes key = ParseHexBytes(test.key), message = ParseHexBytes(test.message);
-        const std::span<const unsigned char, 32> key_span{key};
-        Bytes tag(16), tag_of_pieces(16);
-        Poly1305Mac(key_span).Update(message).Finalize(tag);
-        EXPECT_EQ(BytesToHex(tag), test.tag);
-        Poly1305Mac in_pieces{key_span};
-        for (const unsigned char byte : message) in_pieces.Update({&byte, 1});
-        in_pieces.Finalize(tag_of_pieces);
-        EXPECT_EQ(tag_of_pieces, tag);
+        EXPECT_EQ(BytesToHex(TagOfPieces(key, message, message.size())), test.tag);
+        EXPECT_EQ(BytesToHex(TagOfPieces(key, message, 1)), test.tag);
+    }
+}
+
+// Long pieces may take another road than short ones. All bits set make the most of every carry.
+TEST(Poly1305Test, LongPiecesGiveTheTagOfShortOnes)
+{
+    const Bytes largest_key(32, 0xff), ones(1100, 0xff), counting = Counting(1100);
+    for (const Bytes& key : {KEY, largest_key}) {
+        for (const Bytes& whole : {ones, counting}) {
+            for (size_t length = 0; length <= whole.size(); ++length) {
+                const std::span message = std::span{whole}.first(length);
+                const Bytes expected = TagOfPieces(key, message, 40);
+                ASSERT_EQ(TagOfPieces(key, message, 555), expected) << length;
+                ASSERT_EQ(TagOfPieces(key, message, 1100), expected) << length;
+            }
+        }
     }
 }
 
