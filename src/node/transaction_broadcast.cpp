@@ -93,6 +93,8 @@ TransactionRef FindTransaction(const CBlockIndex* block, const CTxMemPool* mempo
         if (TransactionRef tx = mempool->get(txid)) return tx;
     }
     if (g_transaction_index) {
+        // A block may just have taken it out of the mempool.
+        if (!block) g_transaction_index->BlockUntilSyncedToCurrentChain();
         const std::optional<IndexedTransaction> found = g_transaction_index->FindTx(txid);
         if (found && (!block || block->GetBlockHash() == found->block_hash)) {
             block_hash = found->block_hash;

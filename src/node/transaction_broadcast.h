@@ -24,7 +24,8 @@ TxSubmitError BroadcastTransaction(NodeContext& node, const TransactionRef& tx, 
                                    CAmount max_fee, bool relay, bool wait_for_listeners);
 
 // Looks in the mempool, if one is given and no block, then in the transaction index, if there is one, then in
-// the block. Null when the transaction is not found; `block_hash` is set for one that is in a block.
+// the block. Null when the transaction is not found; `block_hash` is set for one that is in a block. Without
+// a block this waits for the index, so never under a lock.
 TransactionRef FindTransaction(const CBlockIndex* block, const CTxMemPool* mempool, const uint256& txid,
                                uint256& block_hash, const BlockManager& blockman);
 

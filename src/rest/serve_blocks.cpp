@@ -1,6 +1,5 @@
 #include "chain/active_chain.h"
 #include "codec/json_encoding.h"
-#include "index/transaction_index.h"
 #include "kernel/cs_main.h"
 #include "node/node_context.h"
 #include "node/transaction_broadcast.h"
@@ -111,7 +110,6 @@ bool RESTHandleTx(const std::any& context, HTTPRequest& request, const std::stri
     const RESTDataFormat format = ParseRESTDataFormat(id_text, remainder);
     const std::optional<uint256> txid = ParseUint256Hex(id_text);
     if (!txid) return RESTError(request, 400, "Invalid hash: " + id_text);
-    if (g_transaction_index) g_transaction_index->BlockUntilSyncedToCurrentChain();
     const node::NodeContext* const node = GetNodeContext(context, request);
     if (!node) return false;
     const ChainstateManager* const chainman = GetChainman(context, request);

@@ -1,8 +1,8 @@
 #include "codec/json_encoding.h"
-#include "index/transaction_index.h"
 #include "mempool/mempool.h"
 #include "node/coin_lookup.h"
 #include "node/node_context.h"
+#include "node/transaction_broadcast.h"
 #include "psbt/psbt_signing.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"
@@ -12,6 +12,7 @@
 #include "rpc/raw_transaction_methods.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_transaction.h"
+#include "validation/chainstate_manager.h"
 
 #include <algorithm>
 #include <any>
@@ -29,26 +30,19 @@ struct SigningWish {
     bool finalize{true};
 };
 
-// From the index or the mempool; null when neither has it.
-TransactionRef FindPreviousTransaction(const uint256& txid, const CTxMemPool& mempool)
-{
-    if (g_transaction_index) {
-        if (const std::optional<IndexedTransaction> found = g_transaction_index->FindTx(txid))
-            return found->tx;
-    }
-    return mempool.get(txid);
-}
-
 // Gives the inputs the outputs that they spend, as far as the node knows them.
 void AddSpentOutputs(Psbt& psbt, const node::NodeContext& node, const SigningProvider& provider)
 {
     const CTxMemPool& mempool = RequireMemPool(node);
+    const node::BlockManager& blockman = RequireChainman(node).m_blockman;
     std::map<COutPoint, UnspentCoin> coins;
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
         PsbtInput& input = psbt.inputs[i];
         if (input.non_witness_utxo) continue;
         const COutPoint& prevout = psbt.tx->vin[i].prevout;
-        const TransactionRef previous = FindPreviousTransaction(prevout.hash, mempool);
+        uint256 block_hash;
+        const TransactionRef previous =
+            node::FindTransaction(/*block=*/nullptr, &mempool, prevout.hash, block_hash, blockman);
         if (previous && prevout.n < previous->vout.size()) {
             input.non_witness_utxo = previous;
         } else {
@@ -81,7 +75,6 @@ Psbt PsbtUpdateAndSign(const UniValue& text, const std::any& context, const Sign
                        const SigningWish& wish)
 {
     Psbt psbt = ParsePsbtArgument(text);
-    if (g_transaction_index) g_transaction_index->BlockUntilSyncedToCurrentChain();
     AddSpentOutputs(psbt, EnsureAnyNodeContext(context), provider);
 
     const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);

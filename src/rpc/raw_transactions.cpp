@@ -84,7 +84,7 @@ uint32_t StatusOf(const CBlockIndex& block)
     return block.nStatus;
 }
 
-[[noreturn]] void RefuseUnknownTransaction(const CBlockIndex* block, bool index_ready)
+[[noreturn]] void RefuseUnknownTransaction(const CBlockIndex* block)
 {
     if (block && !(StatusOf(*block) & BLOCK_HAVE_DATA)) {
         throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block not available");
@@ -95,7 +95,7 @@ uint32_t StatusOf(const CBlockIndex& block)
     } else if (!g_transaction_index) {
         reason = "No such mempool transaction. Use -txindex or provide a block hash to enable blockchain "
                  "transaction queries";
-    } else if (!index_ready) {
+    } else if (!g_transaction_index->BlockUntilSyncedToCurrentChain()) {
         reason = "No such mempool transaction. Blockchain transactions are still in the process of being "
                  "indexed";
     }
@@ -145,13 +145,11 @@ UniValue GetRawTransaction(const RPCCall& call)
     }
     const int verbosity = ParseVerbosityValue(call["verbosity"], 0, /*allow_bool=*/true);
     const CBlockIndex* const given_block = ReadBlockArgument(chainman, call["blockhash"]);
-    const bool index_ready =
-        !given_block && g_transaction_index && g_transaction_index->BlockUntilSyncedToCurrentChain();
 
     uint256 block_hash;
     const TransactionRef tx =
         node::FindTransaction(given_block, node.mempool.get(), txid, block_hash, chainman.m_blockman);
-    if (!tx) RefuseUnknownTransaction(given_block, index_ready);
+    if (!tx) RefuseUnknownTransaction(given_block);
     if (verbosity <= 0) return TransactionToHex(*tx);
 
     const Chainstate& chainstate = chainman.GetActiveChainstate();

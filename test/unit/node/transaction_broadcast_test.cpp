@@ -1,9 +1,13 @@
 #include "node/transaction_broadcast.h"
 
+#include "index/transaction_index.h"
 #include "test/unit/node/lonely_peer_manager.h"
 #include "test/unit/node/node_chain_fixture.h"
 
 #include <gmock/gmock.h>
+
+#include <chrono>
+#include <thread>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -72,4 +76,23 @@ TEST_F(TransactionBroadcastTest, TransactionsAreFoundInMempoolAndBlock)
     const auto block = chain.Mine({MakeTransactionRef(payment)});
     EXPECT_TRUE(find(chain.Tip(), nullptr));
     EXPECT_EQ(block_hash, block->GetHash());
+}
+
+// The index hears of a block after the mempool.
+TEST_F(TransactionBroadcastTest, ATransactionIsFoundWhileABlockTakesItOutOfTheMempool)
+{
+    g_transaction_index = std::make_unique<TxIndex>(IndexServices{*chain.chainman, chain.signals, {}},
+                                                    IndexDatabaseOptions{.in_memory = true});
+    chain.signals.SyncWithValidationInterfaceQueue();
+    ASSERT_TRUE(g_transaction_index->Initialize());
+    g_transaction_index->StartBackgroundSync();
+    while (!g_transaction_index->Summarize().synced) std::this_thread::yield();
+
+    chain.signals.EnqueueCallback([] { std::this_thread::sleep_for(std::chrono::milliseconds{200}); });
+    const auto block = chain.Mine({MakeTransactionRef(payment)});
+    uint256 block_hash;
+    EXPECT_TRUE(node::FindTransaction(/*block=*/nullptr, &mempool, payment.GetHash(), block_hash,
+                                      chain.chainman->m_blockman));
+    EXPECT_EQ(block_hash, block->GetHash());
+    g_transaction_index.reset();
 }
