@@ -13,8 +13,6 @@
 namespace {
 
 constexpr size_t BLOCK_COUNTER = 8, NONCE_FIRST = 9;
-// The eight-way form does its blocks in the time that three take one by one.
-constexpr size_t RUN_BLOCKS = 8, RUN_WORTHWHILE = 4, LONG_RUN_BLOCKS = 16;
 
 struct SingleWord {
     template <int BITS>
@@ -24,12 +22,11 @@ struct SingleWord {
     }
 };
 
-// Writes one block of keystream, combined with the input when there is one.
-void ProcessBlock(const std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out)
+void ProcessBlock(const uint32_t* words, const unsigned char* in, unsigned char* out)
 {
     uint32_t initial[16], x[16];
     std::copy_n(CHACHA20_CONSTANTS, 4, initial);
-    std::copy(words.begin(), words.end(), initial + 4);
+    std::copy_n(words, 12, initial + 4);
     std::copy_n(initial, 16, x);
     ChaCha20Rounds<SingleWord>(x);
     for (size_t i = 0; i < 16; ++i) {
@@ -45,34 +42,44 @@ void AdvanceCounter(std::array<uint32_t, 12>& words, size_t blocks)
     words[NONCE_FIRST] = static_cast<uint32_t>(counter >> 32);
 }
 
-// Takes fewer blocks out of a whole vector run.
-void ProcessPartOfRun(const std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out,
+// A run is as many blocks as a routine encrypts at once.
+struct RunForm {
+    ChaCha20Routine* encrypt;
+    size_t blocks;
+};
+
+constexpr size_t LONGEST_RUN = 32;
+
+// Vectors pay long before a run is full: eight blocks side by side take the time of three one by one, and the
+// newer form takes hardly longer for 32.
+RunForm BestForm(size_t blocks)
+{
+    if (blocks > 8 && GetProcessorFeatures().avx512) return {ChaCha20ThirtyTwoWayAvx512, LONGEST_RUN};
+    if (blocks > 3 && GetProcessorFeatures().avx2) return {ChaCha20EightWayAvx2, 8};
+    return {ProcessBlock, 1};
+}
+
+// Takes the first blocks of a run. Without input, zeros give the keystream itself.
+void ProcessPartOfRun(const RunForm& form, const uint32_t* words, const unsigned char* in, unsigned char* out,
                       size_t blocks)
 {
-    unsigned char keystream[64 * RUN_BLOCKS];
-    ChaCha20EightWayAvx2(words.data(), nullptr, keystream);
-    for (size_t i = 0; i < 64 * blocks; ++i) out[i] = keystream[i] ^ (in ? in[i] : 0);
-    CleanseMemory(keystream, sizeof(keystream));
+    unsigned char run[64 * LONGEST_RUN] = {};
+    if (in) std::copy_n(in, 64 * blocks, run);
+    form.encrypt(words, run, run);
+    std::copy_n(run, 64 * blocks, out);
+    CleanseMemory(run, 64 * form.blocks);
 }
 
 void ProcessBlocks(std::array<uint32_t, 12>& words, const unsigned char* in, unsigned char* out,
                    size_t blocks)
 {
-    const bool vectors = blocks >= RUN_WORTHWHILE && GetProcessorFeatures().avx2;
-    const bool long_vectors = blocks >= LONG_RUN_BLOCKS && GetProcessorFeatures().avx512;
     while (blocks > 0) {
-        size_t done = 1;
-        if (long_vectors && blocks >= LONG_RUN_BLOCKS) {
-            done = LONG_RUN_BLOCKS;
-            ChaCha20SixteenWayAvx512(words.data(), in, out);
-        } else if (vectors && blocks >= RUN_BLOCKS) {
-            done = RUN_BLOCKS;
-            ChaCha20EightWayAvx2(words.data(), in, out);
-        } else if (vectors && blocks >= RUN_WORTHWHILE) {
-            done = blocks;
-            ProcessPartOfRun(words, in, out, blocks);
+        const RunForm form = BestForm(blocks);
+        const size_t done = std::min(blocks, form.blocks);
+        if (done == form.blocks) {
+            form.encrypt(words.data(), in, out);
         } else {
-            ProcessBlock(words, in, out);
+            ProcessPartOfRun(form, words.data(), in, out, done);
         }
         AdvanceCounter(words, done);
         if (in) in += 64 * done;

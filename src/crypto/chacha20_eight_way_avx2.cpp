@@ -73,9 +73,11 @@ CHACHA20_INLINE void WriteHalves(const EightWords* words, const unsigned char* i
 
 void ChaCha20EightWayAvx2(const uint32_t* words, const unsigned char* in, unsigned char* out)
 {
-    EightWords x[16];
-    ChaCha20Keystream<EightLanes>(words, x);
+    EightWords state[16] = {};
+    AddInitialState<EightLanes>(state, words);
+    ChaCha20Rounds<EightLanes>(state);
+    AddInitialState<EightLanes>(state, words);
     // The input may be the output, block for block.
-    WriteHalves(x, in, out);
-    WriteHalves(x + 8, in ? in + 32 : nullptr, out + 32);
+    WriteHalves(state, in, out);
+    WriteHalves(state + 8, in ? in + 32 : nullptr, out + 32);
 }

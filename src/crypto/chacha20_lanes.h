@@ -12,19 +12,16 @@
 
 namespace {
 
-template <typename Lanes, typename Words = typename Lanes::Words>
-CHACHA20_INLINE void ChaCha20Keystream(const uint32_t* words, Words (&x)[16])
+// The state before the rounds, which is added to the state behind them as well.
+template <typename Lanes, typename Words>
+CHACHA20_INLINE void AddInitialState(Words (&state)[16], const uint32_t* words, uint32_t first_block = 0)
 {
-    Words initial[16];
-    for (int i = 0; i < 4; ++i) initial[i] = Words{} + CHACHA20_CONSTANTS[i];
-    for (int i = 0; i < 12; ++i) initial[4 + i] = Words{} + words[i];
-    initial[12] += Lanes::BLOCK_NUMBERS;
+    for (int i = 0; i < 4; ++i) state[i] += CHACHA20_CONSTANTS[i];
+    for (int i = 0; i < 12; ++i) state[4 + i] += words[i];
+    const Words block_numbers = Lanes::BLOCK_NUMBERS + first_block;
+    state[12] += block_numbers;
     // A comparison gives all ones, which is -1: blocks behind the end of the counter carry into the nonce.
-    initial[13] -= reinterpret_cast<Words>(initial[12] < Lanes::BLOCK_NUMBERS);
-
-    for (int i = 0; i < 16; ++i) x[i] = initial[i];
-    ChaCha20Rounds<Lanes>(x);
-    for (int i = 0; i < 16; ++i) x[i] += initial[i];
+    state[13] -= reinterpret_cast<Words>(words[8] + block_numbers < block_numbers);
 }
 
 } // namespace

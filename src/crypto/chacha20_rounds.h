@@ -24,18 +24,25 @@ template <typename Ops, typename Word>
     b = Ops::template Rotate<7>(b ^ c);
 }
 
-template <typename Ops, typename Word>
-[[gnu::always_inline]] inline void ChaCha20Rounds(Word (&x)[16])
+template <typename Ops, typename... States>
+[[gnu::always_inline]] inline void ChaCha20QuarterRounds(int a, int b, int c, int d, States&... states)
+{
+    (ChaCha20QuarterRound<Ops>(states[a], states[b], states[c], states[d]), ...);
+}
+
+// Several states go through the rounds in step, so that one works while another waits for a result.
+template <typename Ops, typename... States>
+[[gnu::always_inline]] inline void ChaCha20Rounds(States&... states)
 {
     for (int double_round = 0; double_round < 10; ++double_round) {
-        ChaCha20QuarterRound<Ops>(x[0], x[4], x[8], x[12]);
-        ChaCha20QuarterRound<Ops>(x[1], x[5], x[9], x[13]);
-        ChaCha20QuarterRound<Ops>(x[2], x[6], x[10], x[14]);
-        ChaCha20QuarterRound<Ops>(x[3], x[7], x[11], x[15]);
-        ChaCha20QuarterRound<Ops>(x[0], x[5], x[10], x[15]);
-        ChaCha20QuarterRound<Ops>(x[1], x[6], x[11], x[12]);
-        ChaCha20QuarterRound<Ops>(x[2], x[7], x[8], x[13]);
-        ChaCha20QuarterRound<Ops>(x[3], x[4], x[9], x[14]);
+        ChaCha20QuarterRounds<Ops>(0, 4, 8, 12, states...);
+        ChaCha20QuarterRounds<Ops>(1, 5, 9, 13, states...);
+        ChaCha20QuarterRounds<Ops>(2, 6, 10, 14, states...);
+        ChaCha20QuarterRounds<Ops>(3, 7, 11, 15, states...);
+        ChaCha20QuarterRounds<Ops>(0, 5, 10, 15, states...);
+        ChaCha20QuarterRounds<Ops>(1, 6, 11, 12, states...);
+        ChaCha20QuarterRounds<Ops>(2, 7, 8, 13, states...);
+        ChaCha20QuarterRounds<Ops>(3, 4, 9, 14, states...);
     }
 }
 

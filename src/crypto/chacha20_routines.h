@@ -9,4 +9,4 @@ using ChaCha20Routine = void(const uint32_t* words, const unsigned char* in, uns
 
 // Each of these needs the processor feature in its name.
 ChaCha20Routine ChaCha20EightWayAvx2;
-ChaCha20Routine ChaCha20SixteenWayAvx512;
+ChaCha20Routine ChaCha20ThirtyTwoWayAvx512;

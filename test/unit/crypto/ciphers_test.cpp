@@ -44,11 +44,10 @@ TEST(ChaCha20Test, ReproducesThePublishedBlock)
                                      "d2826446079faa0914c2d705d98b02a2b5129cd1de164eb9cbd083e8a2503c4e");
 }
 
-// Long runs may take other roads than single blocks: sixteen at once, then eight, then five of eight. The
-// counter passes its end on the way.
+// Long runs may take another road than single blocks; the counter passes its end on the way.
 TEST(ChaCha20Test, LongRunsEqualSingleBlocksAndCarryIntoTheNonce)
 {
-    constexpr size_t BLOCKS = 29;
+    constexpr size_t BLOCKS = 37;
     ChaCha20Block whole{KEY}, single{KEY};
     whole.Seek({5, 6}, 0xfffffff3);
     single.Seek({5, 6}, 0xfffffff3);
@@ -79,7 +78,7 @@ TEST(ChaCha20Test, EveryVectorFormEqualsSingleBlocks)
         uint32_t blocks;
         bool available;
     } forms[] = {{ChaCha20EightWayAvx2, 8, GetProcessorFeatures().avx2},
-                 {ChaCha20SixteenWayAvx512, 16, GetProcessorFeatures().avx512}};
+                 {ChaCha20ThirtyTwoWayAvx512, 32, GetProcessorFeatures().avx512}};
     uint32_t words[12] = {};
     for (size_t i = 0; i < 8; ++i) words[i] = ReadLittleEndian32(KEY.data() + 4 * i);
     words[9] = 0xffffffff;
@@ -104,10 +103,10 @@ TEST(ChaCha20Test, EveryVectorFormEqualsSingleBlocks)
 TEST(ChaCha20Test, CallsOfAnyLengthShareOneKeystream)
 {
     ChaCha20Stream stream{KEY};
-    const Bytes expected = KeystreamOf(stream, 4000);
+    const Bytes expected = KeystreamOf(stream, 8000);
     stream.Seek({0, 0}, 0);
     size_t position = 0;
-    for (const size_t length : {1, 63, 65, 0, 10, 700, 54, 64, 128, 1}) {
+    for (const size_t length : {1, 63, 65, 0, 10, 700, 54, 64, 128, 1, 2, 256, 512, 576, 2048, 2112}) {
         const std::span part = std::span{expected}.subspan(position, length);
         Bytes output(length);
         if (length % 2 == 0) {

@@ -50,15 +50,11 @@ CHACHA20_INLINE void WriteBlock(__m512i keystream, int block, const unsigned cha
     _mm512_storeu_si512(out + 64 * block, keystream);
 }
 
-} // namespace
-
-void ChaCha20SixteenWayAvx512(const uint32_t* words, const unsigned char* in, unsigned char* out)
+CHACHA20_INLINE void WriteBlocks(const SixteenLanes::Words* words, const unsigned char* in,
+                                 unsigned char* out)
 {
-    SixteenLanes::Words x[16];
-    ChaCha20Keystream<SixteenLanes>(words, x);
-
     __m512i quarters[4][4];
-    for (int i = 0; i < 4; ++i) TransposeQuarter(x + 4 * i, quarters[i]);
+    for (int i = 0; i < 4; ++i) TransposeQuarter(words + 4 * i, quarters[i]);
     for (int i = 0; i < 4; ++i) {
         // Each holds two quarters of two blocks: i and i + 4, or i + 8 and i + 12.
         const __m512i first_low = _mm512_shuffle_i32x4(quarters[0][i], quarters[1][i], 0x44);
@@ -70,4 +66,18 @@ void ChaCha20SixteenWayAvx512(const uint32_t* words, const unsigned char* in, un
         WriteBlock(_mm512_shuffle_i32x4(last_low, last_high, 0x88), i + 8, in, out);
         WriteBlock(_mm512_shuffle_i32x4(last_low, last_high, 0xdd), i + 12, in, out);
     }
+}
+
+} // namespace
+
+void ChaCha20ThirtyTwoWayAvx512(const uint32_t* words, const unsigned char* in, unsigned char* out)
+{
+    SixteenLanes::Words first[16] = {}, second[16] = {};
+    AddInitialState<SixteenLanes>(first, words);
+    AddInitialState<SixteenLanes>(second, words, 16);
+    ChaCha20Rounds<SixteenLanes>(first, second);
+    AddInitialState<SixteenLanes>(first, words);
+    AddInitialState<SixteenLanes>(second, words, 16);
+    WriteBlocks(first, in, out);
+    WriteBlocks(second, in ? in + 1024 : nullptr, out + 1024);
 }
