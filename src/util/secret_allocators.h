@@ -19,6 +19,18 @@ struct cleansing_allocator : std::allocator<T> {
     {
     }
 
+    // Elements that are made without a value stay as they are: whoever grows a buffer fills it.
+    template <typename U>
+    void construct(U* place)
+    {
+        ::new (static_cast<void*>(place)) U;
+    }
+    template <typename U, typename... Args>
+    void construct(U* place, Args&&... args)
+    {
+        std::construct_at(place, std::forward<Args>(args)...);
+    }
+
     void deallocate(T* memory, std::size_t count)
     {
         CleanseMemory(memory, count * sizeof(T));
