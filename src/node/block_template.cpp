@@ -22,8 +22,8 @@
 
 namespace {
 
-// Virtual bytes kept free for header and coinbase under the limit on the raw size.
-constexpr uint64_t RESERVED_RAW_SIZE = 1'000;
+// Virtual bytes kept free at least for header and coinbase under the limit on the raw size.
+constexpr uint64_t MIN_RESERVED_RAW_SIZE = 1'000;
 
 // The most by which a block that begins a period may lie before its parent, in seconds.
 constexpr int64_t MAX_TIMEWARP = 600;
@@ -42,6 +42,13 @@ TransactionRef MakeCoinbase(const CBlockIndex& previous, const CScript& output_s
     coinbase.vin.emplace_back(COutPoint{}, CScript{}.AppendNumber(block.nHeight) << OP_0);
     coinbase.vout.emplace_back(fees + CalculateBlockSubsidy(block, params), output_script);
     return MakeTransactionRef(std::move(coinbase));
+}
+
+// What header, coinbase and proof may take. Other than the weight, it has no discount.
+uint64_t ReservedRawSize(const BlockTemplateRequest& request)
+{
+    return std::max(MIN_RESERVED_RAW_SIZE, request.block_reserved_weight / WITNESS_SCALE_FACTOR) +
+           request.reserved_proof_size;
 }
 
 double Milliseconds(std::chrono::steady_clock::duration time)
@@ -106,7 +113,7 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
     block_template->transaction_sigop_costs.push_back(0);
 
     BlockTotals totals{.weight = m_options.block_reserved_weight,
-                       .raw_size = RESERVED_RAW_SIZE,
+                       .raw_size = ReservedRawSize(m_options),
                        .sigop_cost = m_options.coinbase_output_max_additional_sigops};
     if (m_mempool) {
         PackageSelector{*m_mempool, m_chainstate.CoinsTip(), m_options, previous->nHeight + 1,

@@ -28,6 +28,8 @@ struct BlockTemplateRequest {
     // Kept free for the header, the number of transactions and the coinbase.
     uint64_t block_reserved_weight{8'000};
     uint64_t coinbase_output_max_additional_sigops{400};
+    // Kept free for a merged-mining proof, in bytes.
+    uint64_t reserved_proof_size{0};
     // Anybody can spend the default.
     CScript coinbase_output_script{DefaultOutputScript()};
 

@@ -24,6 +24,9 @@ namespace {
 
 // How long a block serves while the mempool goes on changing.
 constexpr int64_t BLOCK_LIFE_SECONDS = 60;
+// Enough for a parent coinbase that pays a thousand miners. A proof that no longer fits costs the whole
+// block.
+constexpr uint64_t RESERVED_PROOF_BYTES = 50'000;
 
 void CheckMiningReady(const node::NodeContext& node)
 {
@@ -102,7 +105,8 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
         m_tip = new_tip;
     };
     forget_blocks_before(tip);
-    const auto block_template = miner.createNewBlock({.coinbase_output_script = payout_script});
+    const auto block_template = miner.createNewBlock(
+        {.reserved_proof_size = RESERVED_PROOF_BYTES, .coinbase_output_script = payout_script});
     if (!block_template) throw JSONRPCErrorObject(RPC_OUT_OF_MEMORY, "out of memory");
     const auto block = std::make_shared<CBlock>(block_template->block());
     RecomputeBlockMerkleRoot(*block);

@@ -179,10 +179,17 @@ TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
         constexpr CAmount FEE = 5 * COIN; // goes first
         CMutableTransaction draft{RegtestChain::Spend(*coins[1], FEE)};
         draft.vin[0].scriptSig.resize(30'000'000);
-        const int64_t missing = 31'999'999 - 1'000 + excess - TransactionWeight(CTransaction{draft}) / 4;
+        const int64_t missing = 31'999'999 - 2'000 + excess - TransactionWeight(CTransaction{draft}) / 4;
         draft.vin[0].scriptSig.resize(30'000'000 + missing);
         const auto heavy = Force(draft, FEE, 1'000);
         EXPECT_EQ(Selected(Unchecked()), std::vector{excess == 0 ? heavy->GetHash() : tx->GetHash()});
+        // A larger coinbase and a merged-mining proof need their bytes, too.
+        Options larger{Unchecked()};
+        larger.block_reserved_weight = 8'004;
+        EXPECT_EQ(Selected(larger), std::vector{tx->GetHash()});
+        larger = Unchecked();
+        larger.reserved_proof_size = 1;
+        EXPECT_EQ(Selected(larger), std::vector{tx->GetHash()});
         Forget(heavy);
     }
 }
