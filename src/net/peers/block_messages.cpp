@@ -8,6 +8,7 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/protocol_versions.h"
+#include "net/relay/compact_blocks.h"
 #include "util/checks.h"
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
@@ -47,9 +48,6 @@ constexpr long MAX_BLOCKS_READ_AHEAD = 4;
 // Memory for each byte of a message. Those that need more are read when it is their turn, one at a time: a
 // peer could keep them waiting for as long as it likes.
 constexpr size_t MAX_MEMORY_AHEAD = 3;
-// The smallest transactions that can be valid need less than five. Witness items cannot: a block needs a
-// commitment to them, and outputs that hold one are forbidden.
-constexpr size_t MAX_MEMORY_OF_BLOCKS = 8;
 
 // Empty transactions and witness items take up to 24 times their bytes. Null when there are too many.
 std::shared_ptr<const CBlock> ReadBlock(std::span<const unsigned char> bytes, size_t memory_per_byte)
@@ -80,7 +78,7 @@ std::shared_ptr<const CBlock> TakeBlock(CNetMessage& message)
     if (message.m_block.valid()) {
         if (std::shared_ptr<const CBlock> block = message.m_block.get()) return block;
     }
-    return ReadBlock(message.m_payload, MAX_MEMORY_OF_BLOCKS);
+    return ReadBlock(message.m_payload, MAX_MEMORY_PER_BLOCK_BYTE);
 }
 
 // The only witness that an honest parent coinbase carries: the value that goes with its commitment.
@@ -215,6 +213,9 @@ void PeerManagerImpl::HandleHeaders(CNode& node, Peer& peer, DataStream& payload
     std::vector<CBlockHeader> headers(count);
     for (CBlockHeader& header : headers) {
         payload >> header;
+        if (header.auxpow && WastesMemory(*header.auxpow->parentCoinbase)) {
+            return Misbehaving(peer, "headers with padded proofs");
+        }
         ReadCompactSize(payload); // the number of transactions that follow: none
     }
     ProcessHeadersMessage(node, peer, std::move(headers), /*via_compact_block=*/false);

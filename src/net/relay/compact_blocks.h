@@ -20,6 +20,25 @@ class CTxMemPool;
 // Positions in a compact block have 16 bits: larger blocks travel in full.
 inline constexpr size_t MAX_COMPACT_BLOCK_TXS = 0xFFFF;
 
+// Memory for each byte of a block's transactions. The smallest that can be valid need less than five. Witness
+// items cannot: a block needs a commitment to them, and outputs that hold one are forbidden.
+inline constexpr size_t MAX_MEMORY_PER_BLOCK_BYTE = 8;
+
+// Whether the transaction is there to use up memory.
+inline bool WastesMemory(const CTransaction& tx)
+{
+    return TransactionMemoryUsage(tx) > tx.TotalSerializedSize() * MAX_MEMORY_PER_BLOCK_BYTE;
+}
+
+struct BlockTransactionFormatter {
+    static void Write(auto& sink, const TransactionRef& tx) { sink << WithParams(WITH_WITNESS, tx); }
+    static void Read(auto& source, TransactionRef& tx)
+    {
+        source >> WithParams(WITH_WITNESS, tx);
+        if (WastesMemory(*tx)) throw std::ios_base::failure("Worthless transaction in a block");
+    }
+};
+
 // A transaction that a compact block holds in full.
 struct PrefilledTx {
     uint16_t index; // how many others stand between the previous prefilled transaction and this one
@@ -27,7 +46,7 @@ struct PrefilledTx {
 
     static void VisitFields(auto& self, auto& fields)
     {
-        fields(FieldAs<CompactSizeFormatter<>>(self.index), WithParams(WITH_WITNESS, self.tx));
+        fields(FieldAs<CompactSizeFormatter<>>(self.index), FieldAs<BlockTransactionFormatter>(self.tx));
     }
 };
 
@@ -104,7 +123,7 @@ struct BlockTxns {
 
     static void VisitFields(auto& self, auto& fields)
     {
-        fields(self.block_hash, WithParams(WITH_WITNESS, self.txs));
+        fields(self.block_hash, FieldAs<VectorFormatter<BlockTransactionFormatter>>(self.txs));
     }
 };
 

@@ -116,6 +116,28 @@ TEST_F(CompactBlockMessagesTest, WhatHasTooManyShortIdsIsAskedForInFull)
     EXPECT_FALSE(peer.IsDisconnected());
 }
 
+// Until the rest comes, they would take many times the memory of their message.
+TEST_F(CompactBlockMessagesTest, WorthlessTransactionsAreNotKept)
+{
+    CMutableTransaction items;
+    items.vin.emplace_back();
+    items.vin[0].scriptWitness.stack.resize(1'000);
+    const std::shared_ptr<CBlock> block = NextBlock();
+    TestPeer& peer = ConnectPeer();
+    for (const auto& worthless : {MakeTransactionRef(items), MakeTransactionRef(CMutableTransaction{})}) {
+        CBlockHeaderAndShortTxIDs compact_block{*block, 1};
+        compact_block.prefilled_txs.push_back({0, worthless});
+        peer.Say(NetMsgType::CMPCTBLOCK, compact_block);
+        EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+    }
+    Announce(peer, *block);
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("getblocktxn"));
+    peer.Say(NetMsgType::BLOCKTXN, BlockTxns{block->GetHash(), {MakeTransactionRef(items)}});
+    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+    peer.Say(NetMsgType::BLOCKTXN, BlockTxns{block->GetHash(), {block->vtx[1]}});
+    EXPECT_TRUE(IsTip(*block));
+}
+
 TEST_F(CompactBlockMessagesTest, TransactionsOfNewBlocksArePickedOut)
 {
     TestPeer& peer = ConnectPeer();
@@ -172,6 +194,19 @@ TEST_F(CompactBlockMessagesTest, ANewBlockClosesTheFilesThatOthersWerePickedFrom
     std::filesystem::rename(chain.directory.Path() / "blocks/blk00000.dat", chain.directory.Path() / "away");
     peer.Say(NetMsgType::GETBLOCKTXN, request);
     EXPECT_TRUE(peer.IsDisconnected());
+}
+
+TEST_F(ProofPaddingTest, HeadersOfNothingButPaddingArePunished)
+{
+    CBlockHeader header{*chain.MakeBlock(*chain.Tip())};
+    AttachProof(header);
+    CMutableTransaction coinbase{*header.auxpow->parentCoinbase};
+    coinbase.vin[0].scriptWitness.stack.resize(10'000);
+    header.auxpow->parentCoinbase = MakeTransactionRef(std::move(coinbase));
+    const CapturedLog log;
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(std::vector{header}));
+    EXPECT_THAT(log.Text(), HasSubstr("headers with padded proofs"));
 }
 
 // Nothing commits to the witness of the other chain's coinbase.
