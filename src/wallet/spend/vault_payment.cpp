@@ -1,9 +1,11 @@
 #include "wallet/spend/vault_payment.h"
 
 #include "common/messages.h"
+#include "consensus/limits.h"
 #include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
+#include "primitives/block.h"
 #include "script/p2qr_scripts.h"
 #include "util/format.h"
 #include "wallet/keys/p2qr_input_scripts.h"
@@ -78,15 +80,19 @@ util::Outcome<P2QRSpendInfo> FindVault(const CWallet& wallet, const std::vector<
     return *vault;
 }
 
-// What a vault does not pay out stays in it.
-util::Outcome<TxDestination> ChangeAddressOfVault(const CWallet& wallet, const uint256& program,
+// What a vault does not pay out stays in it. None for a heavy payment: only the builder can give it native
+// change, without which no node relays it.
+util::Outcome<TxDestination> ChangeAddressOfVault(const CWallet& wallet, const P2QRSpendInfo& vault,
                                                   const std::vector<SpendRecipient>& recipients,
                                                   const CoinControlSettings& coin_control)
 {
     const auto context = DetermineP2QRContext(wallet, recipients, coin_control);
     if (!context) return OutcomeErrorText(context);
-    if (*context == P2QRDomain::WRAPPED) return TxDestination{ScriptHash{GetScriptForP2QR(program)}};
-    return TxDestination{QuorvaneP2QRDestination{program}};
+    const int64_t inputs_size =
+        vault.input_size * static_cast<int64_t>(coin_control.SelectedOutpoints().size());
+    if (WITNESS_SCALE_FACTOR * inputs_size > MAX_ORDINARY_TX_WEIGHT) return TxDestination{};
+    if (*context == P2QRDomain::WRAPPED) return TxDestination{ScriptHash{GetScriptForP2QR(vault.program)}};
+    return TxDestination{QuorvaneP2QRDestination{vault.program}};
 }
 
 std::vector<VaultInput> DescribeInputs(const CWallet& wallet, const CTransaction& tx)
@@ -252,7 +258,7 @@ util::Outcome<VaultPaymentPackage> CreateVaultPaymentPackage(CWallet& wallet,
     CoinControlSettings settings{coin_control};
     settings.m_add_wallet_inputs = false;
     if (std::holds_alternative<CNoDestination>(settings.m_change_dest)) {
-        const auto change = ChangeAddressOfVault(wallet, vault->program, recipients, settings);
+        const auto change = ChangeAddressOfVault(wallet, *vault, recipients, settings);
         if (!change) return OutcomeErrorText(change);
         settings.m_change_dest = *change;
     }

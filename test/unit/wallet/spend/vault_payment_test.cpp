@@ -175,6 +175,19 @@ TEST_F(VaultPaymentTest, TheGreatestFeeHoldsForThePaymentWithItsSignatures)
     EXPECT_THAT(ErrorOf({To(payee, COIN / 2)}), testing::HasSubstr("-maxtxfee"));
 }
 
+TEST_F(VaultPaymentTest, AHeavyPaymentHasNativeChange)
+{
+    // Seven coins with two signatures each: no node relays a payment of that weight to wrapped addresses.
+    for (int i = 0; i < 7; ++i) SelectCoin(GetScriptForP2SHCarriedP2QR(vault));
+    const auto package = Create({To(payee, COIN / 2)});
+    ASSERT_TRUE(package) << OutcomeErrorText(package).untranslated;
+    ASSERT_EQ(package->transaction.vout.size(), 2);
+    for (const CTxOut& output : package->transaction.vout) {
+        EXPECT_EQ(output.scriptPubKey, output.nValue == COIN / 2 ? payee : GetScriptForP2QR(vault));
+    }
+    EXPECT_EQ(ErrorOf({To(wrapped_payee, COIN / 2)}), "Transaction too large");
+}
+
 TEST_F(VaultPaymentTest, AVaultThatOneSignerCanEmptyIsNotKept)
 {
     const CScript shared = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {signer, other_signer}, ""));
