@@ -85,6 +85,13 @@ PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt)
     return txdata;
 }
 
+std::optional<int> PsbtHashTypeFor(const PsbtInput& input, int wished)
+{
+    if (!input.sighash || *input.sighash == wished) return wished;
+    if (wished == SIGHASH_DEFAULT && *input.sighash == SIGHASH_ALL) return SIGHASH_ALL;
+    return std::nullopt;
+}
+
 bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const PrecomputedTxData* txdata)
 {
     FATAL_CHECK(input_index < psbt.inputs.size());

@@ -9,12 +9,17 @@
 #include "script/sighash.h"
 
 #include <cstddef>
+#include <optional>
 
 struct InputSigningData;
 class SigningProvider;
 
 // With every spent output, or with none when one is unknown.
 PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt);
+
+// The type to sign an input with. None when the input asks for another one than is wished; ALL is also the
+// default.
+std::optional<int> PsbtHashTypeFor(const PsbtInput& input, int wished);
 
 // Whether the input's final scripts may spend its output.
 bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const PrecomputedTxData* txdata);

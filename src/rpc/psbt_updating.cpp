@@ -63,12 +63,11 @@ void AddSpentOutputs(Psbt& psbt, const node::NodeContext& node, const SigningPro
     }
 }
 
-// The type to sign with. A PSBT may ask for one; "ALL" is also the default.
 int HashTypeFor(const PsbtInput& input, const SigningWish& wish)
 {
-    if (!wish.sign || !input.sighash || *input.sighash == wish.hash_type) return wish.hash_type;
-    if (wish.hash_type == SIGHASH_DEFAULT && *input.sighash == SIGHASH_ALL) return SIGHASH_ALL;
-    throw JSONRPCPsbtErrorObject(PsbtErrorCode::SIGHASH_MISMATCH);
+    const auto hash_type = wish.sign ? PsbtHashTypeFor(input, wish.hash_type) : wish.hash_type;
+    if (!hash_type) throw JSONRPCPsbtErrorObject(PsbtErrorCode::SIGHASH_MISMATCH);
+    return *hash_type;
 }
 
 Psbt PsbtUpdateAndSign(const UniValue& text, const std::any& context, const SigningProvider& provider,

@@ -30,8 +30,8 @@ std::optional<PsbtErrorCode> FillPsbtFrom(const PsbtProviderFinder& find, Psbt& 
     for (size_t index = 0; index < psbt.tx->vin.size(); ++index) {
         PsbtInput& input = psbt.inputs.at(index);
         if (input.HasFinalScripts()) continue;
-        if (filling.sign && input.sighash && *input.sighash != filling.hash_type)
-            return PsbtErrorCode::SIGHASH_MISMATCH;
+        const auto hash_type = filling.sign ? PsbtHashTypeFor(input, filling.hash_type) : filling.hash_type;
+        if (!hash_type) return PsbtErrorCode::SIGHASH_MISMATCH;
         const CScript* script;
         if (const auto error = FindSpentScript(input, psbt.tx->vin[index].prevout, script)) return error;
         if (!script) continue;
@@ -39,7 +39,7 @@ std::optional<PsbtErrorCode> FillPsbtFrom(const PsbtProviderFinder& find, Psbt& 
         const std::unique_ptr<SigningProvider> provider = find(*script, &input);
         const HidingSigningProvider visible{provider ? provider.get() : &NULL_SIGNING_PROVIDER, !filling.sign,
                                             !filling.bip32_derivs};
-        PsbtSignInput(visible, psbt, index, &txdata, filling.hash_type, nullptr, filling.finalize);
+        PsbtSignInput(visible, psbt, index, &txdata, *hash_type, nullptr, filling.finalize);
         if (signed_count && (!filling.sign || input.HasFinalScripts())) ++*signed_count;
     }
 

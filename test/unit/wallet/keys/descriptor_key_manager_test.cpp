@@ -259,9 +259,9 @@ TEST_F(DescriptorKeyManager, FillsAPsbtStepByStep)
     psbt.inputs[0].sighash = SIGHASH_NONE;
     EXPECT_EQ(manager->FillPsbt(psbt, txdata, SIGHASH_ALL, true, true, &count, true),
               PsbtErrorCode::SIGHASH_MISMATCH);
-    psbt.inputs[0].sighash.reset();
+    psbt.inputs[0].sighash = SIGHASH_ALL;
     count = 0;
-    EXPECT_FALSE(manager->FillPsbt(psbt, txdata, SIGHASH_ALL, true, true, &count, false));
+    EXPECT_FALSE(manager->FillPsbt(psbt, txdata, SIGHASH_DEFAULT, true, true, &count, false));
     EXPECT_EQ(psbt.inputs[0].partial_signatures.size(), 1);
     EXPECT_EQ(count, 0);
     EXPECT_FALSE(manager->FillPsbt(psbt, txdata, SIGHASH_ALL, true, true, &count, true));
