@@ -79,7 +79,7 @@ void PsbtInput::FromSigningData(const InputSigningData& data)
         return;
     }
     TakeScriptsAndKeys(*this, data);
-    partial_signatures.insert(data.ecdsa_sigs.begin(), data.ecdsa_sigs.end());
+    partial_signatures = data.ecdsa_sigs;
     if (!data.taproot_key_sig.empty()) taproot_key_path_sig = data.taproot_key_sig;
     taproot_script_path_sigs.insert(data.taproot_leaf_sigs.begin(), data.taproot_leaf_sigs.end());
     if (!data.taproot_spend.merkle_root.IsNull()) taproot_merkle_root = data.taproot_spend.merkle_root;

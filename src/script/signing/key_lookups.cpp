@@ -1,5 +1,6 @@
 #include "script/signing/key_lookups.h"
 
+#include "script/signature_encoding.h"
 #include "script/signing/provider.h"
 #include "script/signing/signature_creator.h"
 #include "util/checks.h"
@@ -59,7 +60,13 @@ bool MakeKeySignature(const BaseSignatureCreator& creator, InputSigningData& dat
     const CKeyID id = pubkey.ComputeKeyId();
     if (const auto found = data.ecdsa_sigs.find(id); found != data.ecdsa_sigs.end()) {
         signature = found->second.second;
-        return true;
+        if (CheckSigEncoding(signature, STANDARD_SCRIPT_VERIFY_FLAGS, nullptr) &&
+            creator.VerifyingChecker().CheckEcdsaSignature(signature, PubKeyBytes(pubkey), script_code,
+                                                           version)) {
+            return true;
+        }
+        // Anybody may have put it there; the key's owner can still sign.
+        data.ecdsa_sigs.erase(found);
     }
     KeyOrigin origin;
     if (provider.LookupKeyOrigin(id, origin)) data.key_origins.try_emplace(id, pubkey, std::move(origin));

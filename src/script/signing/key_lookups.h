@@ -19,7 +19,8 @@ bool LookupPubKeyForSigning(const SigningProvider& provider, const InputSigningD
 bool LookupRedeemScriptForSigning(const SigningProvider& provider, const InputSigningData& data,
                                   const ScriptId& id, CScript& script);
 
-// Both find the signature in the data or have it made, and record it there with the key's origin.
+// Both find the signature in the data or have it made, and record it there with the key's origin. The first
+// removes a signature that does not verify.
 bool MakeKeySignature(const BaseSignatureCreator& creator, InputSigningData& data,
                       const SigningProvider& provider, std::vector<unsigned char>& signature,
                       const CPubKey& pubkey, const CScript& script_code, SigVersion version);

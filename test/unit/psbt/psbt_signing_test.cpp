@@ -110,6 +110,29 @@ TEST_F(PsbtSigning, SignaturesOfTwoPartiesAreCombined)
     EXPECT_TRUE(SignAll({}, combined));
 }
 
+TEST_F(PsbtSigning, ForgedSignaturesStopNobodyFromSigning)
+{
+    const CScript script = MultisigScript(2, {KnownPubKey(1), KnownPubKey(2), KnownPubKey(3)});
+    Psbt psbt = WithPreviousTransaction(ScriptForDestination(ScriptHash{script}));
+    PsbtInput& input = psbt.inputs[0];
+    input.redeem_script = script;
+    EXPECT_FALSE(SignAll(ProviderWithKeys({1}), psbt));
+    const std::vector<unsigned char> signature = input.partial_signatures.begin()->second.second;
+    input.partial_signatures.clear();
+    for (const unsigned char secret : {1, 2, 3}) {
+        const CPubKey key = KnownPubKey(secret);
+        input.partial_signatures[key.ComputeKeyId()] = {key, secret == 1 ? std::vector<unsigned char>(71, 1)
+                                                                         : signature};
+    }
+
+    InputSigningData missing;
+    const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
+    EXPECT_FALSE(PsbtSignInput(ProviderWithKeys({2}), psbt, 0, &txdata, SIGHASH_ALL, &missing));
+    EXPECT_EQ(missing.absent_sigs.size(), 2);
+    EXPECT_EQ(input.partial_signatures.size(), 1);
+    EXPECT_TRUE(SignAll(ProviderWithKeys({3}), psbt));
+}
+
 TEST_F(PsbtSigning, OutputsAreDescribedWithoutAnyInput)
 {
     Psbt psbt = FromBase64("cHNidP8BACkCAAAAAAEA4fUFAAAAABYAFHUedugZkZbUVJQcRdGzoyPxQzvWAAAAAAAA");
