@@ -281,6 +281,7 @@ void QuorvaneGUI::createToolBars()
 
     m_wallet_combo = new QComboBox;
     m_wallet_combo->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    m_wallet_combo->setMinimumWidth(100); // a long name does not push it out of the tool bar
     GUIUtil::ShowTextsAsTyped(m_wallet_combo);
     connect(m_wallet_combo, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &QuorvaneGUI::setCurrentWalletBySelectorIndex);

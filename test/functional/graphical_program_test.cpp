@@ -159,6 +159,22 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     EXPECT_EQ(program.Wait().status, 0);
 }
 
+TEST_F(GraphicalProgramTest, AWalletCanBeChosenBesideOneWithALongName)
+{
+    node.Start();
+    std::vector<std::string> arguments = Arguments();
+    for (const char* name : {"Savings for a long journey through the mountains of the far south", "daily"}) {
+        node.Call("createwallet", name);
+        arguments.push_back(std::string{"-wallet="} + name);
+    }
+    node.Stop();
+    WindowHands hands{node.DataDirectory() / "hands"};
+    ChildProcess program{"quorvane-qt", arguments};
+    hands.Press("daily");
+    hands.Press("Exit");
+    EXPECT_EQ(program.Wait().status, 0);
+}
+
 TEST_F(GraphicalProgramTest, TwoOfThreeSignersPayFromTheirVault)
 {
     WindowHands hands{node.DataDirectory() / "hands"};
