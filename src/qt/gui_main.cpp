@@ -180,6 +180,9 @@ int GuiMain(int argc, char* argv[])
     Q_INIT_RESOURCE(quorvane_locale);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
+    // At 150 per cent only the texts grow: rounded up to 200, windows would be larger than the screen.
+    QGuiApplication::setHighDpiScaleFactorRoundingPolicy(
+        Qt::HighDpiScaleFactorRoundingPolicy::RoundPreferFloor);
     QuorvaneApplication application;
     GUIUtil::LoadApplicationFont(":/fonts/monospace");
 

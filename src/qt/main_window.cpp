@@ -38,6 +38,7 @@
 namespace {
 
 const char* const GEOMETRY_KEY = "MainWindowGeometry";
+constexpr int TITLE_BAR_ROOM = 40; // nobody knows its height before it is there
 
 const char* const OLD_STYLE_PROGRESS_BAR =
     "QProgressBar { background-color: #e8e8e8; border: 1px solid grey; border-radius: 7px; padding: 1px; "
@@ -85,7 +86,9 @@ void QuorvaneGUI::restoreWindowPlace()
 {
     resize(850, 550);
     if (restoreGeometry(QSettings{}.value(GEOMETRY_KEY).toByteArray())) return;
-    move(QApplication::primaryScreen()->availableGeometry().center() - frameGeometry().center());
+    const QRect screen = QApplication::primaryScreen()->availableGeometry();
+    resize(size().boundedTo(screen.size() - QSize{0, TITLE_BAR_ROOM}));
+    move(screen.center() - frameGeometry().center());
 }
 
 void QuorvaneGUI::createContent()
