@@ -13,6 +13,8 @@
 #include <QShortcut>
 #include <QSortFilterProxyModel>
 
+#include <algorithm>
+
 namespace {
 
 constexpr auto HEADER_KEY = "AddressListHeader";
@@ -50,6 +52,10 @@ AddressBookPage::AddressBookPage(const PlatformStyle* platform_style, Mode mode,
                                                         this)}
 {
     m_form->setupUi(this);
+    m_form->tableView->setWordWrap(false);
+    // An address and a short label stand side by side.
+    const QFontMetrics address_metrics{GUIUtil::MoneyFont(/*use_embedded=*/true).resolve(font())};
+    resize(std::max(width(), 92 * GUIUtil::TextWidth(address_metrics, "0")), height());
     for (QAbstractButton* button :
          {m_form->newAddress, m_form->copyAddress, m_form->deleteAddress, m_form->exportButton}) {
         m_platform_style->KeepTinted(button);

@@ -56,6 +56,9 @@ SignVerifyMessageDialog::SignVerifyMessageDialog(const PlatformStyle* platform_s
                                                                                    platform_style}
 {
     m_form->setupUi(this);
+    // The warnings are seen whole, however large the letters.
+    resize(
+        size().expandedTo({88 * GUIUtil::TextWidth(fontMetrics(), "0"), 26 * fontMetrics().lineSpacing()}));
     for (QAbstractButton* button : findChildren<QAbstractButton*>()) {
         if (!button->icon().isNull()) m_platform_style->KeepTinted(button);
     }

@@ -8,6 +8,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTableView>
 
 #include <string>
@@ -83,6 +84,17 @@ TEST_F(AddressBookTest, ListsItsKindSortedAndSearched)
     own.setModel(&table());
     EXPECT_EQ(Labels(own), "mine ");
     EXPECT_TRUE(own.findChild<QPushButton*>("deleteAddress")->isHidden());
+}
+
+TEST_F(AddressBookTest, AnAddressIsSeenWholeHoweverLargeTheLetters)
+{
+    QFont large = QApplication::font();
+    large.setPointSizeF(large.pointSizeF() * 1.5);
+    QApplication::setFont(large);
+    AddressBookPage page{style.get(), AddressBookPage::ForEditing, AddressBookPage::SendingTab, nullptr};
+    page.setModel(&table());
+    page.show();
+    EXPECT_FALSE(page.findChild<QTableView*>()->horizontalScrollBar()->isVisible());
 }
 
 TEST_F(AddressBookTest, ChoosingNeedsAnEntry)

@@ -95,3 +95,17 @@ TEST_F(SignVerifyMessage, SignsWithKeyHashAddressesAlone)
     EXPECT_EQ(Verify(address, Find<QLineEdit>("signatureOut_SM")->text(), "text"),
               "The signature is right: the owner of this address signed this message.");
 }
+
+TEST_F(SignVerifyMessage, WarningsAreSeenWholeHoweverLargeTheLetters)
+{
+    QFont large = QApplication::font();
+    large.setPointSizeF(large.pointSizeF() * 1.5);
+    QApplication::setFont(large);
+    for (const auto& [name, show] : {std::pair{"infoLabel_SM", &SignVerifyMessageDialog::showTab_SM},
+                                     {"infoLabel_VM", &SignVerifyMessageDialog::showTab_VM}}) {
+        SignVerifyMessageDialog large_dialog{style.get(), nullptr};
+        (large_dialog.*show)(true);
+        const auto* warning = large_dialog.findChild<QLabel*>(name);
+        EXPECT_GE(warning->height(), warning->heightForWidth(warning->width()));
+    }
+}
