@@ -2,7 +2,7 @@
 
 #include "common/args.h"
 
-#include <QCoreApplication>
+#include <QGuiApplication>
 #include <QLibraryInfo>
 #include <QLocale>
 #include <QSettings>
@@ -32,12 +32,14 @@ void loadTranslations(QTranslator& qt_base, QTranslator& qt, QTranslator& progra
 
     // What is installed last counts first.
     const auto install = [](QTranslator& translator, const QString& name, const QString& folder) {
-        if (translator.load(name, folder)) QCoreApplication::installTranslator(&translator);
+        return translator.load(name, folder) && QCoreApplication::installTranslator(&translator);
     };
     const QString qt_folder = QLibraryInfo::location(QLibraryInfo::TranslationsPath);
     const QString program_folder = ":/translations/";
     if (has_country) install(qt_base, "qt_" + language, qt_folder);
     install(qt, "qt_" + language_and_country, qt_folder);
-    if (has_country) install(program_base, language, program_folder);
-    install(program, language_and_country, program_folder);
+    const bool has_language = has_country && install(program_base, language, program_folder);
+    const bool is_translated = install(program, language_and_country, program_folder) || has_language;
+    // English texts and amounts would be in disorder from right to left.
+    QGuiApplication::setLayoutDirection(is_translated ? Qt::LayoutDirectionAuto : Qt::LeftToRight);
 }

@@ -44,3 +44,10 @@ TEST_F(TranslationLoadingTest, EnglishCountsProperlyInEveryCountry)
     Load();
     EXPECT_EQ(Blocks(2), "Processed 2 block(s) of transaction history.");
 }
+
+TEST_F(TranslationLoadingTest, EnglishTextsReadFromLeftToRightInArabCountries)
+{
+    QSettings{}.setValue("language", "ar_EG");
+    Load();
+    EXPECT_EQ(QGuiApplication::layoutDirection(), Qt::LeftToRight);
+}
