@@ -47,11 +47,16 @@ namespace {
 constexpr int TOOL_TIP_WRAP_THRESHOLD = 80;
 
 struct Translators {
+    QTranslator english; // counts where there is no other catalogue
     QTranslator qt_base;
     QTranslator qt;
     QTranslator program_base;
     QTranslator program;
 
+    Translators()
+    {
+        if (english.load("en", ":/translations/")) QCoreApplication::installTranslator(&english);
+    }
     void Load() { loadTranslations(qt_base, qt, program_base, program); }
 };
 

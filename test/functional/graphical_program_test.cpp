@@ -159,10 +159,12 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     EXPECT_EQ(program.Wait().status, 0);
 }
 
+// In a country for which there are no texts yet.
 TEST_F(GraphicalProgramTest, AWalletCanBeChosenBesideOneWithALongName)
 {
     node.Start();
     std::vector<std::string> arguments = Arguments();
+    arguments.push_back("-lang=de_DE");
     for (const char* name : {"Savings for a long journey through the mountains of the far south", "daily"}) {
         node.Call("createwallet", name);
         arguments.push_back(std::string{"-wallet="} + name);
@@ -171,6 +173,10 @@ TEST_F(GraphicalProgramTest, AWalletCanBeChosenBesideOneWithALongName)
     WindowHands hands{node.DataDirectory() / "hands"};
     ChildProcess program{"quorvane-qt", arguments};
     hands.Press("daily");
+    hands.Press("Close All Wallets…");
+    hands.WaitFor("Close all 2 wallets?");
+    hands.Press("Close All");
+    hands.WaitFor("No wallet is open.");
     hands.Press("Exit");
     EXPECT_EQ(program.Wait().status, 0);
 }
