@@ -77,6 +77,17 @@ bool DismissOpenDialog()
     return true;
 }
 
+// Qt leaves widgets with a style sheet in the colours that they had first.
+void RefreshStyledColors()
+{
+    for (QWidget* widget : QApplication::allWidgets()) {
+        const QString style_sheet = widget->styleSheet();
+        if (style_sheet.isEmpty()) continue;
+        widget->setStyleSheet({});
+        widget->setStyleSheet(style_sheet);
+    }
+}
+
 // The message may hold markup.
 void ShowErrorBox(QMessageBox::Icon icon, const QString& title, const QString& text, const QString& message)
 {
@@ -92,6 +103,8 @@ QuorvaneApplication::QuorvaneApplication() : QApplication(g_qt_argc, g_qt_argv)
 {
     RegisterMetaTypes();
     setQuitOnLastWindowClosed(false);
+    // When the desktop goes dark, for example; the widgets hear of it after this signal.
+    connect(this, &QGuiApplication::paletteChanged, this, RefreshStyledColors, Qt::QueuedConnection);
 }
 
 QuorvaneApplication::~QuorvaneApplication()

@@ -4,6 +4,8 @@
 #include "qt/splash_screen.h"
 #include "util/translation.h"
 
+#include <QLabel>
+#include <QPalette>
 #include <QThread>
 
 #include <stdexcept>
@@ -102,4 +104,16 @@ TEST_F(ApplicationTest, NobodyAsksANodeWithoutWalletsForThem)
     SplashScreen splash{style.get()};
     splash.setNode(node());
     EXPECT_FALSE(node().on_init_wallet);
+}
+
+TEST_F(ApplicationTest, StyledTextsFollowADesktopThatGoesDark)
+{
+    QWidget page;
+    auto* heading = new QLabel("Balances", &page);
+    heading->setStyleSheet("font-weight: bold");
+    page.show();
+    QPalette dark{QColor{40, 40, 40}};
+    QApplication::setPalette(dark);
+    EXPECT_TRUE(WaitUntil(
+        [&] { return heading->palette().color(QPalette::WindowText) == dark.color(QPalette::WindowText); }));
 }
