@@ -46,7 +46,7 @@ QPixmap DrawPicture(const NetworkStyle& style, const QPalette& palette, const QF
     const auto write_line = [&](const QString& text, const QFont& line_font) {
         painter.setFont(line_font);
         const int height = painter.fontMetrics().lineSpacing();
-        painter.drawText(QRect{0, y, SIZE.width(), height}, Qt::AlignCenter, text);
+        painter.drawText(QRect{0, y, SIZE.width(), height}, Qt::AlignCenter | Qt::TextDontClip, text);
         y += height;
     };
     write_line(PRODUCT_NAME, Scaled(font, 2.2));
