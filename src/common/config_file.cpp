@@ -43,9 +43,14 @@ bool ConfigLineParser(std::istream& stream, const std::string& file_name, std::s
                       std::vector<std::pair<std::string, std::string>>& options,
                       std::vector<ConfigSectionRecord>& sections)
 {
+    // Some editors put it in front of a text in UTF-8.
+    constexpr std::string_view BYTE_ORDER_MARK{"\xef\xbb\xbf"};
     std::string prefix;
     std::string whole_line;
     for (int32_t line_number = 1; std::getline(stream, whole_line); ++line_number) {
+        if (line_number == 1 && whole_line.starts_with(BYTE_ORDER_MARK)) {
+            whole_line.erase(0, BYTE_ORDER_MARK.size());
+        }
         const size_t comment = whole_line.find('#');
         const std::string_view line = TrimBlanks(std::string_view{whole_line}.substr(0, comment));
         if (line.empty()) continue;

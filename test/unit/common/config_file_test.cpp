@@ -24,7 +24,7 @@ protected:
 
 TEST_F(ConfigFileTest, LinesBecomeSettings)
 {
-    EXPECT_EQ(ReadConfig(" a \t= \"x y\" # why\r\n"
+    EXPECT_EQ(ReadConfig("\xef\xbb\xbf a \t= \"x y\" # why\r\n"
                          "# rpcpassword=1\r\n"
                          "regtest.a=r\n"
                          "[]\n"
