@@ -110,6 +110,10 @@ bool BaseIndex::Initialize()
                 Tr("%s: best block of the index not found. Please rebuild the index."), m_name));
         }
     }
+    if (best && !FitsStoredBlocks(*best)) {
+        LOG_WARNING("%s: the blocks were fetched again since; the index is built anew\n", m_name);
+        best = nullptr;
+    }
     m_stored_best = best;
     UpdateBestBlock(best);
     if (!Attempt(m_name, [&] { return CustomInit(best ? std::optional{RefOf(*best)} : std::nullopt); })) {

@@ -101,6 +101,9 @@ protected:
     // To be called by destructors of derived classes, since the thread uses them.
     void InterruptAndStop();
 
+    // False when the blocks up to the best one lie elsewhere by now: they were fetched again while the index
+    // was off. Then it begins with the genesis block.
+    virtual bool FitsStoredBlocks(const CBlockIndex& /*best*/) const { return true; }
     // Takes the state of the best block back into memory; none: start before the genesis block.
     virtual bool CustomInit(const std::optional<IndexBlockRef>& /*best*/) { return true; }
     virtual bool CustomAppend(const IndexBlockInfo&) { return true; }

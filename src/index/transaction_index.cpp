@@ -1,6 +1,9 @@
 #include "index/transaction_index.h"
 
+#include "chain/active_chain.h"
+#include "chain/block_index.h"
 #include "chain/file_position.h"
+#include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "primitives/block.h"
 #include "serialize/serialize.h"
@@ -8,6 +11,7 @@
 #include "util/checks.h"
 #include "validation/chainstate_manager.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <exception>
 #include <utility>
@@ -29,6 +33,26 @@ struct TxDiskPosition {
         fields(self.block, FieldAs<VarIntFormatter>(self.tx_offset));
     }
 };
+
+std::optional<IndexedTransaction> ReadTx(const node::BlockManager& blockman, const TxDiskPosition& position)
+{
+    AutoFile file{blockman.OpenBlockFile(position.block)};
+    if (file.IsNull()) {
+        LOG_ERROR("%s: OpenBlockFile failed\n", "FindTx");
+        return std::nullopt;
+    }
+    CBlockHeader header;
+    TransactionRef tx;
+    try {
+        file >> header;
+        file.seek(position.tx_offset, SEEK_CUR);
+        file >> WithParams(WITH_WITNESS, tx);
+    } catch (const std::exception& error) {
+        LOG_ERROR("%s: Deserialize or I/O error - %s\n", "FindTx", error.what());
+        return std::nullopt;
+    }
+    return IndexedTransaction{header.GetHash(), std::move(tx)};
+}
 
 } // namespace
 
@@ -60,24 +84,23 @@ std::optional<IndexedTransaction> TxIndex::FindTx(const uint256& txid) const
 {
     TxDiskPosition position;
     if (!m_db->Read(TransactionKey{TRANSACTION_KEY, txid}, position)) return std::nullopt;
-    AutoFile file{m_services.chainman.m_blockman.OpenBlockFile(position.block)};
-    if (file.IsNull()) {
-        LOG_ERROR("%s: OpenBlockFile failed\n", __func__);
-        return std::nullopt;
-    }
-    CBlockHeader header;
-    TransactionRef tx;
-    try {
-        file >> header;
-        file.seek(position.tx_offset, SEEK_CUR);
-        file >> WithParams(WITH_WITNESS, tx);
-    } catch (const std::exception& error) {
-        LOG_ERROR("%s: Deserialize or I/O error - %s\n", __func__, error.what());
-        return std::nullopt;
-    }
-    if (tx->GetHash() != txid) {
+    std::optional<IndexedTransaction> found = ReadTx(m_services.chainman.m_blockman, position);
+    if (found && found->tx->GetHash() != txid) {
         LOG_ERROR("%s: txid mismatch\n", __func__);
         return std::nullopt;
     }
-    return IndexedTransaction{header.GetHash(), std::move(tx)};
+    return found;
+}
+
+bool TxIndex::FitsStoredBlocks(const CBlockIndex& best) const
+{
+    const UniqueLock lock{cs_main};
+    const node::BlockManager& blockman = m_services.chainman.m_blockman;
+    return std::ranges::all_of(MakeBlockLocator(&best).vHave, [&](const uint256& hash) {
+        const CBlockIndex& block = *blockman.m_tree.Find(hash);
+        if (block.nHeight == 0 || !(block.nStatus & BLOCK_HAVE_DATA)) return true;
+        const auto coinbase = ReadTx(
+            blockman, {.block = block.DataFilePos(), .tx_offset = uint32_t(CompactSizeLength(block.nTx))});
+        return !coinbase || FindTx(coinbase->tx->GetHash());
+    });
 }

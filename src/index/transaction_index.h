@@ -26,6 +26,8 @@ public:
 
 private:
     bool CustomAppend(const IndexBlockInfo& block) override;
+    // Tries blocks all over the chain.
+    bool FitsStoredBlocks(const CBlockIndex& best) const override;
     IndexDB& GetIndexDB() const override { return *m_db; }
 
     const std::unique_ptr<IndexDB> m_db;

@@ -6,6 +6,8 @@
 #include "test/support/merged_mining.h"
 #include "test/unit/index/index_fixture.h"
 
+#include <fstream>
+
 namespace {
 
 using TransactionIndexTest = IndexTest;
@@ -80,6 +82,31 @@ TEST_F(TransactionIndexTest, FindsTransactionsBehindAMergedMiningProof)
     const auto found = index.FindTx(block->vtx[0]->GetHash());
     ASSERT_TRUE(found);
     EXPECT_EQ(found->block_hash, block->GetHash());
+}
+
+TEST_F(TransactionIndexTest, IsBuiltAnewWhenBlocksWereFetchedAgain)
+{
+    const std::vector<std::shared_ptr<const CBlock>> blocks{chain.Mine(), chain.Mine()};
+    {
+        TxIndex index{services, {}};
+        Start(index);
+        Flush();
+    }
+    node::BlockManager& blockman = chain.chainman->m_blockman;
+    const uint32_t old_start = chain.Find(*blocks[0])->nBlockFilePos;
+    const uint32_t old_end = blockman.GetBlockFileInfo(0).nBlockBytes;
+    for (const auto& block : blocks) {
+        const UniqueLock lock{cs_main};
+        CBlockIndex& entry = *chain.Find(*block);
+        entry.nBlockFilePos = blockman.WriteBlock(*block, entry.nHeight).nPos;
+    }
+    std::fstream file{blockman.BlockFilePath(0)};
+    file.seekp(old_start) << std::string(old_end - old_start, '\0');
+    file.close();
+
+    TxIndex index{services, {}};
+    Start(index);
+    for (const auto& block : blocks) EXPECT_TRUE(index.FindTx(block->vtx[0]->GetHash()));
 }
 
 TEST_F(TransactionIndexTest, DoesNotTakeOtherBytesForATransaction)
