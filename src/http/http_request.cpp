@@ -12,6 +12,7 @@
 #include <event2/bufferevent.h>
 #include <event2/http.h>
 #include <event2/keyvalq_struct.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 namespace {
@@ -30,16 +31,19 @@ HTTPMethod MethodOf(evhttp_request* request)
     }
 }
 
-CService PeerOf(evhttp_request* request)
+int SocketOf(evhttp_request* request)
 {
     evhttp_connection* const connection = evhttp_request_get_connection(request);
-    if (!connection) return {};
+    return connection ? bufferevent_getfd(evhttp_connection_get_bufferevent(connection)) : -1;
+}
+
+CService PeerOf(int socket)
+{
     sockaddr_storage address;
     socklen_t length = sizeof(address);
     auto* const generic_address = reinterpret_cast<sockaddr*>(&address);
     CService service;
-    if (getpeername(bufferevent_getfd(evhttp_connection_get_bufferevent(connection)), generic_address,
-                    &length) == 0) {
+    if (getpeername(socket, generic_address, &length) == 0) {
         service.SetSockAddr(generic_address, length);
     }
     return ToCJDNSIfReachable(service);
@@ -76,7 +80,7 @@ std::string_view HTTPMethodName(HTTPMethod method)
 // The library may free the connection at any time after this.
 HTTPRequest::HTTPRequest(HTTPServer& server, evhttp_request* request)
     : m_server{server}, m_request{request}, m_uri{evhttp_request_get_uri(request)},
-      m_method{MethodOf(request)}, m_peer{PeerOf(request)}
+      m_method{MethodOf(request)}, m_peer{PeerOf(SocketOf(request))}, m_socket{SocketOf(request)}
 {
 }
 
@@ -93,6 +97,14 @@ std::pair<bool, std::string> HTTPRequest::FindHeader(const char* name) const
     FATAL_CHECK(headers);
     const char* const value = evhttp_find_header(headers, name);
     return {value != nullptr, value ? value : ""};
+}
+
+// The library closes the socket before the reply only when the client is gone, whatever its number means
+// then.
+bool HTTPRequest::IsClientGone() const
+{
+    pollfd state{.fd = m_socket, .events = POLLRDHUP, .revents = 0};
+    return m_socket < 0 || poll(&state, 1, /*timeout=*/0) > 0;
 }
 
 std::string HTTPRequest::TakeBody()

@@ -33,6 +33,8 @@ public:
     HTTPMethod Method() const { return m_method; }
     // Invalid when the client was gone already.
     const CService& PeerService() const { return m_peer; }
+    // Whether the client has closed the connection, so that nobody waits for the reply.
+    bool IsClientGone() const;
     // Whether there is such a header, and its value. Letter case does not matter.
     std::pair<bool, std::string> FindHeader(const char* name) const;
     // Empty the second time.
@@ -57,6 +59,7 @@ private:
     std::string m_uri;
     HTTPMethod m_method;
     CService m_peer;
+    int m_socket;
 };
 
 // The first value that the query gives to the key. Throws std::runtime_error for a URI that cannot be read.

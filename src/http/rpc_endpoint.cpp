@@ -2,12 +2,12 @@
 
 #include "http/http_server.h"
 #include "http/loop_event.h"
-#include "json/univalue.h"
 #include "logging/logger.h"
 #include "rpc/framework/rpc_server.h"
 #include "rpc/protocol/request.h"
 #include "util/base64.h"
 #include "util/number_parsing.h"
+#include "json/univalue.h"
 
 #include <chrono>
 #include <exception>
@@ -175,6 +175,7 @@ bool RPCDoor::Answer(HTTPRequest& request) const
     JSONRPCRequest call;
     call.context = m_context;
     call.peer_addr = request.PeerService().ToAddrPortString();
+    call.client_watch = [&request] { return request.IsClientGone(); };
     if (!IsAuthorized(authorization, call.auth_user)) {
         LOG_INFO("ThreadRPCServer incorrect password attempt from %s\n", call.peer_addr);
         request.AddReplyHeader("WWW-Authenticate", CHALLENGE);

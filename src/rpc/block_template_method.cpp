@@ -6,6 +6,7 @@
 #include "net/connections/connection_manager.h"
 #include "node/mining_interface.h"
 #include "node/node_context.h"
+#include "rpc/block_waits.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
 #include "rpc/framework/rpc_server.h"
@@ -272,7 +273,8 @@ WatchedTemplate ReadLongPollId(const UniValue& id, interfaces::Mining& miner)
 }
 
 // Returns when the tip is another one or, after a minute, when the mempool has changed.
-void WaitForChange(const WatchedTemplate& watched, const node::NodeContext& node, interfaces::Mining& miner)
+void WaitForChange(const WatchedTemplate& watched, const JSONRPCRequest& request,
+                   const node::NodeContext& node)
 {
     // The server still runs while commands of the user hear of the shutdown.
     const ShutdownSignal& interrupt = RequireChainman(node).m_interrupt;
@@ -280,7 +282,8 @@ void WaitForChange(const WatchedTemplate& watched, const node::NodeContext& node
     const auto stopping = [&] { return interrupt || !server.IsRunning(); };
     const CTxMemPool& mempool = RequireMemPool(node);
     std::chrono::seconds timeout{60};
-    while (!stopping() && miner.waitForTipChange(watched.tip, timeout).hash == watched.tip &&
+    while (!stopping() && !request.IsClientGone() &&
+           WaitForTipChange(request, node, watched.tip, timeout).hash == watched.tip &&
            mempool.UpdateCounter() == watched.mempool_updates) {
         timeout = std::chrono::seconds{10};
     }
@@ -310,7 +313,7 @@ UniValue AnswerTemplateRequest(const RPCCall& call)
     }
     RequireReadyNode(node, miner);
     const UniValue& long_poll_id = request["longpollid"];
-    if (!long_poll_id.IsNull()) WaitForChange(ReadLongPollId(long_poll_id, miner), node, miner);
+    if (!long_poll_id.IsNull()) WaitForChange(ReadLongPollId(long_poll_id, miner), call.request, node);
 
     const std::set<std::string> client_rules = ReadClientRules(request["rules"]);
     if (chainman.GetConsensus().signetBlocks && !client_rules.contains("signet")) {

@@ -1,5 +1,6 @@
+#include "rpc/block_waits.h"
+
 #include "kernel/validation_signals.h"
-#include "node/mining_interface.h"
 #include "node/node_context.h"
 #include "rpc/blockchain_methods.h"
 #include "rpc/framework/argument_parsing.h"
@@ -7,6 +8,7 @@
 #include "rpc/node_access.h"
 #include "util/checks.h"
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <limits>
@@ -16,6 +18,7 @@ using Result = RPCResult::Type;
 
 namespace {
 
+constexpr MillisecondsDouble TIME_BETWEEN_LOOKS{1000};
 constexpr MillisecondsDouble FOREVER{std::numeric_limits<double>::max()};
 constexpr const char* WAIT_NOTES = "\n\nReturns the current block on timeout or exit.\n\n"
                                    "Make sure to use no RPC timeout (quorvane-cli -rpcclienttimeout=0)";
@@ -53,26 +56,36 @@ UniValue TipToJSON(const BlockHashAndHeight& tip)
     return result;
 }
 
-// Waits until the tip is right, the time is over or the node stops.
+// Waits until the tip is right, the time is over, the node stops or the client has gone.
 UniValue WaitForTip(const RPCCall& call, std::chrono::milliseconds timeout,
                     const std::function<bool(const BlockHashAndHeight& tip)>& is_right)
 {
     const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
-    interfaces::Mining& miner = RequireMining(node);
-    BlockHashAndHeight tip = *NONFATAL_CHECK(miner.getTip());
+    BlockHashAndHeight tip = *NONFATAL_CHECK(RequireMining(node).getTip());
     const auto deadline = std::chrono::steady_clock::now() + timeout;
-    while (!is_right(tip) && !IsNodeStopping(node)) {
+    while (!is_right(tip) && !IsNodeStopping(node) && !call.request.IsClientGone()) {
         MillisecondsDouble left = FOREVER;
         if (timeout.count() > 0) {
             left = deadline - std::chrono::steady_clock::now();
             if (left.count() <= 0) break;
         }
-        tip = miner.waitForTipChange(tip.hash, left);
+        tip = WaitForTipChange(call.request, node, tip.hash, left);
     }
     return TipToJSON(tip);
 }
 
 } // namespace
+
+BlockHashAndHeight WaitForTipChange(const JSONRPCRequest& request, const node::NodeContext& node,
+                                    const uint256& tip, MillisecondsDouble timeout)
+{
+    interfaces::Mining& miner = RequireMining(node);
+    for (;; timeout -= TIME_BETWEEN_LOOKS) {
+        BlockHashAndHeight now = miner.waitForTipChange(tip, std::min(timeout, TIME_BETWEEN_LOOKS));
+        if (now.hash != tip || timeout <= TIME_BETWEEN_LOOKS) return now;
+        if (IsNodeStopping(node) || request.IsClientGone()) return now;
+    }
+}
 
 RPCHelpMan waitfornewblock()
 {

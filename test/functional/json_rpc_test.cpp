@@ -1,4 +1,6 @@
+#include "system/files.h"
 #include "test/functional/node_process.h"
+#include "util/base64.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -89,6 +91,20 @@ TEST(JsonRpc, WhitelistHoldsForTheWholeBatch)
     EXPECT_EQ(status_of(R"({"method":"uptime"})"), 403);
     EXPECT_EQ(status_of(R"([{"method":"getblockcount"},{"method":"stop"}])"), 403);
     EXPECT_EQ(status_of(R"({"method":"getblockcount"})"), 200);
+}
+
+TEST(JsonRpc, AWaitEndsWhenItsClientHasGone)
+{
+    const NodeProcess node{{"-rpcthreads=1"}};
+    const std::string body = R"({"method":"waitfornewblock"})";
+    const std::string cookie = ReadWholeFile(node.NetworkDirectory() / ".cookie").second;
+    const std::string user = Base64Encode(std::vector<unsigned char>{cookie.begin(), cookie.end()});
+    {
+        LoopbackConnection impatient{node.RpcPort()};
+        impatient.Send("POST / HTTP/1.1\r\nHost: x\r\nAuthorization: Basic " + user +
+                       "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    }
+    EXPECT_EQ(node.Height(), 0);
 }
 
 TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)

@@ -123,6 +123,7 @@ JSONRPCRequest WithParams(const JSONRPCRequest& request, UniValue params)
             .uri = request.uri,
             .auth_user = request.auth_user,
             .peer_addr = request.peer_addr,
+            .client_watch = request.client_watch,
             .context = request.context,
             .dialect = request.dialect};
 }

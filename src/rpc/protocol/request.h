@@ -6,6 +6,7 @@
 
 #include <any>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -37,6 +38,8 @@ struct JSONRPCRequest {
     std::string uri{};
     std::string auth_user{};
     std::string peer_addr{};
+    // Tells, while the call runs, whether its client has gone; empty when that is not known.
+    std::function<bool()> client_watch{};
     // Holds a node::NodeContext*, or what a wallet method needs.
     std::any context{};
     JSONRPCDialect dialect{JSONRPCDialect::Legacy};
@@ -46,6 +49,7 @@ struct JSONRPCRequest {
     void parse(UniValue request);
     // Nobody waits for the reply.
     bool IsNotification() const { return !id && dialect == JSONRPCDialect::V2; }
+    bool IsClientGone() const { return client_watch && client_watch(); }
 };
 
 // The object that RPC code throws, as it is, to refuse a call.

@@ -1,6 +1,7 @@
 #include "http/http_connections.h"
 #include "test/unit/http/http_server_fixture.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <csignal>
 #include <future>
@@ -234,6 +235,36 @@ TEST_F(HttpServer, RequestsBeyondTheQueueAreRefused)
     gate.Open();
     EXPECT_EQ(running.get().status, 200);
     EXPECT_EQ(late[1 - refused].get().status, 200);
+}
+
+// The client may have sent the same payment again since.
+TEST_F(HttpServer, ARequestIsDroppedWhenItsClientGaveUpBeforeItsTurn)
+{
+    LocalHttpServer busy{{.worker_threads = 1, .work_queue_depth = 2}};
+    Gate gate;
+    std::atomic<int> paid{0};
+    busy->RegisterHandler("/", true, [&](HTTPRequest* request, const std::string&) {
+        gate.Pass();
+        request->WriteReply(200);
+        return true;
+    });
+    busy->RegisterHandler("/pay", true, [&](HTTPRequest* request, const std::string&) {
+        ++paid;
+        request->WriteReply(200);
+        return true;
+    });
+    busy.Start();
+    auto running = GetLater(busy, "/");
+    gate.AwaitArrival();
+    {
+        LoopbackConnection impatient{busy.Port()};
+        impatient.Send("POST /pay HTTP/1.1\r\nHost: x\r\nContent-Length: 0\r\n\r\n");
+        std::this_thread::sleep_for(std::chrono::milliseconds{1100});
+    }
+    gate.Open();
+    EXPECT_EQ(running.get().status, 200);
+    EXPECT_EQ(busy.Post("/pay", "").status, 200);
+    EXPECT_EQ(paid, 1);
 }
 
 TEST_F(HttpServer, WhatWasAcceptedIsAnsweredBeforeTheEnd)
