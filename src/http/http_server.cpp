@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <stdexcept>
+#include <system_error>
 #include <utility>
 
 #include <event2/event.h>
@@ -34,6 +35,8 @@ constexpr std::chrono::seconds REPLY_DRAIN_TIME{5};
 
 // The server whose event thread this is.
 thread_local const HTTPServer* t_server{nullptr};
+// The server that this thread works for.
+thread_local HTTPServer* t_employer{nullptr};
 
 class HTTPWorkItem : public HTTPClosure
 {
@@ -114,7 +117,11 @@ HTTPServer::~HTTPServer()
     if (!m_is_interrupted) Interrupt();
     LOG_DEBUG(LogCategory::HTTP, "Stopping HTTP server\n");
     LOG_DEBUG(LogCategory::HTTP, "Waiting for HTTP worker threads to exit\n");
-    for (std::thread& worker : m_worker_threads) worker.join();
+    std::vector<std::thread> workers = [this] {
+        const UniqueLock lock{m_workers_mutex};
+        return std::exchange(m_worker_threads, {});
+    }();
+    for (std::thread& worker : workers) worker.join();
     for (evhttp_bound_socket* bound : m_bound_sockets)
         evhttp_del_accept_socket(m_library_server.get(), bound);
 
@@ -234,12 +241,41 @@ void HTTPServer::Start()
 {
     LOG_INFO("Starting HTTP server with %d worker threads\n", m_options.worker_threads);
     m_event_thread = std::thread{[this] { RunEventLoop(); }};
-    for (int i = 0; i < m_options.worker_threads; ++i) {
-        m_worker_threads.emplace_back([this, i] {
-            RenameCurrentThread(tinyformat::formatString("httpworker.%i", i));
+    const UniqueLock lock{m_workers_mutex};
+    CompleteWorkers();
+}
+
+void HTTPServer::CompleteWorkers()
+{
+    const size_t wanted = m_options.worker_threads + m_workers_on_break;
+    while (!m_is_interrupted && m_worker_threads.size() < wanted) {
+        m_worker_threads.emplace_back([this, number = m_worker_threads.size()] {
+            RenameCurrentThread(tinyformat::formatString("httpworker.%i", number));
+            t_employer = this;
             m_work_queue.Run();
         });
     }
+}
+
+void HTTPServer::ChangeWorkersOnBreak(int change)
+{
+    const UniqueLock lock{m_workers_mutex};
+    m_workers_on_break += change;
+    try {
+        CompleteWorkers();
+    } catch (const std::system_error& error) {
+        LOG_ERROR("No thread for the requests of others: %s\n", error.what());
+    }
+}
+
+HTTPWorkerBreak::HTTPWorkerBreak() : m_server{t_employer}
+{
+    if (m_server) m_server->ChangeWorkersOnBreak(1);
+}
+
+HTTPWorkerBreak::~HTTPWorkerBreak()
+{
+    if (m_server) m_server->ChangeWorkersOnBreak(-1);
 }
 
 void HTTPServer::Interrupt()

@@ -96,6 +96,11 @@ private:
     void QueueRequest(std::unique_ptr<HTTPRequest> request);
     void WarnOfFullQueue();
 
+    friend class HTTPWorkerBreak;
+    void ChangeWorkersOnBreak(int change);
+    // Starts threads until enough are there for those that do not wait.
+    void CompleteWorkers();
+
     const Options m_options;
     const ShutdownSignal& m_shutdown;
     std::vector<CSubNet> m_allowed_clients;
@@ -111,7 +116,23 @@ private:
     std::unique_ptr<evhttp, void (*)(evhttp*)> m_library_server;
     std::vector<evhttp_bound_socket*> m_bound_sockets;
     std::thread m_event_thread;
+    Mutex m_workers_mutex; // guards the rest
     std::vector<std::thread> m_worker_threads;
+    int m_workers_on_break{0};
+};
+
+// Made by a handler that waits for something to happen: meanwhile another thread works in its place, so that
+// no number of waiting clients keeps the others out. Does nothing on threads that are no workers.
+class HTTPWorkerBreak
+{
+public:
+    HTTPWorkerBreak();
+    ~HTTPWorkerBreak();
+    HTTPWorkerBreak(const HTTPWorkerBreak&) = delete;
+    HTTPWorkerBreak& operator=(const HTTPWorkerBreak&) = delete;
+
+private:
+    HTTPServer* const m_server;
 };
 
 void SetHTTPLibraryDebugLogging(bool enable);

@@ -1,6 +1,7 @@
 #include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
 #include "consensus/limits.h"
+#include "http/http_server.h"
 #include "kernel/deployment_names.h"
 #include "mempool/mempool.h"
 #include "net/connections/connection_manager.h"
@@ -281,6 +282,7 @@ void WaitForChange(const WatchedTemplate& watched, const JSONRPCRequest& request
     const RPCServer& server = *node.rpc_server;
     const auto stopping = [&] { return interrupt || !server.IsRunning(); };
     const CTxMemPool& mempool = RequireMemPool(node);
+    const HTTPWorkerBreak worker_break; // a solved block must get through
     std::chrono::seconds timeout{60};
     while (!stopping() && !request.IsClientGone() &&
            WaitForTipChange(request, node, watched.tip, timeout).hash == watched.tip &&

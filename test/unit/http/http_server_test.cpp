@@ -28,10 +28,10 @@ public:
         m_changed.notify_all();
         m_changed.wait(lock, [this] { return m_is_open; });
     }
-    void AwaitArrival()
+    void AwaitArrival(int count = 1)
     {
         std::unique_lock lock{m_mutex};
-        m_changed.wait(lock, [this] { return m_waiting > 0; });
+        m_changed.wait(lock, [&] { return m_waiting >= count; });
     }
     void Open()
     {
@@ -89,6 +89,30 @@ TEST_F(HttpServer, AHeadRequestGetsNoBody)
     EXPECT_EQ(reply.status, 200);
     EXPECT_EQ(reply.headers.at("content-length"), "5");
     EXPECT_EQ(reply.body, "");
+}
+
+TEST(HttpWorkers, AnyNumberOfWaitingClientsLeavesThreadsForOthers)
+{
+    Gate gate;
+    LocalHttpServer server{{.worker_threads = 1}};
+    server->RegisterHandler("/wait", true, [&](HTTPRequest* request, const std::string&) {
+        {
+            const HTTPWorkerBreak worker_break;
+            gate.Pass();
+        }
+        request->WriteReply(200);
+        return true;
+    });
+    server->RegisterHandler("/", true, Name("root"));
+    server.Start();
+    std::vector<std::future<HttpReply>> waiting;
+    for (int i = 0; i < 20; ++i) {
+        waiting.push_back(std::async(std::launch::async, [&] { return server.Get("/wait"); }));
+    }
+    gate.AwaitArrival(20);
+    EXPECT_EQ(server.Get("/").body, "root:");
+    gate.Open();
+    for (std::future<HttpReply>& reply : waiting) EXPECT_EQ(reply.get().status, 200);
 }
 
 TEST_F(HttpServer, IdleConnectionsMakeRoomForOthers)
