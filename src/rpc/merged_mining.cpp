@@ -92,8 +92,12 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
     const int64_t age = now - m_build_time; // below zero when the clock was set back
     const ScriptId script_id{payout_script};
 
+    // Its tip comes back when a block is invalidated: nobody would take that one again.
+    const auto is_spent = [&](const CBlock& block) {
+        return FindBlock(RequireChainman(m_node), block.GetHash());
+    };
     const auto current = m_current_blocks.find(script_id);
-    if (current != m_current_blocks.end() && m_tip == tip &&
+    if (current != m_current_blocks.end() && m_tip == tip && !is_spent(*current->second) &&
         (m_mempool_updates == updates || (age >= 0 && age <= BLOCK_LIFE_SECONDS))) {
         return current->second;
     }
@@ -111,6 +115,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
     const auto block = std::make_shared<CBlock>(block_template->block());
     RecomputeBlockMerkleRoot(*block);
     block->nVersion = MergedVersion(block->nVersion, RequireChainman(m_node).GetConsensus().auxpowChainId);
+    while (is_spent(*block)) ++block->nTime;
 
     forget_blocks_before(block->hashPrevBlock); // the tip may have changed once more
     m_mempool_updates = updates;

@@ -299,6 +299,13 @@ TEST_F(MiningMethodsTest, MergedMinersGetBlocksAndBringProofs)
     EXPECT_EQ(inclusion.substr(160, AuxProof(first, true).size()), AuxProof(first, true));
     EXPECT_EQ(Call("verifytxoutproof", ArrayOf(inclusion)).Write(), txids);
 
+    // An invalidated block is not handed out again: the work on it would be lost.
+    for (int i = 0; i < 2; ++i) {
+        const UniValue next = Call("createauxblock", to_address);
+        EXPECT_TRUE(Call("submitauxblock", submission(next["hash"], AuxProof(next, true))).get_bool());
+        Call("invalidateblock", "[" + next["hash"].Write() + "]");
+    }
+
     Call("createauxblock", to_address);
     const std::string proof = AuxProof(second, true);
     EXPECT_EQ(ErrorOf("submitauxblock", submission(second["hash"], proof)), "-8 block hash unknown");
