@@ -101,9 +101,9 @@ CachedTemplate GetTemplate(const node::NodeContext& node)
     const UniqueLock lock{g_template_mutex};
     const int64_t now = GetMockableTimeSeconds();
     const int64_t age = now - g_template.build_time; // below zero when the clock was set back
-    const bool current =
-        g_template.node == &node && g_template.previous_hash == NONFATAL_CHECK(miner.getTip())->hash &&
-        (g_template.mempool_updates == updates || (age >= 0 && age <= TEMPLATE_LIFE_SECONDS));
+    const bool current = g_template.node == &node &&
+                         g_template.previous_hash == NONFATAL_CHECK(miner.getTip())->hash && age >= 0 &&
+                         (g_template.mempool_updates == updates || age <= TEMPLATE_LIFE_SECONDS);
     if (current) return g_template;
 
     g_template = {}; // in case that this fails

@@ -97,8 +97,8 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
         return FindBlock(RequireChainman(m_node), block.GetHash());
     };
     const auto current = m_current_blocks.find(script_id);
-    if (current != m_current_blocks.end() && m_tip == tip && !is_spent(*current->second) &&
-        (m_mempool_updates == updates || (age >= 0 && age <= BLOCK_LIFE_SECONDS))) {
+    if (current != m_current_blocks.end() && m_tip == tip && !is_spent(*current->second) && age >= 0 &&
+        (m_mempool_updates == updates || age <= BLOCK_LIFE_SECONDS)) {
         return current->second;
     }
 

@@ -184,7 +184,14 @@ TEST_F(MiningMethodsTest, ATemplateHasAllThatAMinerNeeds)
     SetMockTime(GetMockableTimeSeconds() + 1);
     EXPECT_EQ(Call("getblocktemplate", request)["transactions"].size(), 3u);
     chain.Mine();
+    // A block from the future would be refused.
+    const int64_t now = GetMockableTimeSeconds();
+    SetMockTime(now + 10'000);
     EXPECT_EQ(Call("getblocktemplate", request)["height"].get_int<int>(), 152);
+    const UniValue early = Call("createauxblock", ArrayOf(OPEN_ADDRESS));
+    SetMockTime(now);
+    EXPECT_EQ(Call("getblocktemplate", request)["curtime"].get_int<int64_t>(), now);
+    EXPECT_NE(Call("createauxblock", ArrayOf(OPEN_ADDRESS))["hash"], early["hash"]);
     EXPECT_EQ(ErrorOf("getblocktemplate", R"([{"mode": "other"}])"), "-8 Invalid mode");
 }
 
