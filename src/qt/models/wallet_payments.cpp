@@ -110,6 +110,10 @@ private:
                     "\n" + WalletModel::tr("Coins in a vault have to be chosen by hand: switch on "
                                            "coin control in the options and use \"Inputs…\".");
             }
+            if (m_wallet.privateKeysDisabled()) {
+                m_draft.failure += "\n" + WalletModel::tr("This wallet only watches its coins. Pay from the "
+                                                          "wallet that has their keys.");
+            }
             return;
         }
         m_draft.transaction = *transaction;

@@ -158,6 +158,15 @@ TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
     EXPECT_TRUE(page->isEnabled());
     EXPECT_TRUE(wallet.committed.empty());
     EXPECT_EQ(Rows()[0]->getValue().amount, 3 * COIN);
+    NextBox()->button(QMessageBox::Ok)->click();
+    EXPECT_TRUE(WaitUntil([this] { return !page->findChild<QMessageBox*>(); }));
+
+    // Its balance would say otherwise.
+    wallet.private_keys_disabled = true;
+    ClickSend();
+    EXPECT_EQ(NextBox()->text(),
+              "Insufficient funds\nThis wallet only watches its coins. Pay from the wallet "
+              "that has their keys.");
 }
 
 TEST_F(SendCoinsTest, ReturnInAFieldDoesNotSend)
