@@ -112,6 +112,10 @@ void TransactionListPage::setModel(WalletModel* wallet_model)
     connect(wallet_model, &WalletModel::balanceChanged, this,
             [this](const interfaces::BalanceSummary& balances) { ShowWatchOnly(balances.has_watch_only); });
     ShowWatchOnly(wallet_model->balances().has_watch_only);
+    // People leave the program open for days.
+    connect(wallet_model, &WalletModel::tipChanged, this, [this] {
+        if (m_filtered_on != QDate::currentDate()) ApplyDates();
+    });
 }
 
 // ---- Filters ----
@@ -206,10 +210,11 @@ void TransactionListPage::ConnectFilters()
 
 void TransactionListPage::ApplyDates()
 {
+    m_filtered_on = QDate::currentDate();
     const auto dates = static_cast<Dates>(m_date->currentIndex());
     m_date_range->setVisible(dates == Dates::Range);
     const Days days =
-        dates == Dates::Range ? Days{m_from->date(), m_to->date()} : DaysOf(dates, QDate::currentDate());
+        dates == Dates::Range ? Days{m_from->date(), m_to->date()} : DaysOf(dates, m_filtered_on);
     std::optional<QDateTime> from;
     std::optional<QDateTime> to;
     if (days.first.isValid()) from = GUIUtil::DayStart(days.first);

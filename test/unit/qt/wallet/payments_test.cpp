@@ -12,6 +12,8 @@
 #include <QMenu>
 #include <QTableView>
 
+#include <cstdlib>
+#include <ctime>
 #include <set>
 
 namespace {
@@ -134,6 +136,34 @@ TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
     EXPECT_EQ(
         view->selectionModel()->selectedRows().front().data(TransactionTableModel::AmountRole).toLongLong(),
         COIN);
+}
+
+TEST_F(PaymentsTest, TodayIsAnotherDayAfterMidnight)
+{
+    // The time of day is a matter of the place.
+    const auto set_clock = [](int minute_of_day) {
+        const int utc = QDateTime::currentDateTimeUtc().time().msecsSinceStartOfDay() / 60'000;
+        const int west = (utc - minute_of_day + 1'440) % 1'440;
+        setenv("TZ", ("PLACE" + std::to_string(west / 60) + ":" + std::to_string(west % 60)).c_str(), 1);
+        tzset();
+    };
+    AddPayment(COIN, 0);
+    wallet.transactions.back().time -= 3'600;
+    set_clock(23 * 60 + 30);
+    OpenWallet();
+    TransactionListPage page{style.get(), nullptr};
+    page.setModel(model.get());
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
+    for (auto* chooser : page.findChildren<QComboBox*>()) {
+        if (const int today = chooser->findText("Today"); today >= 0) chooser->setCurrentIndex(today);
+    }
+    const auto* payments = page.findChild<QTableView*>()->model();
+    EXPECT_EQ(payments->rowCount(), 1);
+    set_clock(30);
+    model->tipChanged();
+    EXPECT_EQ(payments->rowCount(), 0);
+    unsetenv("TZ");
+    tzset();
 }
 
 TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
