@@ -123,7 +123,7 @@ void CoinControlDialog::SetColumnWidths()
     const auto width_of = [&](const QString& text) { return metrics.horizontalAdvance(text) + 16; };
     const int widths[]{50,
                        std::max(115, width_of("100000.00000000")),
-                       130,
+                       std::max(130, width_of(tree->headerItem()->text(LabelColumn))),
                        475,
                        std::max(105, DateColumnWidth(tree)),
                        std::max(100, width_of(tree->headerItem()->text(DepthColumn)))};
