@@ -172,7 +172,12 @@ void CWallet::ForgetKeyManager(const uint256& id)
 
 QuorvaneP2QRScriptPubKeyMan& CWallet::GetOrCreateP2QRKeyManager()
 {
-    if (!m_p2qr_key_manager) m_p2qr_key_manager = std::make_unique<QuorvaneP2QRScriptPubKeyMan>(*this);
+    if (!m_p2qr_key_manager) {
+        m_p2qr_key_manager = std::make_unique<QuorvaneP2QRScriptPubKeyMan>(*this);
+        // Restored keys and vaults are of any age, and new ones may be older than a wrong clock says: blocks
+        // that are yet to come may pay to them, whatever their time.
+        NoteBirthTime(m_p2qr_key_manager->FirstKeyTime());
+    }
     return *m_p2qr_key_manager;
 }
 

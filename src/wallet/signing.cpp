@@ -258,8 +258,6 @@ bool CWallet::ImportP2QRSeed(WalletBatch& batch, std::span<const unsigned char> 
 {
     UniqueLock lock{m_wallet_mutex};
     if (!GetOrCreateP2QRKeyManager().ImportSeed(batch, seed, program)) return false;
-    // Nobody knows when it was first paid: blocks that are yet to come may be that old.
-    NoteBirthTime(0);
     // What the wallet paid to the address before is its own now.
     batch.WhenStored([this] { ResetCachedAmounts(); });
     return StoreAddressBookEntryInBatch(batch, QuorvaneP2QRDestination{program}, label,
@@ -285,7 +283,6 @@ util::Outcome<uint256> CWallet::AddP2QRMultisig(unsigned int required, std::vect
                                                               AddressPurpose::RECEIVE));
     });
     if (!stored) return UntranslatedString("Failed to store QUORVANE_P2QR multisig policy");
-    NoteBirthTime(0); // other signers may have had the vault for long
     ResetCachedAmounts();
     return program;
 }

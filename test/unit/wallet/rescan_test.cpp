@@ -37,13 +37,12 @@ TEST_F(Rescan, AReopenedWalletCatchesUpFromItsLastBlock)
     EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(2));
 }
 
-// As of somebody who restores them while a new node fetches the chain.
-TEST_F(Rescan, OldBlocksThatComeLateMayPayToImportedSeedsAndVaults)
+// As of somebody who restores them while a new node fetches the chain, or whose clock was wrong.
+TEST_F(Rescan, OldBlocksThatComeLateMayPayToKeysAndVaults)
 {
     const auto is_paid = [&](const std::function<uint256(CWallet&)>& add_program) {
         CWallet fresh{&chain, "fresh", std::make_unique<MemoryDatabase>()};
         fresh.InitWalletFlags(WALLET_FLAG_DESCRIPTORS);
-        fresh.GetOrCreateP2QRKeyManager();
         fresh.NoteBirthTime(1'700'000'000);
         const CScript script = GetScriptForP2QR(add_program(fresh));
         CBlock old;
@@ -59,7 +58,14 @@ TEST_F(Rescan, OldBlocksThatComeLateMayPayToImportedSeedsAndVaults)
         EXPECT_TRUE(fresh.ImportP2QRSeed(batch, std::vector<unsigned char>(32, 7), "", program));
         return program;
     }));
-    EXPECT_TRUE(is_paid([](CWallet& fresh) { return *fresh.AddP2QRMultisig(1, {uint256{}}, ""); }));
+    EXPECT_TRUE(is_paid([](CWallet& fresh) {
+        WalletBatch batch{fresh.Database()};
+        return fresh.GetOrCreateP2QRKeyManager().NewDestination(batch)->program;
+    }));
+    EXPECT_TRUE(is_paid([](CWallet& fresh) {
+        fresh.GetOrCreateP2QRKeyManager();
+        return *fresh.AddP2QRMultisig(1, {uint256{}}, "");
+    }));
 }
 
 TEST_F(Rescan, ABlockThatComesBackAfterACutOffStartIsReadAgain)
