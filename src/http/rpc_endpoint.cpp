@@ -234,16 +234,16 @@ private:
 class HTTPRPCTimerInterface : public RPCTimerInterface
 {
 public:
-    explicit HTTPRPCTimerInterface(event_base* base) : m_base{base} {}
+    explicit HTTPRPCTimerInterface(const HTTPServer& server) : m_server{server} {}
     const char* Name() override { return "HTTP"; }
     std::unique_ptr<RPCTimerBase> NewTimer(std::function<void()> function, int64_t milliseconds) override
     {
-        return std::make_unique<HTTPRPCTimer>(m_base, std::move(function),
+        return std::make_unique<HTTPRPCTimer>(m_server.EventBase(), std::move(function),
                                               std::chrono::milliseconds{milliseconds});
     }
 
 private:
-    event_base* const m_base;
+    const HTTPServer& m_server;
 };
 
 } // namespace
@@ -259,7 +259,7 @@ std::unique_ptr<HTTPRPCEndpoint> HTTPRPCEndpoint::Create(HTTPServer& http, RPCSe
 }
 
 HTTPRPCEndpoint::HTTPRPCEndpoint(HTTPServer& http, RPCServer& rpc, RPCUsers users, const std::any& context)
-    : m_http{http}, m_rpc{rpc}, m_timers{std::make_unique<HTTPRPCTimerInterface>(http.EventBase())}
+    : m_http{http}, m_rpc{rpc}, m_timers{std::make_unique<HTTPRPCTimerInterface>(http)}
 {
     const auto door = std::make_shared<const RPCDoor>(rpc, std::move(users), context);
     m_http.SetAuthorizer([door](std::string_view authorization) {

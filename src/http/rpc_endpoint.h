@@ -14,8 +14,9 @@ class RPCTimerInterface;
 class HTTPRPCEndpoint
 {
 public:
-    // Between Listen and Start of the HTTP server. Both servers must outlive the endpoint. Methods get the
-    // context. Null when the users cannot be set up; the log says why.
+    // Before the HTTP server listens, or clients would come with the cookie of a node that was killed. Both
+    // servers must outlive the endpoint. Methods get the context. Null when the users cannot be set up; the
+    // log says why.
     static std::unique_ptr<HTTPRPCEndpoint> Create(HTTPServer& http, RPCServer& rpc,
                                                    const RPCUsers::Options& users, const std::any& context);
     ~HTTPRPCEndpoint();

@@ -105,13 +105,12 @@ bool StartServers(node::NodeContext& node)
     options.work_queue_depth = OptionAtLeastOne(args, "-rpcworkqueue", DEFAULT_HTTP_WORK_QUEUE_DEPTH);
     options.timeout = ReadTimeout(args);
     node.http_server = std::make_unique<HTTPServer>(std::move(options), *node.shutdown_signal);
-    if (!node.http_server->Listen()) return false;
 
     node.rpc_server->Start();
     node.rpc_interruption_point = [&server = *node.rpc_server] { server.ThrowIfInterrupted(); };
     const std::any context{&node};
     node.http_rpc = HTTPRPCEndpoint::Create(*node.http_server, *node.rpc_server, ReadUsers(args), context);
-    if (!node.http_rpc) return false;
+    if (!node.http_rpc || !node.http_server->Listen()) return false;
     if (args.OptionBool("-rest", false)) StartREST(*node.http_server, context);
     node.http_server->Start();
     return true;

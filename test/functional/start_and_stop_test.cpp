@@ -73,6 +73,13 @@ TEST(StartAndStop, PendingWaitIsAnsweredWhenTheNodeStops)
     EXPECT_EQ(answer["height"].get_int<int>(), 0);
 }
 
+// Else whoever still has the cookie of a killed node would be told that his password is wrong.
+TEST(StartAndStop, TheNewCookieIsThereBeforeThePortIsOpen)
+{
+    const std::string log = NodeProcess{}.Log();
+    EXPECT_LT(log.find("Generated RPC authentication cookie"), log.find("Binding RPC on address"));
+}
+
 TEST(StartAndStop, SecondInstanceLeavesTheFirstAlone)
 {
     const NodeProcess node;
