@@ -111,7 +111,8 @@ void WalletView::connectPages()
     });
     connect(m_send_page, &SendCoinsDialog::coinsSent, this, [this](const uint256& txid) {
         m_transaction_list_page->focusTransaction(txid);
-        if (!m_wallet_model->options()->maskValues()) {
+        // Once another wallet is in front, the window would show that one's list.
+        if (!m_wallet_model->options()->maskValues() && !isHidden()) {
             Q_EMIT coinsSent();
         } else {
             GUIUtil::ShowNotice(this, QMessageBox::Information, tr("Send"), tr("The payment was sent."));

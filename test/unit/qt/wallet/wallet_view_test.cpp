@@ -3,6 +3,7 @@
 #include "interfaces/ui_signals.h"
 #include "qt/models/transaction_table_model.h"
 #include "qt/support/desktop_files.h"
+#include "qt/wallet/send_coins_dialog.h"
 #include "qt/wallet/vault_setup_dialog.h"
 #include "qt/wallet/wallet_frame.h"
 #include "qt/wallet/wallet_view.h"
@@ -90,6 +91,27 @@ TEST_F(WalletViewTest, ManyPaymentsAreOneMessage)
     arrive(6);
     EXPECT_TRUE(WaitUntil([&] { return !news.empty(); }));
     EXPECT_TRUE(news.starts_with("6 new payments")) << news;
+}
+
+TEST_F(WalletViewTest, APaymentIsNotSoughtInTheListOfAnotherWallet)
+{
+    OpenWallet();
+    frame.setClientModel(&client);
+    WalletView* const view = AddView();
+    frame.show();
+    int lists_shown = 0;
+    QObject::connect(view, &WalletView::coinsSent, [&] { ++lists_shown; });
+    auto* const send_page = view->findChild<SendCoinsDialog*>();
+    send_page->coinsSent(uint256{});
+    EXPECT_EQ(lists_shown, 1);
+
+    WalletModel other{std::make_unique<FakeWallet>(), client, style.get(), nullptr};
+    frame.addView(new WalletView(&other, style.get(), &frame));
+    frame.setCurrentWallet(&other);
+    send_page->coinsSent(uint256{});
+    EXPECT_EQ(lists_shown, 1);
+    EXPECT_EQ(PressInNextBox("OK"), "The payment was sent.");
+    frame.removeWallet(&other);
 }
 
 TEST_F(WalletViewTest, TheFrameShowsOneWalletOrSaysThatThereIsNone)
