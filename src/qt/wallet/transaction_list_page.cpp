@@ -10,6 +10,7 @@
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/list_views.h"
 #include "qt/wallet/transaction_description_dialog.h"
+#include "util/clock.h"
 
 #include <QComboBox>
 #include <QDateEdit>
@@ -39,6 +40,8 @@ struct Days {
     QDate first;
     QDate last;
 };
+
+QDate Today() { return QDateTime::fromSecsSinceEpoch(GetMockableTimeSeconds()).date(); }
 
 Days DaysOf(Dates dates, const QDate& today)
 {
@@ -114,7 +117,7 @@ void TransactionListPage::setModel(WalletModel* wallet_model)
     ShowWatchOnly(wallet_model->balances().has_watch_only);
     // People leave the program open for days.
     connect(wallet_model, &WalletModel::tipChanged, this, [this] {
-        if (m_filtered_on != QDate::currentDate()) ApplyDates();
+        if (m_filtered_on != Today()) ApplyDates();
     });
 }
 
@@ -170,7 +173,7 @@ QWidget* TransactionListPage::MakeDateRange()
     m_date_range = new QWidget(this);
     auto* layout = new QHBoxLayout(m_date_range);
     layout->setContentsMargins(0, 0, 0, 0);
-    const QDate today = QDate::currentDate();
+    const QDate today = Today();
     const auto add = [&](const QString& name, const QDate& day) {
         auto* edit = new QDateEdit(day, m_date_range);
         edit->setCalendarPopup(true);
@@ -210,7 +213,7 @@ void TransactionListPage::ConnectFilters()
 
 void TransactionListPage::ApplyDates()
 {
-    m_filtered_on = QDate::currentDate();
+    m_filtered_on = Today();
     const auto dates = static_cast<Dates>(m_date->currentIndex());
     m_date_range->setVisible(dates == Dates::Range);
     const Days days =

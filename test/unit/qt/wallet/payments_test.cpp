@@ -4,6 +4,7 @@
 #include "qt/models/transaction_table_model.h"
 #include "qt/wallet/overview_page.h"
 #include "qt/wallet/transaction_list_page.h"
+#include "util/clock.h"
 
 #include <QComboBox>
 #include <QLabel>
@@ -12,8 +13,6 @@
 #include <QMenu>
 #include <QTableView>
 
-#include <cstdlib>
-#include <ctime>
 #include <set>
 
 namespace {
@@ -138,18 +137,9 @@ TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
         COIN);
 }
 
-TEST_F(PaymentsTest, TodayIsAnotherDayAfterMidnight)
+TEST_F(PaymentsTest, TodayIsAnotherDayTomorrow)
 {
-    // The time of day is a matter of the place.
-    const auto set_clock = [](int minute_of_day) {
-        const int utc = QDateTime::currentDateTimeUtc().time().msecsSinceStartOfDay() / 60'000;
-        const int west = (utc - minute_of_day + 1'440) % 1'440;
-        setenv("TZ", ("PLACE" + std::to_string(west / 60) + ":" + std::to_string(west % 60)).c_str(), 1);
-        tzset();
-    };
     AddPayment(COIN, 0);
-    wallet.transactions.back().time -= 3'600;
-    set_clock(23 * 60 + 30);
     OpenWallet();
     TransactionListPage page{style.get(), nullptr};
     page.setModel(model.get());
@@ -159,11 +149,10 @@ TEST_F(PaymentsTest, TodayIsAnotherDayAfterMidnight)
     }
     const auto* payments = page.findChild<QTableView*>()->model();
     EXPECT_EQ(payments->rowCount(), 1);
-    set_clock(30);
+    SetMockTime(QDateTime::currentSecsSinceEpoch() + 86'400);
     model->tipChanged();
     EXPECT_EQ(payments->rowCount(), 0);
-    unsetenv("TZ");
-    tzset();
+    SetMockTime(0);
 }
 
 TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
