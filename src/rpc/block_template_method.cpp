@@ -168,18 +168,16 @@ UniValue TextArray(std::initializer_list<const char*> texts)
     return std::vector<UniValue>(texts.begin(), texts.end());
 }
 
+// Pools cut a template to its limits: one that is too low costs them fees.
 void AddLimits(bool segwit, UniValue& result)
 {
     int64_t nSigOpLimit = MAX_BLOCK_SIGOPS_COST;
-    int64_t nSizeLimit = SIZE_LIMIT;
     if (!segwit) {
         NONFATAL_CHECK(nSigOpLimit % WITNESS_SCALE_FACTOR == 0);
         nSigOpLimit /= WITNESS_SCALE_FACTOR;
-        NONFATAL_CHECK(nSizeLimit % WITNESS_SCALE_FACTOR == 0);
-        nSizeLimit /= WITNESS_SCALE_FACTOR;
     }
     result.Add("sigoplimit", nSigOpLimit);
-    result.Add("sizelimit", nSizeLimit);
+    result.Add("sizelimit", SIZE_LIMIT);
     if (segwit) result.Add("weightlimit", MAX_BLOCK_WEIGHT);
 }
 

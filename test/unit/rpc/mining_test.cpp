@@ -195,6 +195,21 @@ TEST_F(MiningMethodsTest, ATemplateHasAllThatAMinerNeeds)
     EXPECT_EQ(ErrorOf("getblocktemplate", R"([{"mode": "other"}])"), "-8 Invalid mode");
 }
 
+TEST_F(MiningMethodsTest, BlocksAreAsLargeWithoutSegwit)
+{
+    RegtestChainOptions options;
+    options.network.buriedHeights = {
+        {Consensus::BuriedDeployment::SEGWIT, Consensus::ConsensusParams::NEVER}};
+    RegtestChain other{options};
+    node.chainman.release();
+    node.chainman.reset(other.chainman.get());
+    const UniValue block = Call("getblocktemplate", "[{}]");
+    EXPECT_EQ(block["sizelimit"].get_int<int>(), 32'000'000);
+    EXPECT_EQ(block["sigoplimit"].get_int<int>(), 20'000);
+    EXPECT_FALSE(block.Find("weightlimit"));
+    node.chainman.release();
+}
+
 TEST_F(MiningMethodsTest, ALongPollEndsWithTheNextBlock)
 {
     const std::string id = Call("getblocktemplate", "[{}]")["longpollid"].get_str();
