@@ -154,7 +154,10 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
         MaybeUpdateMempoolForReorg(queue, /*add_back=*/false);
         return false;
     }
-    if (disconnected_any) MaybeUpdateMempoolForReorg(queue, /*add_back=*/true);
+    // From the next block on coinbases must be mature. A single payment that the mempool took before, and
+    // that breaks the rule, would keep everybody from making blocks.
+    const bool rules_change = m_chain.Height() + 1 == m_chainman.GetConsensus().nZEIP3ActivationHeight;
+    if (disconnected_any || rules_change) MaybeUpdateMempoolForReorg(queue, /*add_back=*/true);
 
     if (m_mempool) {
         m_mempool->check(CoinsTip(), m_chain.Height() + 1, m_chainman.GetConsensus().nZEIP3ActivationHeight,

@@ -45,6 +45,24 @@ TEST_F(MempoolAfterReorg, SpendsThatBecameTooEarlyLeave)
     EXPECT_TRUE(IsPending(steady));
 }
 
+// Miners could make no block as long as one of them is there.
+TEST_F(MempoolAfterReorg, SpendsOfYoungCoinbasesLeaveWhenTheirRuleBegins)
+{
+    CTxMemPool pool{{}, mempool_error};
+    RegtestChainOptions options{.mempool = &pool};
+    options.network.nZEIP3ActivationHeight = 12;
+    RegtestChain other{options};
+    const TransactionRef coinbase = other.Mine()->vtx[0];
+    other.MineBlocks(9);
+    const TransactionRef spend = MakeTransactionRef(RegtestChain::Spend(*coinbase, 10'000));
+    {
+        const UniqueLock lock{cs_main};
+        ASSERT_EQ(other.chainman->SubmitTransaction(spend).m_tx_state.ToString(), "Valid");
+    }
+    other.Mine();
+    EXPECT_FALSE(pool.exists(GenTxid::Txid(spend->GetHash())));
+}
+
 TEST_F(MempoolAfterReorg, ATimeLockedCoinWaitsForItsHeightAgain)
 {
     const P2QRTestKey key{5};
