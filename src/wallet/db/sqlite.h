@@ -5,6 +5,7 @@
 #include "wallet/db/database.h"
 #include "wallet/db/open_files.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -80,6 +81,9 @@ private:
     // Steps a bound statement that writes, and gives it back ready for the next use.
     bool ExecStatement(sqlite3_stmt& statement, const char* operation);
     bool EndTxn(const char* sql, const char* failure);
+    // Of a commit that SQLite calls failed. The file holds it all the same when only its last step, which
+    // nothing can take back, was not confirmed by the disk.
+    bool IsCommittedAfterAll();
     // Gives the write gate back when SQLite has ended the transaction.
     void NoticeLostTxn();
     void FinalizeStatements();
@@ -93,6 +97,7 @@ private:
     // The write gate is held while the transaction is open and not lost.
     bool m_in_txn{false};
     bool m_txn_lost{false};
+    std::optional<int64_t> m_last_row_before_txn;
 };
 
 // Locks its file against all other processes and connections while it is open.

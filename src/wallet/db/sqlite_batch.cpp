@@ -71,6 +71,16 @@ SQLiteStatement PrepareForPrefix(const SQLiteDatabase& database, const std::stri
     return statement;
 }
 
+// Each record that is written gets a row after all others. None when the table cannot be read.
+std::optional<int64_t> LastRow(sqlite3* db)
+{
+    sqlite3_stmt* prepared = nullptr;
+    sqlite3_prepare_v2(db, "SELECT max(rowid) FROM main", -1, &prepared, nullptr);
+    const SQLiteStatement statement{prepared};
+    if (sqlite3_step(prepared) != SQLITE_ROW) return std::nullopt;
+    return sqlite3_column_int64(prepared, 0);
+}
+
 } // namespace
 
 void StatementDeleter::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
@@ -211,6 +221,7 @@ bool SQLiteBatch::TxnBegin()
         return false;
     }
     m_in_txn = true;
+    m_last_row_before_txn = LastRow(m_database.m_db);
     return true;
 }
 
@@ -219,6 +230,15 @@ bool SQLiteBatch::TxnCommit()
     if (!IsOpen() || !m_in_txn) return false;
     NoticeLostTxn();
     return !m_txn_lost && EndTxn("COMMIT TRANSACTION", "SQLiteBatch: Failed to commit the transaction\n");
+}
+
+bool SQLiteBatch::IsCommittedAfterAll()
+{
+    if (m_database.HasActiveTxn() || !m_last_row_before_txn) return false;
+    const std::optional<int64_t> last_row = LastRow(m_database.m_db);
+    if (!last_row || *last_row <= *m_last_row_before_txn) return false;
+    // The next commit that succeeds brings this one to the disk, too. Here is one that changes nothing.
+    return sqlite3_exec(m_database.m_db, "PRAGMA user_version = 0", nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
 bool SQLiteBatch::TxnAbort()
@@ -235,7 +255,7 @@ bool SQLiteBatch::TxnAbort()
 
 bool SQLiteBatch::EndTxn(const char* sql, const char* failure)
 {
-    if (m_exec_handler->Exec(m_database, sql) != SQLITE_OK) {
+    if (m_exec_handler->Exec(m_database, sql) != SQLITE_OK && !IsCommittedAfterAll()) {
         LOG_INFO("%s", failure);
         NoticeLostTxn();
         return false;

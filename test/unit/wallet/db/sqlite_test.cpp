@@ -62,6 +62,17 @@ private:
     std::string m_refused;
 };
 
+// Calls each commit failed that was not, as when the disk does not confirm its last step.
+class UnconfirmedCommit final : public SQliteExecHandler
+{
+public:
+    int Exec(SQLiteDatabase& database, const std::string& sql) override
+    {
+        const int result = SQliteExecHandler::Exec(database, sql);
+        return sql.starts_with("COMMIT") ? SQLITE_IOERR_FSYNC : result;
+    }
+};
+
 bool IsLockedForOthers(const std::filesystem::path& file)
 {
     const pid_t child = fork();
@@ -162,6 +173,22 @@ TEST_F(SQLiteTest, FullDiskLosesTheTransactionButNotTheWallet)
     ASSERT_TRUE(batch.TxnBegin());
     EXPECT_TRUE(batch.TxnCommit());
     EXPECT_EQ(Records(batch.GetNewCursorForPrefix({})), "next=1 other=1 ");
+}
+
+// Otherwise a payment that was reported as failed would be sent after the next start, and a passphrase that
+// was reported as unchanged would be another one.
+TEST_F(SQLiteTest, CommitThatStandsInTheFileHasNotFailed)
+{
+    const auto database = OpenSqlite("w");
+    SQLiteBatch batch{*database};
+    EXPECT_TRUE(Write(batch, "key", "1"));
+    batch.SetExecHandler(std::make_unique<UnconfirmedCommit>());
+    ASSERT_TRUE(batch.TxnBegin());
+    EXPECT_TRUE(Write(batch, "key", "2"));
+    EXPECT_TRUE(batch.TxnCommit());
+    EXPECT_FALSE(batch.HasActiveTxn());
+    EXPECT_TRUE(Write(batch, "next", "1"));
+    EXPECT_EQ(Records(batch.GetNewCursorForPrefix({})), "key=2 next=1 ");
 }
 
 TEST_F(SQLiteTest, TransactionThatCannotBeAbortedEndsWithTheConnection)
