@@ -35,8 +35,9 @@ bool CWallet::StoreAddressBookEntry(const TxDestination& destination, const std:
                                     const std::optional<AddressPurpose>& purpose)
 {
     const UniqueLock lock{m_wallet_mutex};
-    WalletBatch batch{Database()};
-    return StoreAddressBookEntryInBatch(batch, destination, label, purpose);
+    return RunWithinTxn(Database(), "address book entry", [&](WalletBatch& batch) {
+        return StoreAddressBookEntryInBatch(batch, destination, label, purpose);
+    });
 }
 
 bool CWallet::StoreAddressBookEntryInBatch(WalletBatch& batch, const TxDestination& destination,
@@ -47,13 +48,13 @@ bool CWallet::StoreAddressBookEntryInBatch(WalletBatch& batch, const TxDestinati
     AddressBookEntry& entry = m_address_book[destination];
     const ChangeType change = entry.IsChange() ? ChangeType::NEW : ChangeType::UPDATED;
     // Its key may be lost with the transaction: nobody may be shown the address then.
-    if (change == ChangeType::NEW && batch.HasActiveTxn()) {
+    if (batch.HasActiveTxn()) {
         batch.AddTxnCallbacks({.commit_action = [] {},
                                .abort_action =
-                                   [this, destination] {
+                                   [this, destination, old_label = entry.label, old_purpose = entry.purpose] {
                                        AddressBookEntry& lost = m_address_book[destination];
-                                       lost.label.reset();
-                                       lost.purpose.reset();
+                                       lost.label = old_label;
+                                       lost.purpose = old_purpose;
                                    }});
     }
     entry.label = label;
@@ -227,17 +228,24 @@ bool CWallet::LockOutput(const COutPoint& outpoint, WalletBatch* batch)
 bool CWallet::UnlockOutput(const COutPoint& outpoint, WalletBatch* batch)
 {
     FATAL_CHECK(m_wallet_mutex.IsHeld());
-    const bool was_locked = m_locked_outputs.erase(outpoint) > 0;
-    return !batch || !was_locked || batch->EraseLockedOutputRecord(outpoint);
+    if (!IsOutputLocked(outpoint)) return true;
+    if (batch && !batch->EraseLockedOutputRecord(outpoint)) return false;
+    m_locked_outputs.erase(outpoint);
+    if (batch && batch->HasActiveTxn()) {
+        batch->AddTxnCallbacks({.commit_action = [] {},
+                                .abort_action = [this, outpoint] { m_locked_outputs.insert(outpoint); }});
+    }
+    return true;
 }
 
 bool CWallet::UnlockAllOutputs()
 {
     FATAL_CHECK(m_wallet_mutex.IsHeld());
-    const LockedOutputs unlocked = std::exchange(m_locked_outputs, {});
     return RunWithinTxn(Database(), "unlock coins", [&](WalletBatch& batch) {
-        return std::ranges::all_of(
-            unlocked, [&](const COutPoint& outpoint) { return batch.EraseLockedOutputRecord(outpoint); });
+        batch.WhenStored([this] { m_locked_outputs.clear(); });
+        return std::ranges::all_of(m_locked_outputs, [&](const COutPoint& outpoint) {
+            return batch.EraseLockedOutputRecord(outpoint);
+        });
     });
 }
 

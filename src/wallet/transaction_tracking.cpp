@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace wallet {
 namespace {
@@ -29,6 +30,7 @@ CWalletTx* CWallet::AddToWallet(TransactionRef tx, const TxState& state, const U
     const bool known = mapWallet.contains(txid);
     CWalletTx* wtx = AddToWalletInBatch(batch, std::move(tx), state, update, rescanning_old_block);
     if (wtx && batch.TxnCommit()) return wtx;
+    batch.TxnAbort();
     // Otherwise a payment that was reported as failed would be sent with the next ones.
     if (!known) ForgetTransaction(txid);
     ResetCachedAmounts();
@@ -91,6 +93,12 @@ void CWallet::MarkSpentAddressesUsed(WalletBatch& batch, const CTransaction& tx)
         if (IsDestinationUsed(destination) || IsMineDestination(destination) == ISMINE_NO) continue;
         m_address_book[destination].used = true;
         if (!batch.WriteAddressUsedRecord(destination, true)) m_missed_writes = true;
+        // A payment that could not be stored has spent nothing. What the chain shows is true all the same.
+        if (m_recording_depth == 0) {
+            batch.AddTxnCallbacks(
+                {.commit_action = [] {},
+                 .abort_action = [this, destination] { m_address_book[destination].used = false; }});
+        }
         marked = true;
     }
     if (!marked) return;
@@ -438,13 +446,19 @@ bool CWallet::AbandonTransaction(const uint256& txid)
     const UniqueLock lock{m_wallet_mutex};
     const CWalletTx* abandoned = GetWalletTx(txid);
     if (!abandoned || !IsWaiting(*abandoned)) return false;
-    return RunWithinTxn(Database(), "abandon transaction", [&](WalletBatch& batch) {
-        return UpdateTxStateRecursively(&batch, txid, [this](CWalletTx& wtx) {
+    std::vector<std::pair<CWalletTx*, TxState>> states_before;
+    const bool stored = RunWithinTxn(Database(), "abandon transaction", [&](WalletBatch& batch) {
+        return UpdateTxStateRecursively(&batch, txid, [&](CWalletTx& wtx) {
             if (wtx.IsAbandoned() || !IsWaiting(wtx)) return TxStateUpdate::Unchanged;
-            wtx.m_state = TxInactive{.abandoned = true};
+            states_before.emplace_back(&wtx, std::exchange(wtx.m_state, TxInactive{.abandoned = true}));
             return TxStateUpdate::ChangedNotify;
         });
     });
+    if (stored) return true;
+    // After the next start they would be sent again, and their coins may be spent by then.
+    for (const auto& [wtx, state] : states_before) wtx->m_state = state;
+    ResetCachedAmounts();
+    return false;
 }
 
 bool CWallet::MarkReplaced(const uint256& original, const uint256& replacement)

@@ -75,8 +75,8 @@ void CWallet::SetWalletFlag(uint64_t flag)
 void CWallet::SetWalletFlagWithDB(WalletBatch& batch, uint64_t flag)
 {
     const UniqueLock lock{m_wallet_mutex};
+    RequireFlagsWritten(batch.WriteFlagsRecord(m_wallet_flags | flag), __func__);
     m_wallet_flags |= flag;
-    RequireFlagsWritten(batch.WriteFlagsRecord(m_wallet_flags), __func__);
 }
 
 void CWallet::UnsetWalletFlag(uint64_t flag)
@@ -90,8 +90,8 @@ void CWallet::UnsetWalletFlag(uint64_t flag)
 void CWallet::UnsetWalletFlagWithDB(WalletBatch& batch, uint64_t flag)
 {
     const UniqueLock lock{m_wallet_mutex};
+    RequireFlagsWritten(batch.WriteFlagsRecord(m_wallet_flags & ~flag), __func__);
     m_wallet_flags &= ~flag;
-    RequireFlagsWritten(batch.WriteFlagsRecord(m_wallet_flags), __func__);
 }
 
 void CWallet::ClearBlankFlag(WalletBatch& batch) { UnsetWalletFlagWithDB(batch, WALLET_FLAG_BLANK_WALLET); }

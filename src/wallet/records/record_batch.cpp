@@ -9,6 +9,7 @@
 #include "wallet/records/wallet_features.h"
 #include "wallet/records/wallet_transaction.h"
 
+#include <algorithm>
 #include <array>
 #include <exception>
 #include <tuple>
@@ -124,7 +125,10 @@ void WalletBatch::WhenStored(std::function<void()> action)
 void WalletBatch::RunCallbacks(std::function<void()> TxnCallbackPair::*action)
 {
     // An action may begin the next transaction.
-    for (const TxnCallbackPair& callbacks : std::exchange(m_txn_callbacks, {})) (callbacks.*action)();
+    std::vector<TxnCallbackPair> all = std::exchange(m_txn_callbacks, {});
+    // What is undone last is what came first.
+    if (action == &TxnCallbackPair::abort_action) std::ranges::reverse(all);
+    for (const TxnCallbackPair& callbacks : all) (callbacks.*action)();
 }
 
 bool RunWithinTxn(WalletDatabase& database, std::string_view description,

@@ -68,6 +68,21 @@ TEST_F(AddressBookOfWallet, OnlyForeignEntriesCanGoAndOnlyAsAWhole)
     EXPECT_EQ(heard.back(), (Heard{"", false, AddressPurpose::SEND, ChangeType::DELETED}));
 }
 
+TEST_F(AddressBookOfWallet, WhatCouldNotBeStoredIsNotShown)
+{
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    EXPECT_TRUE(wallet->StoreAddressBookEntry(friend_address, "friend", AddressPurpose::SEND));
+    const auto before = store->records;
+    store->FailWrite(2);
+    EXPECT_FALSE(wallet->StoreAddressBookEntry(friend_address, "foe", AddressPurpose::REFUND));
+    EXPECT_EQ(store->records, before);
+    EXPECT_EQ(wallet->ListAddrBookLabels(AddressPurpose::SEND), std::set<std::string>{"friend"});
+
+    store->FailWrite(1);
+    EXPECT_THROW(wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE), std::runtime_error);
+    EXPECT_FALSE(wallet->IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE));
+}
+
 TEST_F(AddressBookOfWallet, LocksLiveAsLongAsTheirRecords)
 {
     const COutPoint stored = ForeignCoin();
@@ -81,6 +96,10 @@ TEST_F(AddressBookOfWallet, LocksLiveAsLongAsTheirRecords)
     EXPECT_TRUE(wallet->LockOutput(stored, &batch));
     EXPECT_TRUE(wallet->LockOutput(passing));
     EXPECT_EQ(store->records.size(), records + 1);
+    store->FailWrite(1);
+    EXPECT_FALSE(wallet->UnlockOutput(stored, &batch));
+    store->FailWrite(1);
+    EXPECT_FALSE(wallet->UnlockAllOutputs());
     EXPECT_EQ(wallet->ListLockedOutputs().size(), 2u);
     EXPECT_TRUE(wallet->UnlockAllOutputs());
     EXPECT_TRUE(wallet->UnlockOutput(passing, &batch));

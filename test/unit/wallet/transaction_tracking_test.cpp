@@ -98,12 +98,28 @@ TEST_F(TransactionTracking, APaymentThatCouldNotBeStoredIsForgotten)
     EXPECT_EQ(Trusted(), 3);
 }
 
+TEST_F(TransactionTracking, APaymentThatCouldNotBeStoredHasSpentNothing)
+{
+    wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
+    const COutPoint coin = Fund(3);
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    EXPECT_TRUE(wallet->LockOutput(coin));
+    store->refuse_commit = true;
+    EXPECT_THROW(wallet->CommitTransaction(Pay({coin}, {{3, foreign}}), {}, {}), std::runtime_error);
+    EXPECT_EQ(Trusted(), 3); // its address does not count as used
+    EXPECT_TRUE(wallet->IsOutputLocked(coin));
+}
+
 TEST_F(TransactionTracking, AnAbandonedPaymentGivesItsCoinsBack)
 {
     const COutPoint coin = Fund(3);
     const TransactionRef payment = Pay({coin}, {{3, foreign}});
     chain.refusal = "fee too low";
     wallet->CommitTransaction(payment, {}, {});
+    EXPECT_EQ(Trusted(), 0);
+    store->refuse_commit = true;
+    EXPECT_FALSE(wallet->AbandonTransaction(payment->GetHash()));
+    store->refuse_commit = false;
     EXPECT_EQ(Trusted(), 0);
     EXPECT_TRUE(wallet->AbandonTransaction(payment->GetHash()));
     EXPECT_FALSE(wallet->CanAbandonTransaction(payment->GetHash()));
