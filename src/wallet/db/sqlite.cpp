@@ -115,6 +115,21 @@ bilingual_str CheckIntegrity(sqlite3* db)
     }
 }
 
+// False for whatever is no database, and for one that somebody uses.
+bool CanBeReplaced(const std::filesystem::path& file)
+{
+    sqlite3* db = nullptr;
+    const int opened = sqlite3_open(PathToUtf8String(file).c_str(), &db);
+    const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer{db, &sqlite3_close};
+    return opened == SQLITE_OK && Execute(db, "PRAGMA schema_version") == SQLITE_OK;
+}
+
+void RemoveWithJournal(const std::filesystem::path& file)
+{
+    std::error_code ignored;
+    for (const char* suffix : {"", "-journal"}) std::filesystem::remove(file.string() + suffix, ignored);
+}
+
 void SetUpLibrary()
 {
     ThrowUnlessOk(sqlite3_config(SQLITE_CONFIG_LOG, ErrorLogCallback, nullptr), "Failed to setup error log");
@@ -312,31 +327,37 @@ bool SQLiteDatabase::Backup(const std::string& destination)
     // SQLite gives an empty name, and some relative ones, a meaning of their own.
     if (destination.empty()) return false;
     std::error_code error;
-    const auto path = std::filesystem::absolute(PathFromUtf8String(destination), error);
+    std::filesystem::path path = std::filesystem::absolute(PathFromUtf8String(destination), error);
     // It would leave a journal beside a device, and wait for a pipe.
     if (error || std::filesystem::is_other(path, error)) return false;
+    if (std::filesystem::exists(path, error)) {
+        path = std::filesystem::canonical(path, error); // a link stays one
+        if (error || !CanBeReplaced(path)) return false;
+    }
 
     const SemaphoreGrant gate{m_write_gate};
     if (!m_db) return false;
-    const bool replaces = std::filesystem::exists(path, error);
-    if (CopyTo(path)) return true;
-    if (!replaces) std::filesystem::remove(path, error);
+    // The previous backup stays until the new one is whole, even if the program or the disk dies meanwhile.
+    std::filesystem::path unfinished = path;
+    unfinished += ".part";
+    RemoveWithJournal(unfinished);
+    if (CopyTo(unfinished)) {
+        // What an unfinished backup has left there would be written back into this one.
+        std::filesystem::remove(path.string() + "-journal", error);
+        if (RenameReplacing(unfinished, path)) return true;
+    }
+    RemoveWithJournal(unfinished);
     return false;
 }
 
 bool SQLiteDatabase::CopyTo(const std::filesystem::path& path)
 {
+    std::FILE* const file = CreatePrivateFile(path);
+    if (!file || std::fclose(file) != 0) return false;
     sqlite3* copy = nullptr;
     const int opened = sqlite3_open(PathToUtf8String(path).c_str(), &copy);
     const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer{copy, &sqlite3_close};
-    // Whatever is no database is refused here, before anything changes.
-    if (opened != SQLITE_OK || Execute(copy, "PRAGMA schema_version") != SQLITE_OK) return false;
-    std::error_code error;
-    if (std::filesystem::is_regular_file(path, error)) {
-        std::filesystem::permissions(
-            path, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, error);
-        if (error) return false;
-    }
+    if (opened != SQLITE_OK) return false;
     sqlite3_backup* backup = sqlite3_backup_init(copy, "main", m_db, "main");
     if (!backup) {
         LOG_INFO("Backup: Unable to begin backup: %s\n", sqlite3_errmsg(copy));
@@ -359,9 +380,7 @@ void MakeDataFile(const std::filesystem::path& data_file, const WalletDatabaseOp
 {
     std::filesystem::path unfinished = data_file;
     unfinished += NEW_FILE_SUFFIX;
-    std::error_code ignored;
-    for (const char* suffix : {"", "-journal"})
-        std::filesystem::remove(unfinished.string() + suffix, ignored);
+    RemoveWithJournal(unfinished);
     SQLiteDatabase{data_file.parent_path(), unfinished, options}.Close();
     if (RenameReplacing(unfinished, data_file)) return;
     throw std::runtime_error{"SQLiteDatabase: Failed to create new database\n"};

@@ -256,9 +256,20 @@ TEST_F(SQLiteTest, BackupsAreForTheirOwnerAndNeverHalf)
     EXPECT_EQ(std::filesystem::status(old_backup).permissions(),
               std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 
-    const FullDisk disk{5'000};
-    EXPECT_FALSE(database->Backup(new_backup));
-    EXPECT_FALSE(std::filesystem::exists(new_backup));
+    {
+        const FullDisk disk{5'000};
+        EXPECT_FALSE(database->Backup(new_backup));
+        EXPECT_FALSE(std::filesystem::exists(new_backup));
+    }
+
+    // Whenever the program dies, either the old backup or the new one is there.
+    const std::string old_contents = ReadWholeFile(old_backup).second;
+    const std::filesystem::path second_name = m_directory.Path() / "second name";
+    std::filesystem::create_hard_link(old_backup, second_name);
+    ASSERT_TRUE(Write(*database->NewBatch(), "key", "value"));
+    EXPECT_TRUE(database->Backup(old_backup));
+    EXPECT_EQ(ReadWholeFile(second_name).second, old_contents);
+    EXPECT_NE(ReadWholeFile(old_backup).second, old_contents);
 }
 
 TEST_F(SQLiteTest, TriggersOfAForeignFileStayQuiet)
