@@ -171,13 +171,17 @@ bool FinalizeAndExtractPSBT(Psbt& psbt, CMutableTransaction& result)
 void PsbtDropNonWitnessUtxos(Psbt& psbt, int hash_type)
 {
     if ((hash_type & SIGHASH_ANYONECANPAY) != 0) return;
-    for (const PsbtInput& input : psbt.inputs) {
+    for (size_t i = 0; i < psbt.inputs.size(); ++i) {
+        const CTxOut& witness_utxo = psbt.inputs[i].witness_utxo;
         int version = 0;
         std::vector<unsigned char> program;
-        if (input.witness_utxo.IsNull() ||
-            !input.witness_utxo.scriptPubKey.MatchWitnessProgram(version, program) || version == 0) {
+        if (witness_utxo.IsNull() || !witness_utxo.scriptPubKey.MatchWitnessProgram(version, program) ||
+            version == 0) {
             return;
         }
+        // The previous transaction is the proof against a false one.
+        CTxOut spent;
+        if (!psbt.GetInputUtxo(spent, i) || spent != witness_utxo) return;
     }
     for (PsbtInput& input : psbt.inputs) input.non_witness_utxo.reset();
 }

@@ -213,14 +213,17 @@ TEST_F(PsbtSigning, PreviousTransactionsGoWhenNoInputNeedsThem)
     const CScript taproot = ScriptForDestination(WitnessV1Taproot{XOnlyKey{KnownPubKey(1)}});
     const CScript witness_key = ScriptForDestination(WitnessV0KeyHash{KnownPubKey(1)});
     const struct {
-        CScript second_script;
+        CTxOut second_output;
         int hash_type;
         bool dropped;
-    } cases[]{{taproot, 0x01, true}, {taproot, 0x81, false}, {witness_key, 0x01, false}};
+    } cases[]{{{COIN, taproot}, 0x01, true},
+              {{COIN, taproot}, 0x81, false},
+              {{COIN, witness_key}, 0x01, false},
+              {{COIN - 1, taproot}, 0x01, false}};
     for (const auto& test : cases) {
         Psbt psbt = WithPreviousTransaction(taproot, 2);
         psbt.inputs[0].witness_utxo = CTxOut{COIN, taproot};
-        psbt.inputs[1].witness_utxo = CTxOut{COIN, test.second_script};
+        psbt.inputs[1].witness_utxo = test.second_output;
         PsbtDropNonWitnessUtxos(psbt, test.hash_type);
         EXPECT_EQ(psbt.inputs[0].non_witness_utxo == nullptr, test.dropped);
         EXPECT_EQ(psbt.inputs[1].non_witness_utxo == nullptr, test.dropped);
