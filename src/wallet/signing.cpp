@@ -277,6 +277,13 @@ util::Outcome<uint256> CWallet::AddP2QRMultisig(unsigned int required, std::vect
 
     UniqueLock lock{m_wallet_mutex};
     if (!m_p2qr_key_manager) return UntranslatedString("QUORVANE_P2QR ScriptPubKeyMan not available");
+    // Another vault's address looks like a signer's, but has no key.
+    const auto can_sign = std::ranges::count_if(policy.signer_programs, [this](const uint256& signer) {
+        return !m_p2qr_key_manager->HasMultisigPolicy(signer);
+    });
+    if (can_sign < policy.required) {
+        return UntranslatedString("Invalid QUORVANE_P2QR multisig policy: vaults cannot sign for a vault");
+    }
     const bool stored = RunWithinTxn(Database(), "adding a P2QR vault", [&](WalletBatch& batch) {
         return m_p2qr_key_manager->AddMultisigPolicy(batch, program, policy) &&
                (label.empty() || StoreAddressBookEntryInBatch(batch, QuorvaneP2QRDestination{program}, label,
