@@ -45,14 +45,6 @@ std::optional<VaultSigners> VaultSignersOf(const CWallet& wallet, const CTxOut& 
     return manager ? manager->VaultSignersOf(output.scriptPubKey) : std::nullopt;
 }
 
-// Nobody else can spend it in another payment.
-bool IsOursAlone(const CWallet& wallet, const CTxOut& output)
-{
-    if (wallet.IsMineOutput(output) != ISMINE_SPENDABLE) return false;
-    const auto signers = VaultSignersOf(wallet, output);
-    return !signers || (signers->CanSpendAlone() && !signers->OthersCanSpend());
-}
-
 // Of unspent outputs, either those whose time lock is closed or all others.
 CAmount UnspentCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFilter filter, bool time_locked)
 {
@@ -81,6 +73,14 @@ IsMineResult OwnershipOfMoney(const CWallet& wallet, const CTxOut& output)
     if (mine != ISMINE_SPENDABLE) return mine;
     const auto signers = VaultSignersOf(wallet, output);
     return signers && !signers->CanSpendAlone() ? ISMINE_WATCHED : mine;
+}
+
+bool IsOursAlone(const CWallet& wallet, const CTxOut& output)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    if (wallet.IsMineOutput(output) != ISMINE_SPENDABLE) return false;
+    const auto signers = VaultSignersOf(wallet, output);
+    return !signers || (signers->CanSpendAlone() && !signers->OthersCanSpend());
 }
 
 IsMineResult InputOwnership(const CWallet& wallet, const CTxIn& input)

@@ -377,7 +377,8 @@ public:
     IsMineResult outputIsMine(const CTxOut& output) override
     {
         const UniqueLock lock{m_wallet->m_wallet_mutex};
-        return m_wallet->IsMineOutput(output);
+        const IsMineResult mine = m_wallet->IsMineOutput(output);
+        return mine == ISMINE_SPENDABLE && !IsOursAlone(*m_wallet, output) ? ISMINE_NO : mine;
     }
     CAmount getDebit(const CTxIn& input, OwnershipFilter filter) override
     {

@@ -289,10 +289,10 @@ util::Outcome<VaultPaymentPackage> ApproveVaultPaymentPackage(CWallet& wallet, V
         return Error("this wallet does not contain any signer private keys for this vault payment");
     }
     // Anybody can make up a vault for addresses of this wallet. One that it could spend alone would pass for
-    // its own money until the maker takes his coins back.
+    // its own money until the maker takes his coins back. His name for it could pass it off as another one.
     const bool needs_others = signers.size() < vault.required;
     if (needs_others && !manager->HasMultisigPolicy(vault.program) &&
-        !wallet.AddP2QRMultisig(vault.required, vault.signer_programs, vault.label)) {
+        !wallet.AddP2QRMultisig(vault.required, vault.signer_programs, /*label=*/"")) {
         return Error("failed to import Quorvane vault policy into this wallet");
     }
 

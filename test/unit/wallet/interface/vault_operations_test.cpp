@@ -4,6 +4,7 @@
 #include "script/p2qr_scripts.h"
 #include "test/support/temporary_directory.h"
 #include "test/unit/wallet/spend/spending_wallet.h"
+#include "wallet/interface/wallet_handle.h"
 
 namespace wallet {
 namespace {
@@ -61,6 +62,10 @@ TEST_F(VaultOperationsTest, VaultsThatNobodyCouldSpendFromAreRefused)
                                          "p2qr-multisig-required-greater-than-total");
     EXPECT_EQ(ErrorOfVault(1, {signer, signer}), "invalid P2QR multisig signer address policy: "
                                                  "p2qr-multisig-signer-programs-not-strictly-sorted");
+    const auto vault = CreateP2QRMultisigVault(*wallet, 1, {signer, NewSigner()}, "", false);
+    EXPECT_EQ(ErrorOfVault(2, {signer, vault->address}),
+              "Invalid QUORVANE_P2QR multisig policy: vaults cannot sign for a vault");
+    EXPECT_EQ(ErrorOfVault(1, {signer, vault->address}), "");
 }
 
 TEST_F(VaultOperationsTest, VaultsAndTheirCoinsAreListedTheRichestFirst)
@@ -126,6 +131,22 @@ TEST_F(VaultOperationsTest, AVaultMovesToAnotherWalletInAFile)
     }
     EXPECT_EQ(other.GetP2QRSpendInfo(ScriptOf(*vault))->own_signers, 2);
     EXPECT_EQ(ListVaults(other).at(0).label, "Quorvane Vault " + vault->program_hex.substr(0, 12));
+}
+
+TEST_F(VaultOperationsTest, WhatOthersCouldTakeIsNoOwnOutput)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const uint256 second = wallet->GetNewP2QRDestination("")->program;
+    const uint256 stranger;
+    WalletContext context;
+    const auto handle = NewWalletHandle(context, wallet);
+    const auto is_mine = [&](const uint256& program) {
+        return handle->outputIsMine({COIN, GetScriptForP2QR(program)}) != ISMINE_NO;
+    };
+    EXPECT_TRUE(is_mine(own));
+    EXPECT_TRUE(is_mine(*wallet->AddP2QRMultisig(2, {own, second, stranger}, "")));
+    EXPECT_FALSE(is_mine(*wallet->AddP2QRMultisig(2, {own, stranger}, "")));
+    EXPECT_FALSE(is_mine(*wallet->AddP2QRMultisig(1, {own, stranger}, "")));
 }
 
 } // namespace

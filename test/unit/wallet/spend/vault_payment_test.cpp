@@ -71,6 +71,12 @@ TEST_F(VaultPaymentTest, APaymentTakesTheApprovalsOfBothWallets)
     EXPECT_TRUE(approved->complete);
     const auto tx = CheckVaultApprovals(*approved);
     ASSERT_TRUE(tx) << OutcomeErrorText(tx).untranslated;
+    {
+        const UniqueLock lock{other->m_wallet_mutex};
+        EXPECT_EQ(other->IsMine(GetScriptForP2QR(vault)), ISMINE_SPENDABLE);
+        // The sender's name for the vault is not the signer's.
+        EXPECT_FALSE(other->LookupAddressBookEntry(QuorvaneP2QRDestination{vault}));
+    }
 
     // The rest stays in the vault, and the fee is that of the signed size.
     ASSERT_EQ((*tx)->vout.size(), 2);
