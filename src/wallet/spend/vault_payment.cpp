@@ -47,6 +47,9 @@ util::Outcome<P2QRSpendInfo> FindVaultOfCoin(const CWallet& wallet, const COutPo
     if (coin.n >= previous->tx->vout.size()) {
         return Error("vault package previous output index %u is out of range", coin.n);
     }
+    if (wallet.IsImmatureCoinbaseTx(*previous)) {
+        return Error("vault package input %s:%u was mined too recently to be spent", txid, coin.n);
+    }
     const CScript& script = previous->tx->vout[coin.n].scriptPubKey;
     const auto info = wallet.GetP2QRSpendInfo(script);
     if (!info) {

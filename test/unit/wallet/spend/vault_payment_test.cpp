@@ -166,8 +166,15 @@ TEST_F(VaultPaymentTest, OneVaultPaysWithCoinsAndAFeeThatTheUserChose)
     EXPECT_THAT(ErrorOf(recipients), testing::EndsWith("belongs to a different P2QR multisig vault"));
     settings.RemoveInput(other_coin);
     settings.RemoveInput(coin);
-    SelectCoin(NewP2QRScript());
+    const COutPoint plain_coin = SelectCoin(NewP2QRScript());
     EXPECT_THAT(ErrorOf(recipients), testing::EndsWith("is not a Quorvane P2QR multisig vault output"));
+    settings.RemoveInput(plain_coin);
+    CMutableTransaction coinbase;
+    coinbase.vin.resize(1);
+    coinbase.vout.emplace_back(COIN, GetScriptForP2QR(vault));
+    chain.Connect({MakeTransactionRef(coinbase)});
+    settings.SelectInput({coinbase.GetHash(), 0});
+    EXPECT_THAT(ErrorOf(recipients), testing::EndsWith("was mined too recently to be spent"));
     settings.m_fee_rate = CFeeRatePerKvB{0};
     EXPECT_EQ(ErrorOf(recipients), "vault package fee rate must be greater than zero");
     settings.m_fee_rate.reset();
