@@ -109,6 +109,10 @@ DescriptorRequest ReadRequest(const CWallet& wallet, const UniValue& request, Un
     ParseDescriptor(request, import);
 
     const Descriptor& first = *import.branches.front();
+    if (first.OutputKind() == OutputType::P2SH_SEGWIT) {
+        warnings.Append("Coins on the addresses of this descriptor can never be spent: blocks take payments "
+                        "to them, but not the witness data that spending them needs.");
+    }
     import.range = ReadRange(wallet, request, first.IsRange(), warnings);
     if (import.active && !first.IsRange()) {
         Refuse(RPC_INVALID_PARAMETER, "Active descriptors must be ranged");

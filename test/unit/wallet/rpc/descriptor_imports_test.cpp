@@ -81,6 +81,15 @@ TEST_F(DescriptorImports, ADescriptorOfAnotherSpellingIsThereAfterARestart)
     EXPECT_EQ(CallText(listdescriptors()), listed);
 }
 
+TEST_F(DescriptorImports, WarnOfAddressesThatLoseWhatTheyReceive)
+{
+    const auto warnings = [&](const std::string& descriptor) {
+        return Import(WithChecksum(descriptor), R"("timestamp":"now")")["warnings"].size();
+    };
+    EXPECT_EQ(warnings("sh(wsh(pk(" + TPRV + "/1h)))"), 1u);
+    EXPECT_EQ(warnings("sh(multi(1," + TPRV + "/1h))"), 0u);
+}
+
 TEST_F(DescriptorImports, RefusesWhatContradictsItself)
 {
     const std::string single = WithChecksum("pkh(" + TPRV + "/1)");
