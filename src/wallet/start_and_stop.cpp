@@ -115,6 +115,11 @@ bool LoadNamedWallet(WalletContext& context, const std::string& name)
     const WalletRef wallet =
         MakeWallet(context, name, std::move(database), /*creation_flags=*/0, error, warnings);
     if (!warnings.empty()) context.chain->showInitWarning(Lines(warnings));
+    if (!wallet && context.chain->snapshotChainstateActive()) {
+        // It may need blocks that only a running node can fetch.
+        context.chain->showInitWarning(error);
+        return true;
+    }
     if (!wallet) return Refuse(context, error);
     AnnounceLoadedWallet(context, wallet);
     RegisterWallet(context, wallet);

@@ -216,6 +216,9 @@ TEST(Recovery, ANodeGoesOnFromAnothersCoinsAndChecksThemLater)
     EXPECT_EQ(source.Call("dumptxoutset", file, "latest")["coins_written"].get_int<int>(), BASE);
 
     NodeProcess node;
+    node.Call("createwallet", "w");
+    node.Call("getnewaddress");
+    node.Call("unloadwallet", "w", /*load_on_startup=*/true);
     EXPECT_THROW(node.Call("loadtxoutset", file), RpcError); // without the headers
     for (int height = 1; height <= TIP; ++height) {
         const CBlockHeader& header = blocks[height];
@@ -227,6 +230,7 @@ TEST(Recovery, ANodeGoesOnFromAnothersCoinsAndChecksThemLater)
     node.Start();
     EXPECT_GE(node.Height(), BASE);
     EXPECT_EQ(node.Call("getchainstates")["chainstates"].size(), 2U);
+    EXPECT_EQ(node.Call("listwallets").size(), 0U); // it waits for blocks that the node has yet to fetch
 
     submit(node, 1, BASE);
     const auto snapshot_coins = node.NetworkDirectory() / "chainstate_snapshot";
@@ -235,5 +239,6 @@ TEST(Recovery, ANodeGoesOnFromAnothersCoinsAndChecksThemLater)
     node.Start();
     EXPECT_FALSE(std::filesystem::exists(snapshot_coins));
     EXPECT_EQ(node.Call("getchainstates")["chainstates"].size(), 1U);
+    EXPECT_EQ(node.Call("listwallets").size(), 1U);
     EXPECT_GE(node.Height(), BASE);
 }
