@@ -7,6 +7,7 @@
 #include "logging/logger.h"
 #include "system/thread.h"
 #include "util/checks.h"
+#include "util/paths.h"
 #include "util/translation.h"
 #include "validation/chainstate_manager.h"
 
@@ -72,6 +73,18 @@ CBlockLocator BaseIndex::IndexDB::ReadBestLocator() const
 void BaseIndex::IndexDB::WriteBestLocator(CDBWriteBatch& batch, const CBlockLocator& locator)
 {
     batch.Write(BEST_BLOCK_KEY, locator);
+}
+
+std::unique_ptr<BaseIndex::IndexDB> BaseIndex::OpenDatabase(const std::filesystem::path& directory,
+                                                            const IndexDatabaseOptions& options) const
+{
+    try {
+        return std::make_unique<IndexDB>(m_services, directory, options);
+    } catch (const dbwrapper_error& error) {
+        throw dbwrapper_error{tinyformat::formatString(
+            "Cannot open the index in %s: %s. If it is damaged, remove this directory to have it built anew.",
+            QuotedPathText(directory), error.what())};
+    }
 }
 
 BaseIndex::BaseIndex(IndexServices services, std::string name)

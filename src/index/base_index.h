@@ -98,6 +98,10 @@ protected:
 
     BaseIndex(IndexServices services, std::string name);
 
+    // Throws dbwrapper_error with a text that tells the user what to do.
+    std::unique_ptr<IndexDB> OpenDatabase(const std::filesystem::path& directory,
+                                          const IndexDatabaseOptions& options) const;
+
     // To be called by destructors of derived classes, since the thread uses them.
     void InterruptAndStop();
 

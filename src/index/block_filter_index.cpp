@@ -41,8 +41,8 @@ std::filesystem::path FilterDirectory(const IndexServices& services, BlockFilter
 
 BlockFilterIndex::BlockFilterIndex(IndexServices services, BlockFilterType type,
                                    const IndexDatabaseOptions& options)
-    : BaseIndex{std::move(services), NameOfType(type) + " block filter index"}, m_filter_type{type},
-      m_db{std::make_unique<IndexDB>(m_services, FilterDirectory(m_services, type) / "db", options)},
+    : BaseIndex{std::move(services), NameOfType(type) + " block filter index"},
+      m_filter_type{type}, m_db{OpenDatabase(FilterDirectory(m_services, type) / "db", options)},
       m_filter_files{FilterDirectory(m_services, type), "fltr", FILE_CHUNK_BYTES}
 {
     // A database in memory makes no folders.

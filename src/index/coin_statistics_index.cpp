@@ -35,7 +35,7 @@ CoinStatsIndex::CoinStatsIndex(IndexServices services, const IndexDatabaseOption
     : BaseIndex{std::move(services), "coinstatsindex"}
 {
     const std::filesystem::path directory = IndexDirectory(m_services, "coinstats") / "db";
-    m_db = std::make_unique<IndexDB>(m_services, directory, options);
+    m_db = OpenDatabase(directory, options);
     if (m_db->Exists(MUHASH_KEY)) {
         int32_t version = 0;
         if (!m_db->Read(VERSION_KEY, version)) version = 0;
@@ -46,7 +46,7 @@ CoinStatsIndex::CoinStatsIndex(IndexServices services, const IndexDatabaseOption
             m_db.reset();
             IndexDatabaseOptions anew = options;
             anew.wipe = true;
-            m_db = std::make_unique<IndexDB>(m_services, directory, anew);
+            m_db = OpenDatabase(directory, anew);
         }
     }
     m_db->Write(VERSION_KEY, INDEX_VERSION);

@@ -57,9 +57,8 @@ std::optional<IndexedTransaction> ReadTx(const node::BlockManager& blockman, con
 } // namespace
 
 TxIndex::TxIndex(IndexServices services, const IndexDatabaseOptions& options)
-    : BaseIndex{std::move(services), "txindex"}, m_db{std::make_unique<IndexDB>(
-                                                     m_services, IndexDirectory(m_services, "txindex"),
-                                                     options)}
+    : BaseIndex{std::move(services), "txindex"}, m_db{OpenDatabase(IndexDirectory(m_services, "txindex"),
+                                                                   options)}
 {
 }
 

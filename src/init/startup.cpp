@@ -104,6 +104,7 @@ private:
     bool MayRebuild(const bilingual_str& failure) const;
 
     bool MakeIndexes();
+    void OpenIndexes();
     bool LoadClients();
     bool OfferBlocks();
     bool CheckDiskSpaceAtStart();
@@ -306,6 +307,16 @@ bool NodeStart::MayRebuild(const bilingual_str& failure) const
 
 bool NodeStart::MakeIndexes()
 {
+    try {
+        OpenIndexes();
+    } catch (const dbwrapper_error& error) {
+        return InitError(UntranslatedString(error.what()));
+    }
+    return std::ranges::all_of(m_node.indexes, [](BaseIndex* index) { return index->Initialize(); });
+}
+
+void NodeStart::OpenIndexes()
+{
     const IndexServices services{*m_node.chainman, *m_node.validation_signals,
                                  [&node = m_node](const std::string& message) {
                                      AbortNode(node.shutdown_request, node.exit_status,
@@ -328,7 +339,6 @@ bool NodeStart::MakeIndexes()
             std::make_unique<CoinStatsIndex>(services, IndexDatabaseOptions{.wipe = m_reindex});
         m_node.indexes.push_back(g_coin_statistics_index.get());
     }
-    return std::ranges::all_of(m_node.indexes, [](BaseIndex* index) { return index->Initialize(); });
 }
 
 bool NodeStart::LoadClients()

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -146,6 +147,24 @@ TEST(Indexes, AFullDiskStopsTheNodeInOrder)
     WaitForIndexes(node);
     EXPECT_EQ(node.BestBlock(), tip);
     Answers(node);
+}
+
+TEST(Indexes, ADamagedOneIsBuiltAnewOnceItsDirectoryIsRemoved)
+{
+    NodeProcess node{ALL_INDEXES};
+    node.Mine(3);
+    node.Stop();
+    const auto directory = node.NetworkDirectory() / "indexes" / "txindex";
+    std::ofstream{directory / "CURRENT"} << "MANIFEST-999999\n";
+    std::vector<std::string> arguments = node.BaseArguments();
+    arguments.push_back("-txindex");
+    const ProcessEnd end = RunDaemon(arguments);
+    EXPECT_EQ(end.status, 1);
+    EXPECT_THAT(end.errors, HasSubstr("Error: Cannot open the index in \"" + directory.string() + "\": "));
+
+    std::filesystem::remove_all(directory);
+    node.Start();
+    WaitForIndexes(node);
 }
 
 } // namespace
