@@ -3,7 +3,6 @@
 #include "address/address_text.h"
 #include "address/output_type.h"
 #include "rpc/framework/help_text.h"
-#include "script/p2qr_scripts.h"
 #include "system/files.h"
 #include "util/checks.h"
 #include "util/clock.h"
@@ -18,7 +17,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <set>
 #include <vector>
 
 namespace wallet {
@@ -115,26 +113,6 @@ void AppendScripts(DumpText& text, const LegacyDataSPKM& keys)
     }
 }
 
-// Most of the money lies there. The lines are for people, as importwallet skips them.
-void AppendP2QRSeeds(DumpText& text, const CWallet& wallet)
-{
-    if (!wallet.P2QRKeyManager()) return;
-    std::set<uint256> programs;
-    for (const CScript& script : wallet.P2QRKeyManager()->ScriptPubKeySet()) {
-        if (uint256 program; ExtractP2QRProgram(script, program)) programs.insert(program);
-    }
-    text +=
-        "# importwallet restores neither P2QR keys nor vaults. importquorvanep2qrseed takes these seeds;\n"
-        "# vaults need backups of their own, by dumpquorvanevaultbackup.\n";
-    for (const uint256& program : programs) {
-        SecureBytes seed;
-        if (!wallet.GetP2QRSeed(program, seed)) continue;
-        text += "# " + BytesToHex(seed) +
-                " p2qrseed=1 # addr=" + DestinationToAddress(QuorvaneP2QRDestination{program}) + "\n";
-    }
-    text += "\n";
-}
-
 DumpText ComposeDump(const CWallet& wallet, const LegacyDataSPKM& keys)
 {
     const UniqueLock lock{keys.StoreMutex()};
@@ -145,9 +123,7 @@ DumpText ComposeDump(const CWallet& wallet, const LegacyDataSPKM& keys)
     AppendKeys(text, wallet, keys);
     text += "\n";
     AppendScripts(text, keys);
-    text += "\n";
-    AppendP2QRSeeds(text, wallet);
-    text += "# End of dump\n";
+    text += "\n# End of dump\n";
     return text;
 }
 

@@ -146,17 +146,6 @@ TEST_F(LegacyImports, ADumpBringsEveryKeyAndScriptIntoAnotherWallet)
     EXPECT_EQ(LabelOf(WITNESS), "-");
 }
 
-TEST_F(LegacyImports, ADumpHoldsTheSeedsThatMostMoneyNeeds)
-{
-    const std::string address = DestinationToAddress(*wallet->GetNewP2QRDestination(""));
-    const std::string seed = Call(dumpquorvanep2qrseed(), "[" + Quoted(address) + "]")["seed"].get_str();
-    const std::string path = (folder.Path() / "d.txt").string();
-    CallText(dumpwallet(), "[" + Quoted(path) + "]");
-    EXPECT_THAT(ReadWholeFile(path).second,
-                HasSubstr("\n# " + seed + " p2qrseed=1 # addr=" + address + "\n"));
-    EXPECT_EQ(CallText(importwallet(), "[" + Quoted(path) + "]"), "null");
-}
-
 TEST_F(LegacyImports, ADumpThatDoesNotFitLeavesNoFile)
 {
     const std::string path = (folder.Path() / "d.txt").string();
