@@ -18,5 +18,8 @@ inline constexpr int64_t MAX_MLDSA_VERIFICATIONS = 8'000;
 // Bytes of a merged-mining proof. Headers travel with their proofs, several in one message.
 inline constexpr size_t MAX_AUXPOW_SIZE = 1'000'000;
 
+// How far a block's time may lie ahead of a node's clock.
+inline constexpr int64_t MAX_FUTURE_BLOCK_SECONDS = 2 * 60 * 60;
+
 // Lock-time flag: enforce relative locks (BIP68).
 inline constexpr int LOCKTIME_ENFORCE_SEQUENCE = 1;

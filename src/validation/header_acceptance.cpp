@@ -1,4 +1,5 @@
 #include "consensus/header_checks.h"
+#include "consensus/limits.h"
 #include "consensus/proof_of_work.h"
 #include "kernel/cs_main.h"
 #include "kernel/notifications.h"
@@ -13,7 +14,6 @@
 
 namespace {
 
-constexpr int64_t MAX_SECONDS_AHEAD = 2 * 60 * 60;
 // How far the first block of a retarget period may go back behind the last one's time (BIP94).
 constexpr int64_t MAX_TIMEWARP_SECONDS = 600;
 constexpr std::chrono::milliseconds PRESYNC_REPORT_INTERVAL{250};
@@ -47,7 +47,7 @@ bool CheckTime(const CBlockHeader& header, const CBlockIndex& parent,
         return RejectHeader(state, "time-timewarp-attack",
                             "block's timestamp is too early on diff adjustment block");
     }
-    if (time > GetMockableTimeSeconds() + MAX_SECONDS_AHEAD) {
+    if (time > GetMockableTimeSeconds() + MAX_FUTURE_BLOCK_SECONDS) {
         return state.Invalid(BlockValidationResult::BLOCK_TIME_FUTURE, "time-too-new",
                              "block timestamp too far in the future");
     }

@@ -1,5 +1,6 @@
 #include "chain/active_chain.h"
 #include "consensus/header_checks.h"
+#include "consensus/limits.h"
 #include "kernel/chain_params.h"
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
@@ -222,18 +223,25 @@ void PeerManagerImpl::HandleUnconnectingHeaders(CNode& node, Peer& peer,
 void PeerManagerImpl::NoteRefusedHeaders(NodeId peer_id, std::span<const CBlockHeader> headers,
                                          const BlockValidationState& state)
 {
-    if (state.GetResult() != BlockValidationResult::BLOCK_CACHED_INVALID &&
+    const bool is_early = state.GetResult() == BlockValidationResult::BLOCK_TIME_FUTURE;
+    if (!is_early && state.GetResult() != BlockValidationResult::BLOCK_CACHED_INVALID &&
         state.GetResult() != BlockValidationResult::BLOCK_INVALID_PREV) {
         return;
     }
     const UniqueLock lock{cs_main};
     const CBlockIndex* last_known = m_chainman.m_tree.Find(headers.front().hashPrevBlock);
+    int64_t refused_until = 0;
     for (const CBlockHeader& header : headers) {
         const CBlockIndex* const known = m_chainman.m_tree.Find(header.GetHash());
-        if (!known) break;
+        if (!known) {
+            if (is_early) refused_until = header.GetBlockTime() - MAX_FUTURE_BLOCK_SECONDS;
+            break;
+        }
         last_known = known;
     }
-    State(peer_id)->m_refused_block = last_known;
+    CNodeState& node_state = *State(peer_id);
+    node_state.m_refused_block = last_known;
+    node_state.m_refused_until = refused_until;
 }
 
 void PeerManagerImpl::AskForReconsideredHeaders(CNode& node, Peer& peer, CNodeState& state)
@@ -241,8 +249,10 @@ void PeerManagerImpl::AskForReconsideredHeaders(CNode& node, Peer& peer, CNodeSt
     FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex* const block = state.m_refused_block;
     if (!block || (block->nStatus & BLOCK_FAILED_MASK)) return;
+    if (GetMockableTimeSeconds() < state.m_refused_until) return;
     // The answer starts with the block itself, and so tells that the peer has it.
-    if (MaybeSendGetHeaders(node, MakeBlockLocator(block->pprev), peer)) state.m_refused_block = nullptr;
+    const CBlockIndex* const start = block->pprev ? block->pprev : block;
+    if (MaybeSendGetHeaders(node, MakeBlockLocator(start), peer)) state.m_refused_block = nullptr;
 }
 
 bool PeerManagerImpl::MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer)

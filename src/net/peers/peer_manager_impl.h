@@ -172,10 +172,10 @@ private:
     bool HeadersMessageIsFull(const CNode& node, const std::vector<CBlockHeader>& headers) const;
     // True when the message went out: there is one at a time.
     bool MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer);
-    // Remembers headers that were refused because they lead through a failed block.
+    // Remembers headers that were refused because they lead through a failed block or lie in the future.
     void NoteRefusedHeaders(NodeId peer_id, std::span<const CBlockHeader> headers,
                             const BlockValidationState& state);
-    // Once that block has been reconsidered. Needs cs_main.
+    // Once that block has been reconsidered, or their time has come. Needs cs_main.
     void AskForReconsideredHeaders(CNode& node, Peer& peer, CNodeState& state);
     arith_uint256 GetAntiDoSWorkThreshold() const;
 

@@ -123,8 +123,10 @@ struct CNodeState {
     uint256 m_last_unknown_block; // announced, but not in the block tree yet
     const CBlockIndex* m_last_common_block{nullptr};
     const CBlockIndex* m_best_header_sent{nullptr};
-    // The last block we know of a chain whose headers were refused because it had failed.
+    // The last block we know of a chain whose headers were refused because it had failed, or because they
+    // came before their time.
     const CBlockIndex* m_refused_block{nullptr};
+    int64_t m_refused_until{0}; // seconds
     bool m_headers_sync_started{false};
     bool m_preferred_download{false};
     bool m_high_bandwidth_compact{false}; // asked us for it

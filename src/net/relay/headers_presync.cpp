@@ -1,6 +1,7 @@
 #include "net/relay/headers_presync.h"
 
 #include "chain/active_chain.h"
+#include "consensus/limits.h"
 #include "consensus/proof_of_work.h"
 #include "logging/logger.h"
 #include "system/fast_random.h"
@@ -13,7 +14,6 @@ namespace {
 
 // The rule of the median time lets no chain have more than six blocks a second for long.
 constexpr int64_t MAX_BLOCKS_PER_SECOND = 6;
-constexpr int64_t MAX_FUTURE_BLOCK_SECONDS = 7200;
 
 uint64_t MaxCommitments(const CBlockIndex& chain_start)
 {

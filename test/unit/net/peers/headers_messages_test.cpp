@@ -186,6 +186,32 @@ TEST_F(HeadersMessagesTest, HeadersRefusedForAFailedBlockAreAskedForOnceItIsReco
     }
 }
 
+// A miner's clock may be fast, or ours slow: until the next block came, we would work on the old one.
+TEST_F(HeadersMessagesTest, AHeaderThatCameTooEarlyIsAskedForWhenItsTimeHasCome)
+{
+    const std::shared_ptr<const CBlock> next = chain.MakeBlock(*chain.Tip());
+    const int64_t valid_from = next->GetBlockTime() - 2 * 60 * 60;
+    SetMockTime(valid_from - 10);
+    TestPeer& peer = ConnectPeer();
+    Say(peer, {}); // the answer to the request that opens a connection
+    for (const bool as_compact_block : {false, true}) {
+        SetMockTime(valid_from - 1);
+        if (as_compact_block) {
+            peer.Say(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{*next, 1});
+        } else {
+            Say(peer, {*next});
+        }
+        peer.Pass();
+        EXPECT_EQ(AskedFrom(peer), std::nullopt);
+        SetMockTime(valid_from);
+        peer.Pass();
+        EXPECT_EQ(AskedFrom(peer), next->hashPrevBlock);
+        Say(peer, {});
+    }
+    Say(peer, {*next});
+    EXPECT_EQ(StatsOf(peer).sync_height, 1);
+}
+
 // ---- Messages that are full after three headers, or by their size ----
 
 class ShortHeadersMessagesTest : public HeadersMessagesTest
