@@ -21,6 +21,8 @@ namespace {
 
 constexpr size_t MAX_LOCATOR_HASHES = 101;
 constexpr int MAX_BLOCKS_ANNOUNCED_AT_ONCE = 500;
+// For peers that do not know of the limit on bytes. More would not fit a message.
+constexpr uint64_t MAX_HEADERS_BYTES_FOR_OLD_PEERS = 32'000'000;
 
 // Asks for what follows the newest block that both sides have.
 struct LocatorRequest {
@@ -167,6 +169,7 @@ void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const u
 {
     FATAL_CHECK(cs_main.IsHeld());
     const bool limits_bytes = node.m_version >= HEADERS_BYTE_LIMIT_VERSION;
+    const uint64_t max_bytes = limits_bytes ? m_options.max_headers_bytes : MAX_HEADERS_BYTES_FOR_OLD_PEERS;
     const CBlockIndexChain& chain = m_chainman.ActiveChain();
     std::vector<CBlockHeader> headers;
     uint64_t bytes = 0;
@@ -185,7 +188,7 @@ void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const u
             return;
         }
         bytes += GetSerializedSize(*header);
-        if (limits_bytes && bytes > m_options.max_headers_bytes) {
+        if (bytes > max_bytes) {
             if (end_before()) break;
             LOG_INFO("ERROR: not pushing 'headers', too large\n");
             return;

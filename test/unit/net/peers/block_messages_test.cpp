@@ -1,3 +1,6 @@
+#include "consensus/proof_of_work.h"
+#include "primitives/auxpow.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/net/peers/test_peer.h"
 
 #include <gmock/gmock.h>
@@ -208,6 +211,30 @@ TEST_F(BlockMessagesTest, ALongListOfBlocksGoesOnOnceItsEndWasFetched)
         EXPECT_EQ(asking.HeardTypes().size(), is_served ? 1u : 0u);
         EXPECT_EQ(asking.IsDisconnected(), !is_served);
     }
+}
+
+// Each miner chooses how large his proofs are. All old peers at once could ask for two thousand of them.
+TEST_F(PeerManagerTest, HeadersForAnOldPeerFitAMessage)
+{
+    chain.MineBlocks(chain.params->consensus.auxpowStartHeight);
+    const uint256 fork = chain.Tip()->GetBlockHash();
+    for (int i = 0; i < 36; ++i) {
+        const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
+        block->nVersion = 4 | chain.params->consensus.auxpowChainId << 16;
+        CPureHeader& parent = AttachProof(*block);
+        CMutableTransaction coinbase{*block->auxpow->parentCoinbase};
+        coinbase.vout.emplace_back(0, CScript{}.AppendPushData(std::vector<unsigned char>(900'000)));
+        block->auxpow->parentCoinbase = MakeTransactionRef(std::move(coinbase));
+        parent.hashMerkleRoot = block->auxpow->parentCoinbase->GetHash();
+        while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus))
+            ++parent.nNonce;
+        ASSERT_TRUE(chain.Process(block));
+    }
+    TestPeer& peer = ConnectPeer({}, {.version = HEADERS_BYTE_LIMIT_VERSION - 1});
+    peer.Say(NetMsgType::GETHEADERS, CBlockLocator{{fork}}, uint256{});
+    std::optional<DataStream> headers = peer.HeardPayload(NetMsgType::HEADERS);
+    ASSERT_TRUE(headers);
+    EXPECT_EQ(ReadCompactSize(*headers), 35u);
 }
 
 TEST_F(HeadersByteLimitTest, HoldsForPeersThatKnowOfIt)
