@@ -3,6 +3,7 @@
 #include "rpc/framework/help_text.h"
 #include "rpc/framework/raw_transaction_arguments.h"
 #include "rpc/raw_transaction_methods.h"
+#include "script/signing/provider.h"
 #include "system/fast_random.h"
 #include "util/format.h"
 
@@ -26,12 +27,36 @@ std::vector<Psbt> ReadPsbts(const UniValue& texts)
     return psbts;
 }
 
+// Whether a key has one signature here and another one there.
+bool SignaturesDiffer(const PsbtInput& here, const PsbtInput& there)
+{
+    return std::ranges::any_of(there.partial_signatures, [&](const auto& entry) {
+        const auto own = here.partial_signatures.find(entry.first);
+        return own != here.partial_signatures.end() && own->second != entry.second;
+    });
+}
+
+void RemoveForgedSignatures(Psbt& psbt, size_t input)
+{
+    const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
+    PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, input, &txdata, SIGHASH_ALL, /*missing=*/nullptr,
+                  /*finalize=*/false);
+}
+
 UniValue CombinePsbts(const UniValue& texts)
 {
     if (texts.empty()) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Parameter 'txs' cannot be empty");
+    const std::vector<Psbt> psbts = ReadPsbts(texts);
     Psbt combined;
-    if (!PsbtCombine(combined, ReadPsbts(texts))) {
+    if (!PsbtCombine(combined, psbts)) {
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "PSBTs not compatible (different transactions)");
+    }
+    // The first signature of a key was taken, whoever had put it there.
+    for (const Psbt& psbt : psbts) {
+        for (size_t i = 0; i < psbt.inputs.size(); ++i) {
+            if (SignaturesDiffer(combined.inputs[i], psbt.inputs[i])) RemoveForgedSignatures(combined, i);
+            combined.inputs[i].Merge(psbt.inputs[i]);
+        }
     }
     return PsbtToBase64(combined);
 }

@@ -129,6 +129,16 @@ TEST_F(PsbtMethodsTest, FinalScriptsThatDoNotVerifyCompleteNothing)
     EXPECT_FALSE(result.Find("hex"));
 }
 
+TEST_F(PsbtMethodsTest, AForgedSignatureTakesNoOthersPlace)
+{
+    const Psbt psbt = SpendOf(PendingFunding(0));
+    const UniValue text = Call("descriptorprocesspsbt", Process(psbt, ", null, true, false"))["psbt"];
+    Psbt forged = Decoded(text);
+    forged.inputs[0].partial_signatures.begin()->second.second[20] ^= 1;
+    const UniValue combined = Call("combinepsbt", "[[" + TextOf(forged) + ", " + text.Write() + "]]");
+    EXPECT_TRUE(Call("finalizepsbt", "[" + combined.Write() + "]")["complete"].get_bool());
+}
+
 TEST_F(PsbtMethodsTest, AnOutputThatIsNotThereAddsNothing)
 {
     const UniValue updated = Call("utxoupdatepsbt", "[" + TextOf(SpendOf(PendingFunding(0), 99)) + "]");
