@@ -3,9 +3,15 @@
 #include "logging/logger.h"
 #include "util/clock.h"
 #include "util/hex.h"
+#include "util/locks.h"
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
+#include <functional>
+#include <future>
+#include <map>
+#include <memory>
 #include <system_error>
 #include <utility>
 
@@ -50,6 +56,38 @@ int WaitForExitCode(pid_t child)
         if (errno != EINTR) return -1;
     }
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+// Not joinable when there is none to be had.
+std::thread StartThreadFor(const std::string& command, const std::function<void()>& function)
+{
+    try {
+        return std::thread{function};
+    } catch (const std::system_error& error) {
+        LOG_ERROR("Cannot run the command %s: %s\n", command, error.what());
+        return {};
+    }
+}
+
+// Some commands go on for ever.
+constexpr std::chrono::seconds LONGEST_TURN{1};
+
+// Of a command that runs now or will; the next one waits for it.
+struct Turn {
+    std::promise<std::chrono::steady_clock::time_point> start;
+    std::promise<void> end;
+};
+
+// The last one of each subject that has a command.
+struct Turns {
+    Mutex mutex;
+    std::map<std::string, std::shared_ptr<Turn>> last;
+};
+
+Turns& CommandTurns()
+{
+    static Turns& turns = *new Turns; // commands may outlive main()
+    return turns;
 }
 
 // The next file that is opened would take the place of a closed one, and be written to by whoever prints.
@@ -100,17 +138,36 @@ void runCommand(const std::string& command)
 
 std::thread StartCommand(std::string command)
 {
-    try {
-        return std::thread{runCommand, command};
-    } catch (const std::system_error& error) {
-        LOG_ERROR("Cannot run the command %s: %s\n", command, error.what());
-        return {};
-    }
+    return StartThreadFor(command, [command] { runCommand(command); });
 }
 
 void RunCommandInBackground(std::string command)
 {
     if (std::thread thread = StartCommand(std::move(command)); thread.joinable()) thread.detach();
+}
+
+void RunCommandInTurn(const std::string& subject, std::string command)
+{
+    const auto turn = std::make_shared<Turn>();
+    const UniqueLock lock{CommandTurns().mutex};
+    auto& last = CommandTurns().last;
+    const auto found = last.find(subject);
+    const std::shared_ptr<Turn> previous = found == last.end() ? nullptr : found->second;
+    std::thread thread = StartThreadFor(command, [=, &last] {
+        if (previous) {
+            const auto start = previous->start.get_future().get();
+            previous->end.get_future().wait_until(start + LONGEST_TURN);
+        }
+        turn->start.set_value(std::chrono::steady_clock::now());
+        runCommand(command);
+        turn->end.set_value();
+        const UniqueLock end_lock{CommandTurns().mutex};
+        const auto newest = last.find(subject);
+        if (newest != last.end() && newest->second == turn) last.erase(newest);
+    });
+    if (!thread.joinable()) return;
+    thread.detach();
+    last[subject] = turn;
 }
 
 std::string DecodePercentEscapes(std::string_view text)

@@ -21,8 +21,10 @@ int64_t ProcessStartTime();
 void runCommand(const std::string& command);
 // Does the same in a thread of its own; that one is not joinable when the system allows no more threads.
 std::thread StartCommand(std::string command);
-// Nobody waits for this one.
+// Nobody waits for these two. Commands about one subject run in the order of the calls: each waits for the
+// end of the one before it, unless that takes more than a second.
 void RunCommandInBackground(std::string command);
+void RunCommandInTurn(const std::string& subject, std::string command);
 
 // Turns "%20" into a blank; leaves every "%" without two hexadecimal digits.
 std::string DecodePercentEscapes(std::string_view text);

@@ -76,7 +76,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
     batch.WhenStored([this, txid, change = inserted ? ChangeType::NEW : ChangeType::UPDATED,
                       command = NotifyCommandFor(wtx)] {
         NotifyTransactionUpdated(txid, change);
-        if (!command.empty()) RunCommandInBackground(command);
+        if (!command.empty()) RunCommandInTurn(txid.ToString(), command);
     });
     return &wtx;
 }

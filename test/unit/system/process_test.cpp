@@ -1,12 +1,15 @@
 #include "system/process.h"
 
+#include "system/files.h"
 #include "system/thread.h"
+#include "test/support/temporary_directory.h"
 #include "test/unit/system/captured_log.h"
 #include "util/clock.h"
 #include "util/thread_names.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <stdexcept>
@@ -52,6 +55,20 @@ TEST(Process, AFailedCommandIsLoggedWithItsExitCode)
     EXPECT_TRUE(log.Shows("runCommand error: system(exit 3) returned 3\n"));
     runCommand("kill -9 $$");
     EXPECT_TRUE(log.Shows("returned 137\n"));
+}
+
+TEST(Process, CommandsAboutOneSubjectRunInTheirOrder)
+{
+    const TemporaryDirectory directory;
+    const std::string file = directory.Path() / "output";
+    const auto say = [&file](const std::string& text) { return "echo " + text + " >>" + file; };
+    RunCommandInTurn("coin", "sleep 0.1; " + say("first"));
+    RunCommandInTurn("coin", say("second") + "; sleep 2");
+    RunCommandInTurn("coin", say("third"));
+    RunCommandInTurn("block", say("other"));
+    std::string output;
+    while (std::ranges::count(output, '\n') < 4) output = ReadWholeFile(file).second;
+    EXPECT_EQ(output, "other\nfirst\nsecond\nthird\n");
 }
 
 TEST(Process, MemoryThatThreadsLeftFreeIsReturned)
