@@ -238,7 +238,8 @@ private:
     void ShortenUndoFile(int file);
 
     bool IsPrunable(int file, const PruneRequest& request) const;
-    void KeepProofs(int file);
+    // False when the file cannot be opened.
+    bool KeepProofs(int file);
     void MarkBlockFilePruned(int file);
     void UnlinkPrunedFiles(const std::set<int>& files) const;
     void CleanupBlockRevFiles() const;

@@ -84,10 +84,8 @@ bool BlockManager::PruneFiles(const std::set<int>& files)
         m_block_tree_db->WriteFlag(PRUNED_FLAG, true);
         m_have_pruned = true;
     }
-    for (const int file : files) {
-        KeepProofs(file);
-        MarkBlockFilePruned(file);
-    }
+    if (!std::ranges::all_of(files, [this](int file) { return KeepProofs(file); })) return false;
+    for (const int file : files) MarkBlockFilePruned(file);
     // The index must never point into a file that is gone.
     if (!WriteDirtyBlockIndex()) return false;
     m_block_writer.CloseFile();
@@ -97,7 +95,7 @@ bool BlockManager::PruneFiles(const std::set<int>& files)
 }
 
 // New nodes ask for all headers, and the proof of a merged-mined one stands nowhere else.
-void BlockManager::KeepProofs(int file)
+bool BlockManager::KeepProofs(int file)
 {
     std::vector<const CBlockIndex*> merged;
     for (const auto& [hash, entry] : m_tree.Entries()) {
@@ -105,10 +103,11 @@ void BlockManager::KeepProofs(int file)
             merged.push_back(&entry);
         }
     }
-    if (merged.empty()) return;
+    if (merged.empty()) return true;
     std::ranges::sort(merged, {}, &CBlockIndex::nBlockFilePos);
 
     AutoFile stream{OpenBlockFile({file, 0})};
+    if (stream.IsNull()) return false; // too many files may be open
     std::vector<CBlockHeader> headers;
     size_t bytes = 0;
     const auto store = [&] {
@@ -131,6 +130,7 @@ void BlockManager::KeepProofs(int file)
         if (bytes > PROOF_BATCH_BYTES) store();
     }
     store();
+    return true;
 }
 
 void BlockManager::MarkBlockFilePruned(int file)
