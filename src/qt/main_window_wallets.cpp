@@ -202,7 +202,7 @@ void QuorvaneGUI::enableHistoryAction(bool privacy)
 {
     if (!walletFrame->currentWalletModel()) return;
     m_history_action->setEnabled(!privacy);
-    if (m_history_action->isChecked()) gotoOverviewPage();
+    if (privacy && m_history_action->isChecked()) gotoOverviewPage();
 }
 
 bool QuorvaneGUI::handlePaymentRequest(const SendCoinsRecipient& recipient)

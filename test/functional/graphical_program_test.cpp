@@ -82,8 +82,15 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     hands.Press("Overview");
     hands.WaitFor("50.00000000 ZEMT");
 
-    // They pay somebody, whose fee is raised while it waits.
+    // Another wallet leaves people on their page.
+    hands.Press("Transactions");
     node.Call("createwallet", "friend");
+    hands.Press("friend");
+    hands.Press("savings");
+    hands.Press("Export");
+    hands.Press("Cancel");
+
+    // They pay somebody, whose fee is raised while it waits.
     const std::string friends_address = node.CallWallet("friend", "getnewaddress").get_str();
     const auto fill_payment = [&](const std::string& amount) {
         hands.Press("Send");
