@@ -42,6 +42,18 @@ bool HasTooManyHashes(CNode& node, const LocatorRequest& request, std::string_vi
     return true;
 }
 
+// From this block on, if there is one, up to the stop.
+std::vector<const CBlockIndex*> ListBlocks(const CBlockIndexChain& chain, const CBlockIndex* first,
+                                           const uint256& stop_hash, size_t max_count)
+{
+    std::vector<const CBlockIndex*> blocks;
+    for (const CBlockIndex* block = first; block && blocks.size() < max_count; block = chain.Next(*block)) {
+        blocks.push_back(block);
+        if (block->GetBlockHash() == stop_hash) break;
+    }
+    return blocks;
+}
+
 int HeightOf(const CBlockIndex* block) { return block ? block->nHeight : -1; }
 
 // A smaller block is read before a thread has started.
@@ -127,34 +139,40 @@ void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& 
         return;
     }
 
-    const UniqueLock lock{cs_main};
-    const CBlockIndex* const tip = m_chainman.ActiveTip();
-    if (!tip || (tip->nChainWork < m_chainman.MinimumChainWork() &&
-                 !node.HasPermission(NetPermissionFlags::Download))) {
-        LOG_DEBUG(LogCategory::NET,
-                  "Ignoring getheaders from peer=%d because active chain has too little work; sending empty "
-                  "response\n",
-                  node.m_id);
-        m_connman.PushMessage(node, MakeHeadersMessage({}));
-        return;
-    }
-
-    const CBlockIndex* start;
-    if (request.locator.IsNull()) {
-        start = m_chainman.m_tree.Find(request.stop_hash);
-        if (!start) return;
-        if (!MayServeBlock(*start)) {
+    std::vector<const CBlockIndex*> blocks;
+    const CBlockIndex* tip;
+    {
+        const UniqueLock lock{cs_main};
+        tip = m_chainman.ActiveTip();
+        if (!tip || (tip->nChainWork < m_chainman.MinimumChainWork() &&
+                     !node.HasPermission(NetPermissionFlags::Download))) {
             LOG_DEBUG(LogCategory::NET,
-                      "%s: ignoring request from peer=%i for old block header that isn't in the main chain\n",
-                      "ProcessMessage", node.m_id);
+                      "Ignoring getheaders from peer=%d because active chain has too little work; sending "
+                      "empty response\n",
+                      node.m_id);
+            m_connman.PushMessage(node, MakeHeadersMessage({}));
             return;
         }
-    } else {
-        start = FirstBlockAfter(request.locator);
+
+        const CBlockIndex* start;
+        if (request.locator.IsNull()) {
+            start = m_chainman.m_tree.Find(request.stop_hash);
+            if (!start) return;
+            if (!MayServeBlock(*start)) {
+                LOG_DEBUG(
+                    LogCategory::NET,
+                    "%s: ignoring request from peer=%i for old block header that isn't in the main chain\n",
+                    "ProcessMessage", node.m_id);
+                return;
+            }
+        } else {
+            start = FirstBlockAfter(request.locator);
+        }
+        LOG_DEBUG(LogCategory::NET, "getheaders %d to %s from peer=%d\n", HeightOf(start), request.StopText(),
+                  node.m_id);
+        blocks = ListBlocks(m_chainman.ActiveChain(), start, request.stop_hash, m_options.max_headers_result);
     }
-    LOG_DEBUG(LogCategory::NET, "getheaders %d to %s from peer=%d\n", HeightOf(start), request.StopText(),
-              node.m_id);
-    SendHeaders(node, start, request.stop_hash);
+    SendHeaders(node, blocks, *tip);
 }
 
 const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator) const
@@ -165,40 +183,36 @@ const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator
     return fork ? chainstate.m_chain.Next(*fork) : nullptr;
 }
 
-void PeerManagerImpl::SendHeaders(CNode& node, const CBlockIndex* block, const uint256& stop_hash)
+// Proofs are read from the disk, which takes a while: others may have the lock meanwhile.
+void PeerManagerImpl::SendHeaders(CNode& node, std::span<const CBlockIndex* const> blocks,
+                                  const CBlockIndex& tip)
 {
-    FATAL_CHECK(cs_main.IsHeld());
     const bool limits_bytes = node.m_version >= HEADERS_BYTE_LIMIT_VERSION;
     const uint64_t max_bytes = limits_bytes ? m_options.max_headers_bytes : MAX_HEADERS_BYTES_FOR_OLD_PEERS;
-    const CBlockIndexChain& chain = m_chainman.ActiveChain();
     std::vector<CBlockHeader> headers;
     uint64_t bytes = 0;
-    // The answer ends before the block; false when there is none.
-    const auto end_before = [&] {
-        if (headers.empty()) return false;
-        block = block->pprev;
-        return true;
-    };
-    for (; block; block = chain.Next(*block)) {
+    for (const CBlockIndex* const block : blocks) {
         std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
-        if (!header) {
-            if (end_before()) break;
-            LOG_DEBUG(LogCategory::NET, "%s: ignoring getheaders request that we do not have on disk yet\n",
-                      "ProcessMessage");
-            return;
-        }
-        bytes += GetSerializedSize(*header);
-        if (bytes > max_bytes) {
-            if (end_before()) break;
-            LOG_INFO("ERROR: not pushing 'headers', too large\n");
+        if (header) bytes += GetSerializedSize(*header);
+        if (!header || bytes > max_bytes) {
+            if (!headers.empty()) break;
+            if (header) {
+                LOG_INFO("ERROR: not pushing 'headers', too large\n");
+            } else {
+                LOG_DEBUG(LogCategory::NET,
+                          "%s: ignoring getheaders request that we do not have on disk yet\n",
+                          "ProcessMessage");
+            }
             return;
         }
         headers.push_back(std::move(*header));
-        if (headers.size() == m_options.max_headers_result || block->GetBlockHash() == stop_hash) break;
         if (limits_bytes && bytes >= m_options.headers_bytes_soft_limit) break;
     }
-    // A peer that has them all knows our tip, even if there was nothing to send.
-    State(node.m_id)->m_best_header_sent = block ? block : chain.Tip();
+    {
+        // A peer that has them all knows our tip, even if there was nothing to send.
+        const UniqueLock lock{cs_main};
+        State(node.m_id)->m_best_header_sent = headers.empty() ? &tip : blocks[headers.size() - 1];
+    }
     m_connman.PushMessage(node, MakeHeadersMessage(headers));
 }
 

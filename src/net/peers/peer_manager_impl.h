@@ -240,8 +240,8 @@ private:
                       bool min_pow_checked);
     // On the active chain, behind what the peer has; null when it has all. Needs cs_main.
     const CBlockIndex* FirstBlockAfter(const CBlockLocator& locator) const;
-    // From this block on, if there is one. Needs cs_main.
-    void SendHeaders(CNode& node, const CBlockIndex* block, const uint256& stop_hash);
+    // As many as one message holds. Without cs_main.
+    void SendHeaders(CNode& node, std::span<const CBlockIndex* const> blocks, const CBlockIndex& tip);
     // Peers may know of a block before it is the tip, and then ask for it. Without cs_main.
     void ActivateRecentBlock();
 
