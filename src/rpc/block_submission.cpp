@@ -28,7 +28,8 @@ public:
     {
         if (block.GetHash() != m_hash) return;
         const UniqueLock lock{m_mutex};
-        m_state = state;
+        // A spoilt copy that a peer sends afterwards says nothing about the block.
+        if (!m_state || !m_state->IsValid()) m_state = state;
     }
     // None when the block was not checked.
     std::optional<BlockValidationState> State() const

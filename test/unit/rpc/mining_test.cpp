@@ -268,6 +268,27 @@ TEST_F(MiningMethodsTest, SubmittedAndProposedBlocksAreJudged)
               "-3 Missing data String key for proposal");
 }
 
+TEST_F(MiningMethodsTest, ASpoiltCopyDoesNotChangeWhatAMinerIsTold)
+{
+    struct Stranger final : CValidationInterface {
+        explicit Stranger(const CBlock& block, ValidationSignals& signals) : block{block}, signals{signals} {}
+        void ActiveTipChange(const CBlockIndex&, bool) override
+        {
+            BlockValidationState state;
+            state.Invalid(BlockValidationResult::BLOCK_INVALID_HEADER, "high-hash");
+            signals.BlockChecked(block, state);
+        }
+        const CBlock& block;
+        ValidationSignals& signals;
+    };
+    const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
+    SetMockTime(block->GetBlockTime());
+    Stranger stranger{*block, chain.signals};
+    chain.signals.RegisterValidationInterface(&stranger);
+    EXPECT_EQ(Submit(*block), "null");
+    chain.signals.UnregisterValidationInterface(&stranger);
+}
+
 TEST_F(MiningMethodsTest, HeadersComeBeforeTheirBlocks)
 {
     const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
