@@ -337,7 +337,9 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
         const UniqueLock lock{cs_main};
         was_requested = m_block_requests.Contains(hash);
         m_block_requests.Remove(hash, peer.m_id);
-        m_block_sources.emplace(hash, std::pair{peer.m_id, true});
+        // Another peer may have sent the block before, which still waits for its connection. This copy may
+        // have a spoilt proof, and that would be no fault of the other one's.
+        m_block_sources.insert_or_assign(hash, std::pair{peer.m_id, true});
         min_pow_checked =
             parent && parent->nChainWork + GetBlockWork(block->nBits) >= GetAntiDoSWorkThreshold();
     }

@@ -35,6 +35,22 @@ protected:
     }
 };
 
+// With so many bytes in the coinbase of the other chain.
+std::shared_ptr<CBlock> MakeMergedMinedBlock(RegtestChain& chain, const CBlockIndex& parent,
+                                             size_t padding = 0)
+{
+    const Consensus::ConsensusParams& params = chain.params->consensus;
+    std::shared_ptr<CBlock> block = chain.MakeBlock(parent);
+    block->nVersion = 4 | params.auxpowChainId << 16;
+    CPureHeader& proof = AttachProof(*block);
+    CMutableTransaction coinbase{*block->auxpow->parentCoinbase};
+    coinbase.vout.emplace_back(0, CScript{}.AppendPushData(std::vector<unsigned char>(padding)));
+    block->auxpow->parentCoinbase = MakeTransactionRef(std::move(coinbase));
+    proof.hashMerkleRoot = block->auxpow->parentCoinbase->GetHash();
+    while (!CheckProofOfWorkHash(proof.GetHash(), block->nBits, params)) ++proof.nNonce;
+    return block;
+}
+
 // Room for three headers, and none for a fourth.
 class HeadersByteLimitTest : public BlockMessagesTest
 {
@@ -213,22 +229,32 @@ TEST_F(BlockMessagesTest, ALongListOfBlocksGoesOnOnceItsEndWasFetched)
     }
 }
 
+TEST_F(PeerManagerTest, WhoSendsASpoiltCopyIsPunishedAndNobodyElse)
+{
+    chain.MineBlocks(chain.params->consensus.auxpowStartHeight);
+    // It stays beside the chain, so nobody has judged it when the copy comes.
+    const std::shared_ptr<CBlock> rival = MakeMergedMinedBlock(chain, *chain.Tip()->pprev);
+    SetMockTime(rival->GetBlockTime());
+    TestPeer& honest = ConnectPeer();
+    honest.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *rival));
+
+    CBlock copy{*rival};
+    copy.auxpow = std::make_shared<CAuxPow>(*rival->auxpow);
+    copy.auxpow->parentBlock.hashMerkleRoot = {};
+    TestPeer& stranger = ConnectPeer();
+    stranger.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, copy));
+    for (TestPeer* peer : {&honest, &stranger}) peer->Pass();
+    EXPECT_FALSE(honest.IsDisconnected());
+    EXPECT_TRUE(stranger.IsDisconnected());
+}
+
 // Each miner chooses how large his proofs are. All old peers at once could ask for two thousand of them.
 TEST_F(PeerManagerTest, HeadersForAnOldPeerFitAMessage)
 {
     chain.MineBlocks(chain.params->consensus.auxpowStartHeight);
     const uint256 fork = chain.Tip()->GetBlockHash();
     for (int i = 0; i < 36; ++i) {
-        const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
-        block->nVersion = 4 | chain.params->consensus.auxpowChainId << 16;
-        CPureHeader& parent = AttachProof(*block);
-        CMutableTransaction coinbase{*block->auxpow->parentCoinbase};
-        coinbase.vout.emplace_back(0, CScript{}.AppendPushData(std::vector<unsigned char>(900'000)));
-        block->auxpow->parentCoinbase = MakeTransactionRef(std::move(coinbase));
-        parent.hashMerkleRoot = block->auxpow->parentCoinbase->GetHash();
-        while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus))
-            ++parent.nNonce;
-        ASSERT_TRUE(chain.Process(block));
+        ASSERT_TRUE(chain.Process(MakeMergedMinedBlock(chain, *chain.Tip(), /*padding=*/900'000)));
     }
     TestPeer& peer = ConnectPeer({}, {.version = HEADERS_BYTE_LIMIT_VERSION - 1});
     peer.Say(NetMsgType::GETHEADERS, CBlockLocator{{fork}}, uint256{});
