@@ -215,6 +215,8 @@ bool DumpMempool(const CTxMemPool& mempool, const fs::path& path, const FileOpen
                  Seconds(copied - start), Seconds(std::chrono::steady_clock::now() - copied), size);
     } catch (const std::exception& exception) {
         LOG_INFO("Failed to dump mempool: %s. Continuing anyway.\n", exception.what());
+        std::error_code ignored;
+        fs::remove(new_path, ignored); // it may have taken the last of the disk
         return false;
     }
     return true;

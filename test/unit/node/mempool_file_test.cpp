@@ -129,13 +129,15 @@ TEST(MempoolFile, CutOffFileGivesWhatStandsBeforeTheCut)
     EXPECT_EQ(node.mempool.size(), 1);
 }
 
-TEST(MempoolFile, FailedDumpKeepsTheOldFile)
+TEST(MempoolFile, FailedDumpLeavesNothingButTheOldFile)
 {
     const Node node;
     ASSERT_TRUE(WriteWholeFile(node.file, "old"));
-    std::filesystem::create_symlink("/dev/full", node.file.string() + ".new");
+    const std::filesystem::path unfinished = node.file.string() + ".new";
+    std::filesystem::create_symlink("/dev/full", unfinished);
     EXPECT_FALSE(node.Dump(node.file));
     EXPECT_EQ(ReadWholeFile(node.file).second, "old");
+    EXPECT_FALSE(std::filesystem::is_symlink(unfinished));
 }
 
 } // namespace
