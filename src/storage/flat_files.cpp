@@ -33,7 +33,8 @@ std::FILE* FlatFileSequence::Open(const FlatFilePos& position, bool read_only) c
 {
     if (position.IsNull()) return nullptr;
     const std::filesystem::path path = PathOf(position);
-    CreateDirectoriesIfMissing(path.parent_path());
+    std::error_code ignored;
+    if (!read_only) std::filesystem::create_directories(path.parent_path(), ignored);
     OpenFile file{OpenFileAtPath(path, read_only ? "rb" : "rb+")};
     // Exclusively: a file that cannot be opened for a moment must never be emptied.
     if (!file && !read_only) file.reset(OpenFileAtPath(path, "wb+x"));

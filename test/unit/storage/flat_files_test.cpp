@@ -27,6 +27,9 @@ TEST_F(FlatFilesTest, OpeningCreatesAFileButNeverEmptiesOne)
 {
     EXPECT_EQ(files.Open({}), nullptr);
     EXPECT_EQ(files.Open({0, 0}, /*read_only=*/true), nullptr);
+    // An exception in the middle of a reorganisation would end the process.
+    const FlatFileSequence unreachable{"/dev/null/blocks", "blk", 100};
+    EXPECT_EQ(unreachable.Open({0, 0}), nullptr);
     EXPECT_FALSE(std::filesystem::exists(files.PathOf({0, 0})));
 
     std::FILE* file = files.Open({0, 0});
