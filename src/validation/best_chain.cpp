@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <exception>
 #include <ranges>
 #include <utility>
 
@@ -141,29 +142,42 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
         return m_chainman.GiveUpSnapshot(state);
     }
     DisconnectedBlockTransactions queue{MAX_DISCONNECTED_POOL_BYTES};
-    bool disconnected_any = false;
-    while (m_chain.Tip() && m_chain.Tip() != fork) {
-        if (!DisconnectTip(state, &queue)) {
-            MaybeUpdateMempoolForReorg(queue, /*add_back=*/false);
-            return ReportFatalError(m_chainman.GetNotifications(), state,
-                                    TranslatedLiteralToBilingual(Tr("Failed to disconnect block.")));
-        }
-        disconnected_any = true;
+    const bool leaves_blocks = old_tip && old_tip != fork;
+    bool moved = false;
+    try {
+        moved = DisconnectDownTo(state, fork, queue) &&
+                ConnectTowards(state, target, old_tip, blocks, invalid_found, connected, queue);
+    } catch (const std::exception& error) {
+        if (!leaves_blocks) throw;
+        ReportFatalError(
+            m_chainman.GetNotifications(), state,
+            tinyformat::formatBilingual(Tr("System error in a reorganisation: %s"), error.what()));
     }
-    if (!ConnectTowards(state, target, old_tip, blocks, invalid_found, connected, queue)) {
+    if (!moved) {
         MaybeUpdateMempoolForReorg(queue, /*add_back=*/false);
         return false;
     }
     // From the next block on coinbases must be mature. A single payment that the mempool took before, and
     // that breaks the rule, would keep everybody from making blocks.
     const bool rules_change = m_chain.Height() + 1 == m_chainman.GetConsensus().nZEIP3ActivationHeight;
-    if (disconnected_any || rules_change) MaybeUpdateMempoolForReorg(queue, /*add_back=*/true);
+    if (leaves_blocks || rules_change) MaybeUpdateMempoolForReorg(queue, /*add_back=*/true);
 
     if (m_mempool) {
         m_mempool->check(CoinsTip(), m_chain.Height() + 1, m_chainman.GetConsensus().nZEIP3ActivationHeight,
                          m_chain.Tip() ? m_chain.Tip()->MedianTimePast() : 0);
     }
     CheckForkWarningConditions();
+    return true;
+}
+
+bool Chainstate::DisconnectDownTo(BlockValidationState& state, const CBlockIndex* fork,
+                                  DisconnectedBlockTransactions& queue)
+{
+    while (m_chain.Tip() && m_chain.Tip() != fork) {
+        if (DisconnectTip(state, &queue)) continue;
+        return ReportFatalError(m_chainman.GetNotifications(), state,
+                                TranslatedLiteralToBilingual(Tr("Failed to disconnect block.")));
+    }
     return true;
 }
 

@@ -178,6 +178,8 @@ private:
     Activation AdvanceChain(BlockValidationState& state, BlockSource& blocks, CBlockIndex*& target);
     bool ActivateBestChainStep(BlockValidationState& state, CBlockIndex* target, BlockSource& blocks,
                                bool& invalid_found, std::vector<ConnectedBlock>& connected);
+    bool DisconnectDownTo(BlockValidationState& state, const CBlockIndex* fork,
+                          DisconnectedBlockTransactions& queue);
     bool ConnectTowards(BlockValidationState& state, CBlockIndex* target, const CBlockIndex* old_tip,
                         BlockSource& blocks, bool& invalid_found, std::vector<ConnectedBlock>& connected,
                         DisconnectedBlockTransactions& queue);

@@ -126,6 +126,27 @@ TEST_F(BestChainTest, MoreWorkWinsAndTheFirstOfEquals)
     EXPECT_EQ(chain.notifications.tip_heights.back(), 4);
 }
 
+TEST_F(BestChainTest, AnExceptionInAReorganisationStopsTheNodeInOrder)
+{
+    class Failure : public CValidationInterface
+    {
+        void BlockChecked(const CBlock&, const BlockValidationState&) override
+        {
+            throw std::runtime_error{"no memory"};
+        }
+    };
+    CBlockIndex* fork = Extend(chain.Tip(), 1);
+    Extend(fork, 1);
+    CBlockIndex* other = Extend(fork, 1);
+    const auto block = chain.MakeBlock(*other);
+    Failure failure;
+    chain.signals.RegisterValidationInterface(&failure);
+    EXPECT_FALSE(chain.Process(block));
+    chain.signals.UnregisterValidationInterface(&failure);
+    EXPECT_THAT(chain.notifications.fatal_errors, ElementsAre("System error in a reorganisation: no memory"));
+    EXPECT_EQ(chain.Tip(), fork);
+}
+
 TEST_F(BestChainTest, BlocksWaitForTheDataOfTheirAncestors)
 {
     std::vector<std::shared_ptr<CBlock>> blocks;
