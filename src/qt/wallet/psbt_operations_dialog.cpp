@@ -21,6 +21,7 @@
 #include "wallet/interface/wallet_interface.h"
 #include "wallet/spend/vault_payment.h"
 
+#include <QDateTime>
 #include <QPointer>
 #include <QSaveFile>
 
@@ -90,6 +91,32 @@ struct Approvals {
 std::string VaultAddress(const wallet::VaultPaymentPackage& package)
 {
     return DestinationToAddress(QuorvaneP2QRDestination{package.vault.program});
+}
+
+bool WaitsForItsCoins(const CMutableTransaction& transaction)
+{
+    return transaction.version >= 2 && std::ranges::any_of(transaction.vin, [](const CTxIn& input) {
+               return (input.nSequence & CTxIn::SEQUENCE_LOCK_DISABLED) == 0 &&
+                      (input.nSequence & CTxIn::SEQUENCE_LOCK_MASK) != 0;
+           });
+}
+
+// Empty for a payment that a block could hold now. The network refuses others: who does not know why may pay
+// twice, since the signatures stay good.
+QString DelayNote(const CMutableTransaction& transaction, int block_count)
+{
+    const int64_t lock = transaction.nLockTime;
+    const bool by_block = lock < LOCKTIME_THRESHOLD;
+    const int64_t reached = by_block ? block_count : QDateTime::currentSecsSinceEpoch();
+    const bool is_bound = std::ranges::any_of(
+        transaction.vin, [](const CTxIn& input) { return input.nSequence != CTxIn::SEQUENCE_FINAL; });
+    if (is_bound && lock > reached) {
+        const QString when = by_block ? PSBTOperationsDialog::tr("block %1").arg(lock)
+                                      : GUIUtil::DateTimeTextFromSeconds(lock);
+        return PSBTOperationsDialog::tr("This payment cannot be sent before %1.").arg(when);
+    }
+    if (!WaitsForItsCoins(transaction)) return {};
+    return PSBTOperationsDialog::tr("This payment cannot be sent before its coins have a certain age.");
 }
 
 } // namespace
@@ -293,6 +320,12 @@ QStringList PSBTOperationsDialog::describe(const Findings& findings) const
         const QString label = label_of(address); // the file's own is signed by nobody
         lines << (label.isEmpty() ? tr("From the vault %1").arg(address)
                                   : tr("From the vault %1 (%2)").arg(address, label));
+    }
+    const auto* psbt = std::get_if<Psbt>(&m_payment);
+    if (vault || psbt) {
+        const QString note =
+            DelayNote(vault ? vault->package.transaction : *psbt->tx, m_client_model->blockCount());
+        if (!note.isEmpty()) lines << note;
     }
     std::vector<CAmount> leaving;
     for (const Findings::Output& output : findings.outputs) {

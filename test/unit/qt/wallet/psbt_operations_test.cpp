@@ -139,6 +139,31 @@ TEST_F(PsbtOperations, AmountsThatCannotBeTrueGiveNoFee)
     }));
 }
 
+TEST_F(PsbtOperations, APaymentThatHasToWaitSaysSo)
+{
+    node.tip.block_height = 100;
+    OpenWallet();
+    const struct {
+        uint32_t lock_time;
+        uint32_t sequence;
+        const char* note;
+    } cases[]{{100, 0xFFFFFFFD, ""},
+              {101, 0xFFFFFFFF, ""},
+              {101, 0xFFFFFFFD, "This payment cannot be sent before block 101."},
+              {4'000'000'000, 0xFFFFFFFD, "This payment cannot be sent before "},
+              {0, 10, "This payment cannot be sent before its coins have a certain age."}};
+    for (const auto& [lock_time, sequence, note] : cases) {
+        wallet::VaultPaymentPackage payment = VaultPayment();
+        payment.transaction.nLockTime = lock_time;
+        payment.transaction.vin[0].nSequence = sequence;
+        PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+        dialog.openWithContent(QByteArray::fromStdString(wallet::WriteVaultPaymentFile(payment)));
+        ASSERT_TRUE(WaitUntil([&] { return !Description(dialog).empty(); }));
+        EXPECT_NE(Description(dialog).find(note), std::string::npos) << note;
+        EXPECT_EQ(Description(dialog).find("This payment") == std::string::npos, *note == '\0');
+    }
+}
+
 TEST_F(PsbtOperations, ACompletePaymentIsSentWithoutAWallet)
 {
     // Anybody can spend the coin by showing the script.
