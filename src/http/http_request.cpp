@@ -19,6 +19,7 @@ namespace {
 
 // Below this size copying a body is cheaper than keeping it.
 constexpr size_t MIN_REFERENCED_BODY = 4096;
+constexpr std::chrono::seconds TIME_TO_LEAVE{1};
 
 HTTPMethod MethodOf(evhttp_request* request)
 {
@@ -101,8 +102,9 @@ std::pair<bool, std::string> HTTPRequest::FindHeader(const char* name) const
 
 // The library closes the socket before the reply only when the client is gone, whatever its number means
 // then.
-bool HTTPRequest::IsClientGone() const
+bool HTTPRequest::IsAbandoned() const
 {
+    if (std::chrono::steady_clock::now() - m_arrival < TIME_TO_LEAVE) return false;
     pollfd state{.fd = m_socket, .events = POLLRDHUP, .revents = 0};
     return m_socket < 0 || poll(&state, 1, /*timeout=*/0) > 0;
 }

@@ -33,8 +33,9 @@ public:
     HTTPMethod Method() const { return m_method; }
     // Invalid when the client was gone already.
     const CService& PeerService() const { return m_peer; }
-    // Whether the client has closed the connection, so that nobody waits for the reply.
-    bool IsClientGone() const;
+    // Whether the client has closed the connection, so that nobody waits for the reply. In the first second
+    // it never counts as abandoned: some clients send a request and leave.
+    bool IsAbandoned() const;
     // Whether there is such a header, and its value. Letter case does not matter.
     std::pair<bool, std::string> FindHeader(const char* name) const;
     // Empty the second time.
@@ -60,6 +61,7 @@ private:
     HTTPMethod m_method;
     CService m_peer;
     int m_socket;
+    const std::chrono::steady_clock::time_point m_arrival{std::chrono::steady_clock::now()};
 };
 
 // The first value that the query gives to the key. Throws std::runtime_error for a URI that cannot be read.

@@ -28,8 +28,6 @@ namespace {
 
 constexpr size_t MAX_HEADERS_SIZE = 8192;
 constexpr size_t MAX_LOGGED_URI = 100;
-// Whoever has closed his connection before that may still want his request to be handled.
-constexpr std::chrono::seconds PATIENCE{1};
 // What a stopping server grants clients to fetch their last replies.
 constexpr std::chrono::seconds REPLY_DRAIN_TIME{5};
 
@@ -49,7 +47,8 @@ public:
     // After an exception the request answers for itself.
     void Run() override
     {
-        if (WasGivenUp()) {
+        // The client may have sent the same payment again since.
+        if (m_request->IsAbandoned()) {
             LOG_DEBUG(LogCategory::HTTP,
                       "Dropping a request for %s whose client has not waited for its turn\n", LoggableUri());
             return m_request->WriteReply(503);
@@ -64,11 +63,6 @@ public:
     }
 
 private:
-    // The client may have sent the same payment again since.
-    bool WasGivenUp() const
-    {
-        return std::chrono::steady_clock::now() - m_arrival > PATIENCE && m_request->IsClientGone();
-    }
     std::string LoggableUri() const
     {
         return SanitizeText(m_request->RequestUri(), SafeCharRule::URI).substr(0, MAX_LOGGED_URI);
@@ -77,7 +71,6 @@ private:
     std::unique_ptr<HTTPRequest> m_request;
     std::string m_path;
     HTTPHandlerFn m_handler;
-    const std::chrono::steady_clock::time_point m_arrival{std::chrono::steady_clock::now()};
 };
 
 // The library writes down every header of a request, and one of them has the password.

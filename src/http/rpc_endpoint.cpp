@@ -175,7 +175,7 @@ bool RPCDoor::Answer(HTTPRequest& request) const
     JSONRPCRequest call;
     call.context = m_context;
     call.peer_addr = request.PeerService().ToAddrPortString();
-    call.client_watch = [&request] { return request.IsClientGone(); };
+    call.client_watch = [&request] { return request.IsAbandoned(); };
     if (!IsAuthorized(authorization, call.auth_user)) {
         LOG_INFO("ThreadRPCServer incorrect password attempt from %s\n", call.peer_addr);
         request.AddReplyHeader("WWW-Authenticate", CHALLENGE);

@@ -282,7 +282,7 @@ void WaitForChange(const WatchedTemplate& watched, const JSONRPCRequest& request
     const CTxMemPool& mempool = RequireMemPool(node);
     const HTTPWorkerBreak worker_break; // a solved block must get through
     std::chrono::seconds timeout{60};
-    while (!stopping() && !request.IsClientGone() &&
+    while (!stopping() && !request.IsAbandoned() &&
            WaitForTipChange(request, node, watched.tip, timeout).hash == watched.tip &&
            mempool.UpdateCounter() == watched.mempool_updates) {
         timeout = std::chrono::seconds{10};

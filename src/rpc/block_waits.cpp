@@ -56,14 +56,14 @@ UniValue TipToJSON(const BlockHashAndHeight& tip)
     return result;
 }
 
-// Waits until the tip is right, the time is over, the node stops or the client has gone.
+// Waits until the tip is right, the time is over, the node stops or the client has given up.
 UniValue WaitForTip(const RPCCall& call, std::chrono::milliseconds timeout,
                     const std::function<bool(const BlockHashAndHeight& tip)>& is_right)
 {
     const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     BlockHashAndHeight tip = *NONFATAL_CHECK(RequireMining(node).getTip());
     const auto deadline = std::chrono::steady_clock::now() + timeout;
-    while (!is_right(tip) && !IsNodeStopping(node) && !call.request.IsClientGone()) {
+    while (!is_right(tip) && !IsNodeStopping(node) && !call.request.IsAbandoned()) {
         MillisecondsDouble left = FOREVER;
         if (timeout.count() > 0) {
             left = deadline - std::chrono::steady_clock::now();
@@ -83,7 +83,7 @@ BlockHashAndHeight WaitForTipChange(const JSONRPCRequest& request, const node::N
     for (;; timeout -= TIME_BETWEEN_LOOKS) {
         BlockHashAndHeight now = miner.waitForTipChange(tip, std::min(timeout, TIME_BETWEEN_LOOKS));
         if (now.hash != tip || timeout <= TIME_BETWEEN_LOOKS) return now;
-        if (IsNodeStopping(node) || request.IsClientGone()) return now;
+        if (IsNodeStopping(node) || request.IsAbandoned()) return now;
     }
 }
 

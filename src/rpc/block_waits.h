@@ -8,7 +8,7 @@ namespace node {
 struct NodeContext;
 } // namespace node
 
-// Waits until the tip is another one, the time is over, the node stops or the client has gone, and gives the
-// tip then. A call that nobody waits for would keep a thread of the server from others.
+// Waits until the tip is another one, the time is over, the node stops or the client has given up, and gives
+// the tip then. A call that nobody waits for would keep a thread of the server from others.
 BlockHashAndHeight WaitForTipChange(const JSONRPCRequest& request, const node::NodeContext& node,
                                     const uint256& tip, MillisecondsDouble timeout);

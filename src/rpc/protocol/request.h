@@ -38,7 +38,7 @@ struct JSONRPCRequest {
     std::string uri{};
     std::string auth_user{};
     std::string peer_addr{};
-    // Tells, while the call runs, whether its client has gone; empty when that is not known.
+    // Tells, while the call runs, whether its client has given up; empty when that is not known.
     std::function<bool()> client_watch{};
     // Holds a node::NodeContext*, or what a wallet method needs.
     std::any context{};
@@ -49,7 +49,7 @@ struct JSONRPCRequest {
     void parse(UniValue request);
     // Nobody waits for the reply.
     bool IsNotification() const { return !id && dialect == JSONRPCDialect::V2; }
-    bool IsClientGone() const { return client_watch && client_watch(); }
+    bool IsAbandoned() const { return client_watch && client_watch(); }
 };
 
 // The object that RPC code throws, as it is, to refuse a call.

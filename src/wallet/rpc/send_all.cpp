@@ -232,7 +232,7 @@ UniValue SendAll(const RPCCall& call)
         for (const CTxIn& input : tx.vin) wallet->LockOutput(input.prevout);
     }
     return FinishOrUnlock(*wallet, options, CTransaction{tx}, locked_before,
-                          [&] { return FinishSpend(*wallet, options, tx); });
+                          [&] { return FinishSpend(call.request, *wallet, options, tx); });
 }
 
 std::vector<RPCArg> SendAllOptions()

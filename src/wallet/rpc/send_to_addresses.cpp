@@ -31,8 +31,8 @@ void AddComment(Comments& comments, const char* name, const std::string* text)
 }
 
 // Builds, records and sends the payment. Under the wallet's mutex.
-UniValue SendToRecipients(CWallet& wallet, const CoinControlSettings& settings,
-                          std::vector<SpendRecipient> recipients, Comments comments, bool verbose)
+UniValue SendToRecipients(const RPCCall& call, CWallet& wallet, const CoinControlSettings& settings,
+                          std::vector<SpendRecipient> recipients, Comments comments)
 {
     RequireUnlockedWallet(wallet);
     if (wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) {
@@ -44,6 +44,8 @@ UniValue SendToRecipients(CWallet& wallet, const CoinControlSettings& settings,
     if (!payment) {
         throw JSONRPCErrorObject(RPC_WALLET_INSUFFICIENT_FUNDS, OutcomeErrorText(payment).untranslated);
     }
+    const bool verbose = call.ArgOrDefault<bool>("verbose");
+    RequireWaitingClient(call.request);
     wallet.CommitTransaction(payment->tx, std::move(comments), {});
 
     const std::string txid = payment->tx->GetHash().GetHex();
@@ -82,9 +84,9 @@ UniValue SendToAddress(const RPCCall& call)
     outputs.Add(call.ArgOrDefault<std::string>("address"), call["amount"]);
     std::set<int> subtract_fee_outputs;
     if (call.ArgOrDefault<bool>("subtractfeefromamount")) subtract_fee_outputs.insert(0);
-    return SendToRecipients(*wallet, settings,
+    return SendToRecipients(call, *wallet, settings,
                             BuildRecipients(ParseRawTxOutputs(outputs), subtract_fee_outputs),
-                            std::move(comments), call.ArgOrDefault<bool>("verbose"));
+                            std::move(comments));
 }
 
 UniValue SendMany(const RPCCall& call)
@@ -105,9 +107,9 @@ UniValue SendMany(const RPCCall& call)
     std::vector<std::string> addresses;
     for (const UniValue::Member& member : amounts.get_object()) addresses.push_back(member.name);
     const std::set<int> subtract_fee_outputs = ParseSubtractFeeOutputs(call["subtractfeefrom"], addresses);
-    return SendToRecipients(*wallet, settings,
+    return SendToRecipients(call, *wallet, settings,
                             BuildRecipients(ParseRawTxOutputs(amounts), subtract_fee_outputs),
-                            std::move(comments), call.ArgOrDefault<bool>("verbose"));
+                            std::move(comments));
 }
 
 RPCArg ReplaceableArg()

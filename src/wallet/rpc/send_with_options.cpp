@@ -78,8 +78,9 @@ UniValue Send(const RPCCall& call)
     const LockedOutputs locked_before = LockedCoins(*wallet);
     const BuiltTransaction funded =
         Fund(*wallet, tx, recipients, UniValue{options["inputs"]}, options, false);
-    return FinishOrUnlock(*wallet, options, *funded.tx, locked_before,
-                          [&] { return FinishSpend(*wallet, options, CMutableTransaction{*funded.tx}); });
+    return FinishOrUnlock(*wallet, options, *funded.tx, locked_before, [&] {
+        return FinishSpend(call.request, *wallet, options, CMutableTransaction{*funded.tx});
+    });
 }
 
 const std::string& AddInputsHint()
@@ -219,7 +220,8 @@ RPCArg OutputsToPay(const std::string& dictionary_note)
 
 } // namespace
 
-UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTransaction& tx)
+UniValue FinishSpend(const JSONRPCRequest& request, CWallet& wallet, const UniValue& options,
+                     const CMutableTransaction& tx)
 {
     Psbt psbt{tx};
     bool complete = false;
@@ -242,6 +244,7 @@ UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTra
         if (hand_back) {
             result.Add("hex", TransactionToHex(*final_tx));
         } else {
+            RequireWaitingClient(request);
             wallet.CommitTransaction(final_tx, {}, {});
         }
     }

@@ -14,7 +14,8 @@ class CWallet;
 
 // Signs a funded transaction, then records and sends it. The options "psbt" and "add_to_wallet" make it hand
 // the transaction back instead, and so do missing signatures.
-UniValue FinishSpend(CWallet& wallet, const UniValue& options, const CMutableTransaction& tx);
+UniValue FinishSpend(const JSONRPCRequest& request, CWallet& wallet, const UniValue& options,
+                     const CMutableTransaction& tx);
 std::vector<RPCResult> FinishSpendResult();
 // The answer of `finish`. If it fails, inputs that the method has locked, as its options wanted, are free
 // again.

@@ -157,6 +157,12 @@ void RequireUnlockedWallet(const CWallet& wallet)
                              "Error: Please enter the wallet passphrase with walletpassphrase first.");
 }
 
+void RequireWaitingClient(const JSONRPCRequest& request)
+{
+    if (!request.IsAbandoned()) return;
+    throw JSONRPCErrorObject(RPC_WALLET_ERROR, "The client did not wait for the payment. Nothing was sent.");
+}
+
 void RequireKeypoolRefreshed(bool refreshed)
 {
     if (!refreshed) throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error refreshing keypool.");

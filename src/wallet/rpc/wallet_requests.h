@@ -55,6 +55,8 @@ const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet)
 // Names the method in its refusal.
 void RequireDescriptors(const CWallet& wallet, const char* method);
 void RequireUnlockedWallet(const CWallet& wallet);
+// Right before a payment is sent: who gave up waiting may have sent it again.
+void RequireWaitingClient(const JSONRPCRequest& request);
 void RequireKeypoolRefreshed(bool refreshed);
 
 TxDestination ParseAddressParam(const std::string& address);

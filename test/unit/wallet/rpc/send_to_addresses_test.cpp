@@ -39,6 +39,14 @@ TEST_F(SendToAddressesTest, ReceiversMayPayTheFee)
     EXPECT_EQ(AmountTo(Payment(sent["txid"]), payee_script), 50 * COIN - 2 * 1'903);
 }
 
+TEST_F(SendToAddressesTest, NothingIsSentForWhoGaveUpWaiting)
+{
+    has_client_given_up = true;
+    EXPECT_EQ(SendError("\"" + payee + "\", 1"),
+              "-4 The client did not wait for the payment. Nothing was sent.");
+    EXPECT_TRUE(chain.pool.empty());
+}
+
 TEST_F(SendToAddressesTest, ArgumentsThatContradictEachOtherAreRefused)
 {
     const std::string pay = "\"" + payee + "\", 1";

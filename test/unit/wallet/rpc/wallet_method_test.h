@@ -25,6 +25,7 @@ protected:
         JSONRPCRequest request;
         request.context = &context;
         request.params = *UniValue::Parse(params);
+        request.client_watch = [this] { return has_client_given_up; };
         return method.HandleRequest(request);
     }
     std::string CallText(const RPCHelpMan& method, std::string_view params = "[]")
@@ -40,6 +41,8 @@ protected:
             return error["code"].get_number_text() + " " + error["message"].get_str();
         }
     }
+
+    bool has_client_given_up{false};
 };
 
 inline std::string Quoted(const uint256& hash) { return "\"" + hash.ToString() + "\""; }
