@@ -63,7 +63,7 @@ bool noui_ThreadSafeMessageBox(const bilingual_str& message, const std::string& 
         if (!secure) LOG_INFO("%s\n", text);
         break;
     default:
-        prefix = caption + ": ";
+        prefix = (caption.empty() ? "Error" : caption) + ": ";
         if (!secure) LOG_INFO("%s%s\n", prefix, text);
     }
     std::cerr << prefix + text + '\n' << std::flush;

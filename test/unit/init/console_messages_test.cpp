@@ -42,7 +42,9 @@ TEST_F(ConsoleMessages, QuestionsShowTheirTextForConsolesAndAreDenied)
 {
     testing::internal::CaptureStderr();
     EXPECT_FALSE(g_ui_signals.ThreadSafeQuestion(UntranslatedString("Shall I?"), "I do not.", "caption", 0));
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Information: I do not.\n");
+    EXPECT_FALSE(g_ui_signals.ThreadSafeQuestion(UntranslatedString("Rebuild?"), "Cannot load.", "",
+                                                 MessageBoxStyle::ERROR_QUESTION));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Information: I do not.\nError: Cannot load.\n");
 }
 
 } // namespace
