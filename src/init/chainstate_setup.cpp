@@ -63,12 +63,19 @@ std::unique_ptr<ChainstateManager> MakeChainstateManager(const node::NodeContext
                                                std::move(block_options));
 }
 
+LoadResult RefuseAccess(const database_access_error& error)
+{
+    return {LoadStatus::FAILED_FATAL, UntranslatedString(error.what())};
+}
+
 // Makes it the node's.
 LoadResult CreateChainstateManager(node::NodeContext& node, bool wipe_block_tree,
                                    size_t block_tree_cache_bytes)
 {
     try {
         node.chainman = MakeChainstateManager(node, wipe_block_tree, block_tree_cache_bytes);
+    } catch (const database_access_error& error) {
+        return RefuseAccess(error);
     } catch (const dbwrapper_error& error) {
         LOG_ERROR("%s", error.what());
         return {LoadStatus::FAILED, TranslatedLiteralToBilingual(Tr("Error opening block database"))};
@@ -100,6 +107,8 @@ LoadResult RunLoadStep(const std::function<LoadResult()>& step)
 {
     try {
         return step();
+    } catch (const database_access_error& error) {
+        return RefuseAccess(error);
     } catch (const std::exception& error) {
         LOG_ERROR("%s\n", error.what());
         return {LoadStatus::FAILED, TranslatedLiteralToBilingual(Tr("Error loading databases"))};

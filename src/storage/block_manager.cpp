@@ -64,7 +64,7 @@ bool BlockManager::LoadBlockIndexDB(const std::optional<uint256>& snapshot_hash)
     FATAL_CHECK(cs_main.IsHeld());
     if (!LoadBlockIndex(snapshot_hash)) return false;
     LoadFileStatistics();
-    if (!AllBlockFilesPresent()) return false;
+    if (FindMissingBlockFile()) return false;
     RestoreCursors();
 
     m_block_tree_db->ReadFlag(PRUNED_FLAG, m_have_pruned);
@@ -116,14 +116,17 @@ void BlockManager::LoadFileStatistics()
         m_blockfile_info.push_back(info);
 }
 
-bool BlockManager::AllBlockFilesPresent() const
+std::optional<std::filesystem::path> BlockManager::FindMissingBlockFile() const
 {
     LOG_INFO("Checking all blk files are present...\n");
     std::set<int> files;
     for (const auto& [hash, entry] : m_tree.Entries()) {
         if (entry.nStatus & BLOCK_HAVE_DATA) files.insert(entry.nFile);
     }
-    return std::ranges::all_of(files, [this](int file) { return !OpenBlockFile({file, 0}).IsNull(); });
+    const auto missing = std::ranges::find_if(files, [this](int file) {
+        return OpenBlockFile({file, 0}).IsNull();
+    });
+    return missing == files.end() ? std::nullopt : std::optional{BlockFilePath(*missing)};
 }
 
 void BlockManager::RestoreCursors()

@@ -131,6 +131,8 @@ public:
     // Files.
 
     std::filesystem::path BlockFilePath(int file) const { return m_block_files.PathOf({file, 0}); }
+    // One of those that the tree speaks of and that cannot be opened. With cs_main held.
+    std::optional<std::filesystem::path> FindMissingBlockFile() const;
     // To be read. The stream holds no file when it could not be opened.
     AutoFile OpenBlockFile(const FlatFilePos& position) const;
     // Records a block that already stands in a file, with its first header byte at the position.
@@ -207,7 +209,6 @@ private:
     bool LoadBlockIndex(const std::optional<uint256>& snapshot_hash);
     const AssumeutxoEntry* FindSnapshot(const uint256& hash) const;
     void LoadFileStatistics();
-    bool AllBlockFilesPresent() const;
     void RestoreCursors();
 
     static std::vector<unsigned char> LoadXorKey(const BlockManagerOptions& options);

@@ -99,6 +99,7 @@ void HandleError(const leveldb::Status& status)
     const std::string message = "Fatal LevelDB error: " + status.ToString();
     LOG_INFO("%s\n", message);
     LOG_INFO("You can use -debug=leveldb to get more complete diagnostic messages\n");
+    if (status.IsIOError()) throw database_access_error(message);
     throw dbwrapper_error(message);
 }
 

@@ -41,6 +41,12 @@ class dbwrapper_error : public std::runtime_error
     using std::runtime_error::runtime_error;
 };
 
+// The system refuses a file, for want of permission, say. To build the database anew would not help.
+class database_access_error : public dbwrapper_error
+{
+    using dbwrapper_error::dbwrapper_error;
+};
+
 class CDBCursor;
 class CDBWriteBatch;
 

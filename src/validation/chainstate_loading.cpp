@@ -6,6 +6,7 @@
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/interrupts.h"
+#include "util/paths.h"
 #include "validation/chain_verifier.h"
 #include "validation/chainstate_manager.h"
 
@@ -52,6 +53,13 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
     if (chainman.m_interrupt) return {LoadStatus::INTERRUPTED};
     if (!chainman.LoadBlockIndex()) {
         if (chainman.m_interrupt) return {LoadStatus::INTERRUPTED};
+        if (const auto file = chainman.m_blockman.FindMissingBlockFile()) {
+            return {LoadStatus::FAILED,
+                    tinyformat::formatBilingual(
+                        Tr("Error loading block database: %s cannot be opened. Before you rebuild it, check "
+                           "that the file's disk is mounted and that -blocksdir is right"),
+                        QuotedPathText(*file))};
+        }
         return Stop(LoadStatus::FAILED, Tr("Error loading block database"));
     }
     const node::BlockManager& blockman = chainman.m_blockman;
@@ -77,6 +85,8 @@ LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes
     LOG_INFO("Initializing chainstate %s\n", chainstate.ToString());
     try {
         chainstate.OpenCoinsDB(db_bytes, settings.coins_in_memory, settings.wipe_coins);
+    } catch (const database_access_error&) {
+        throw;
     } catch (const dbwrapper_error& error) {
         LOG_ERROR("%s\n", error.what());
         return Stop(LoadStatus::FAILED, Tr("Error opening coins database"));

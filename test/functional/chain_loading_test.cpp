@@ -8,7 +8,9 @@
 #include <string>
 #include <vector>
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -62,6 +64,28 @@ TEST(ChainLoading, DamagedCoinsAreRebuiltOnRequest)
                                       "-reindex-chainstate to recover.\n"));
     node.Start({"-reindex"});
     node.WaitForTip(tip);
+}
+
+TEST(ChainLoading, FilesThatCannotBeOpenedAreNamed)
+{
+    NodeProcess node;
+    const std::string tip = node.Mine(5);
+    node.Stop();
+    const auto blocks = node.NetworkDirectory() / "blocks";
+    std::filesystem::rename(blocks / "blk00000.dat", blocks / "elsewhere.dat");
+    EXPECT_THAT(RunDaemon(node.BaseArguments()).errors,
+                HasSubstr("\"" + (blocks / "blk00000.dat").string() + "\" cannot be opened."));
+    std::filesystem::rename(blocks / "elsewhere.dat", blocks / "blk00000.dat");
+
+    // To rebuild the coins would not help here.
+    const auto lock = node.NetworkDirectory() / "chainstate" / "LOCK";
+    std::filesystem::remove(lock);
+    std::filesystem::create_directory(lock);
+    EXPECT_THAT(RunDaemon(node.BaseArguments()).errors,
+                AllOf(HasSubstr(lock.string() + ": "), Not(HasSubstr("-reindex"))));
+    std::filesystem::remove(lock);
+    node.Start();
+    EXPECT_EQ(node.BestBlock(), tip);
 }
 
 TEST(ChainLoading, IndexThatLacksPrunedBlocksStopsTheNode)
