@@ -70,6 +70,8 @@ public:
 
 private:
     BerkeleyCursorHandle OpenCursor();
+    // Of a call that writes; anything but a missing or an existing key spoils the transaction.
+    bool IsSuccess(int result);
 
     BerkeleyDatabase& m_database;
     const bool m_read_only;
@@ -77,6 +79,7 @@ private:
     // The database's own; null once the batch is closed.
     Db* m_db_handle{nullptr};
     DbTxn* m_txn{nullptr};
+    bool m_txn_failed{false};
 };
 
 class BerkeleyDatabase final : public WalletDatabase

@@ -114,20 +114,20 @@ bool BerkeleyBatch::ReadKey(DataStream&& key, DataStream& value)
 
 bool BerkeleyBatch::WriteKey(DataStream&& key, DataStream&& value, bool overwrite)
 {
-    if (!m_db_handle) return false;
+    if (!m_db_handle || m_txn_failed) return false;
     FATAL_CHECK(!m_read_only);
     WipingDbt key_bytes{key};
     WipingDbt value_bytes{value};
-    return m_db_handle->put(m_txn, key_bytes, value_bytes, overwrite ? 0 : DB_NOOVERWRITE) == 0;
+    const int result = m_db_handle->put(m_txn, key_bytes, value_bytes, overwrite ? 0 : DB_NOOVERWRITE);
+    return IsSuccess(result) && result != DB_KEYEXIST;
 }
 
 bool BerkeleyBatch::DeleteKey(DataStream&& key)
 {
-    if (!m_db_handle) return false;
+    if (!m_db_handle || m_txn_failed) return false;
     FATAL_CHECK(!m_read_only);
     WipingDbt key_bytes{key};
-    const int result = m_db_handle->del(m_txn, key_bytes, 0);
-    return result == 0 || result == DB_NOTFOUND;
+    return IsSuccess(m_db_handle->del(m_txn, key_bytes, 0));
 }
 
 bool BerkeleyBatch::KeyExists(DataStream&& key)
@@ -139,7 +139,7 @@ bool BerkeleyBatch::KeyExists(DataStream&& key)
 
 bool BerkeleyBatch::DeletePrefix(std::span<const unsigned char> prefix)
 {
-    if (!m_txn) return false;
+    if (!m_txn || m_txn_failed) return false;
     const BerkeleyCursorHandle cursor = OpenCursor();
     Dbt key{const_cast<unsigned char*>(prefix.data()), static_cast<uint32_t>(prefix.size())};
     Dbt value;
@@ -149,7 +149,15 @@ bool BerkeleyBatch::DeletePrefix(std::span<const unsigned char> prefix)
         result = cursor->del(0);
         if (result == 0) result = cursor->get(&key, &value, DB_NEXT);
     }
-    return result == 0 || result == DB_NOTFOUND;
+    return IsSuccess(result);
+}
+
+bool BerkeleyBatch::IsSuccess(int result)
+{
+    if (result == 0 || result == DB_NOTFOUND || result == DB_KEYEXIST) return true;
+    // Its commit would leave a log from which the wallet could not be opened any more.
+    if (m_txn) m_txn_failed = true;
+    return false;
 }
 
 BerkeleyCursorHandle BerkeleyBatch::OpenCursor()
@@ -175,9 +183,20 @@ bool BerkeleyBatch::TxnBegin()
     return m_txn != nullptr;
 }
 
-bool BerkeleyBatch::TxnCommit() { return m_txn && std::exchange(m_txn, nullptr)->commit(0) == 0; }
+bool BerkeleyBatch::TxnCommit()
+{
+    if (m_txn_failed) {
+        TxnAbort();
+        return false;
+    }
+    return m_txn && std::exchange(m_txn, nullptr)->commit(0) == 0;
+}
 
-bool BerkeleyBatch::TxnAbort() { return m_txn && std::exchange(m_txn, nullptr)->abort() == 0; }
+bool BerkeleyBatch::TxnAbort()
+{
+    m_txn_failed = false;
+    return m_txn && std::exchange(m_txn, nullptr)->abort() == 0;
+}
 
 void BerkeleyBatch::Flush()
 {

@@ -1,6 +1,7 @@
 #include "wallet/db/bdb.h"
 
 #include "system/files.h"
+#include "test/support/full_disk.h"
 #include "test/unit/wallet/db/wallet_files.h"
 
 #include <db_cxx.h>
@@ -59,6 +60,27 @@ TEST_F(BerkeleyTest, CommittedRecordsOutliveACrash)
     const auto database = OpenBerkeley("w");
     ASSERT_TRUE(database) << m_error.untranslated;
     EXPECT_EQ(Records(database->NewBatch()->GetNewCursor()), "committed=1 written=1 ");
+}
+
+TEST_F(BerkeleyTest, AFullDiskInATransactionLeavesAWalletThatOpens)
+{
+    RunAndCrash([&] {
+        const auto database = OpenBerkeley("w");
+        Write(*database->NewBatch(), "before", "1");
+        auto batch = database->NewBatch();
+        {
+            const FullDisk disk{200'000};
+            batch->TxnBegin();
+            for (int i = 0; i < 100; ++i) Write(*batch, "large" + std::to_string(i), std::string(3'000, 'x'));
+        }
+        Write(*batch, "small", "1");
+        if (batch->TxnCommit()) _exit(1);
+        for (int i = 0; i < 100; ++i) Write(*batch, "large" + std::to_string(i), "1");
+        _exit(0);
+    });
+    const auto database = OpenBerkeley("w");
+    ASSERT_TRUE(database) << m_error.untranslated;
+    EXPECT_EQ(Read(*database->NewBatch(), "before"), "1");
 }
 
 TEST_F(BerkeleyTest, CrashOfTwoWalletsOfADirectoryCostsNeither)
