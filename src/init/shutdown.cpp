@@ -287,6 +287,7 @@ void Shutdown(node::NodeContext& node)
     DestroyIndexes(node);
     FlushChainstates(node, /*close=*/true);
     DestroyChain(node);
+    StartWaitingCommands();
     g_stop_signal_thread.reset();
     RemovePidFile(*node.args);
     LOG_INFO("%s: done\n", __func__);

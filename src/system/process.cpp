@@ -5,6 +5,7 @@
 #include "util/hex.h"
 #include "util/locks.h"
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
@@ -74,20 +75,38 @@ constexpr std::chrono::seconds LONGEST_TURN{1};
 
 // Of a command that runs now or will; the next one waits for it.
 struct Turn {
-    std::promise<std::chrono::steady_clock::time_point> start;
+    std::atomic<std::chrono::steady_clock::time_point> start{std::chrono::steady_clock::time_point::max()};
     std::promise<void> end;
+    std::future<void> has_ended{end.get_future()};
 };
 
-// The last one of each subject that has a command.
 struct Turns {
     Mutex mutex;
-    std::map<std::string, std::shared_ptr<Turn>> last;
+    std::map<std::string, std::shared_ptr<Turn>> last; // of each subject that has a command
+    std::atomic<int> waiting{0};
+    std::atomic<bool> is_over{false}; // nobody waits any more
 };
 
 Turns& CommandTurns()
 {
     static Turns& turns = *new Turns; // commands may outlive main()
     return turns;
+}
+
+void AwaitEndOf(const Turn& turn)
+{
+    constexpr std::chrono::milliseconds TIME_BETWEEN_LOOKS{100};
+    while (!CommandTurns().is_over &&
+           turn.has_ended.wait_for(TIME_BETWEEN_LOOKS) != std::future_status::ready) {
+        if (std::chrono::steady_clock::now() - turn.start.load() > LONGEST_TURN) return;
+    }
+}
+
+// Waits for the end of a command and logs its failure.
+void FinishCommand(const std::string& command, pid_t child)
+{
+    const int result = child == -1 ? -1 : WaitForExitCode(child);
+    if (result != 0) LOG_INFO("runCommand error: system(%s) returned %d\n", command, result);
 }
 
 // The next file that is opened would take the place of a closed one, and be written to by whoever prints.
@@ -130,10 +149,7 @@ int64_t ProcessStartTime() { return g_process_start_time; }
 
 void runCommand(const std::string& command)
 {
-    if (command.empty()) return;
-    const pid_t child = StartShell(command);
-    const int result = child == -1 ? -1 : WaitForExitCode(child);
-    if (result != 0) LOG_INFO("runCommand error: system(%s) returned %d\n", command, result);
+    if (!command.empty()) FinishCommand(command, StartShell(command));
 }
 
 std::thread StartCommand(std::string command)
@@ -148,26 +164,37 @@ void RunCommandInBackground(std::string command)
 
 void RunCommandInTurn(const std::string& subject, std::string command)
 {
+    Turns& turns = CommandTurns();
     const auto turn = std::make_shared<Turn>();
-    const UniqueLock lock{CommandTurns().mutex};
-    auto& last = CommandTurns().last;
-    const auto found = last.find(subject);
-    const std::shared_ptr<Turn> previous = found == last.end() ? nullptr : found->second;
-    std::thread thread = StartThreadFor(command, [=, &last] {
-        if (previous) {
-            const auto start = previous->start.get_future().get();
-            previous->end.get_future().wait_until(start + LONGEST_TURN);
-        }
-        turn->start.set_value(std::chrono::steady_clock::now());
-        runCommand(command);
+    const UniqueLock lock{turns.mutex};
+    const auto found = turns.last.find(subject);
+    const std::shared_ptr<const Turn> previous = found == turns.last.end() ? nullptr : found->second;
+    ++turns.waiting;
+    std::thread thread = StartThreadFor(command, [=, &turns] {
+        if (previous) AwaitEndOf(*previous);
+        const pid_t child = StartShell(command);
+        turn->start = std::chrono::steady_clock::now();
+        --turns.waiting;
+        turns.waiting.notify_all();
+        FinishCommand(command, child);
         turn->end.set_value();
-        const UniqueLock end_lock{CommandTurns().mutex};
-        const auto newest = last.find(subject);
-        if (newest != last.end() && newest->second == turn) last.erase(newest);
+        const UniqueLock end_lock{turns.mutex};
+        const auto newest = turns.last.find(subject);
+        if (newest != turns.last.end() && newest->second == turn) turns.last.erase(newest);
     });
-    if (!thread.joinable()) return;
+    if (!thread.joinable()) {
+        --turns.waiting;
+        return;
+    }
     thread.detach();
-    last[subject] = turn;
+    turns.last[subject] = turn;
+}
+
+void StartWaitingCommands()
+{
+    Turns& turns = CommandTurns();
+    turns.is_over = true;
+    for (int waiting; (waiting = turns.waiting) > 0;) turns.waiting.wait(waiting);
 }
 
 std::string DecodePercentEscapes(std::string_view text)

@@ -25,6 +25,8 @@ std::thread StartCommand(std::string command);
 // end of the one before it, unless that takes more than a second.
 void RunCommandInBackground(std::string command);
 void RunCommandInTurn(const std::string& subject, std::string command);
+// At the end of the process, or those that still wait for others would never run.
+void StartWaitingCommands();
 
 // Turns "%20" into a blank; leaves every "%" without two hexadecimal digits.
 std::string DecodePercentEscapes(std::string_view text);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -17,6 +18,15 @@ TEST(NotifyCommands, RunAtStartForEachTipAndAtTheEnd)
     EXPECT_EQ(node.Stop().status, 0);
     EXPECT_TRUE(node.Process().WaitForOutput("\nfirst end\n"));
     EXPECT_TRUE(node.Process().WaitForOutput("\nsecond end\n"));
+}
+
+TEST(NotifyCommands, SlowOnesAreNotLostWhenTheNodeStops)
+{
+    NodeProcess node{{"-blocknotify=sleep 0.2; echo tip %s"}};
+    std::vector<std::string> tips;
+    for (int i = 0; i < 4; ++i) tips.push_back(node.Mine(1));
+    EXPECT_EQ(node.Stop().status, 0);
+    for (const std::string& tip : tips) EXPECT_TRUE(node.Process().WaitForOutput("tip " + tip));
 }
 
 } // namespace
