@@ -58,6 +58,8 @@ UniValue CombinePsbts(const UniValue& texts)
             combined.inputs[i].Merge(psbt.inputs[i]);
         }
     }
+    // What only this node holds to be forged may be needed: it goes for nothing but a real signature.
+    for (const Psbt& psbt : psbts) combined.Merge(psbt);
     return PsbtToBase64(combined);
 }
 

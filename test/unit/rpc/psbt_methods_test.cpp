@@ -14,11 +14,11 @@ protected:
     static constexpr const char* EMPTY_PSBT = "cHNidP8BAAoCAAAAAAAAAAAAAA==";
 
     // An unconfirmed transaction that pays to the descriptor.
-    CTransaction PendingFunding(size_t coin)
+    CTransaction PendingFunding(size_t coin, const char* descriptor = DESCRIPTOR)
     {
         FlatSigningProvider provider;
         const CScript script =
-            EvalDescriptorStringOrObjectValue(UniValue{DESCRIPTOR}, provider, RPCServer{})[0];
+            EvalDescriptorStringOrObjectValue(UniValue{descriptor}, provider, RPCServer{})[0];
         CMutableTransaction tx = RegtestChain::Spend(*coins[coin], 1'000);
         tx.vout[0].scriptPubKey = script;
         EXPECT_EQ(Verdict(tx), "accepted");
@@ -137,6 +137,21 @@ TEST_F(PsbtMethodsTest, AForgedSignatureTakesNoOthersPlace)
     forged.inputs[0].partial_signatures.begin()->second.second[20] ^= 1;
     const UniValue combined = Call("combinepsbt", "[[" + TextOf(forged) + ", " + text.Write() + "]]");
     EXPECT_TRUE(Call("finalizepsbt", "[" + combined.Write() + "]")["complete"].get_bool());
+}
+
+TEST_F(PsbtMethodsTest, CombiningLosesNoSignatureThatOnlyOnePartyHas)
+{
+    const char* const descriptor = "sh(multi(2,cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA,"
+                                   "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87K7XCyj5v))";
+    const Psbt psbt = SpendOf(PendingFunding(0, descriptor));
+    const std::string arguments = "[" + TextOf(psbt) + ", " + ArrayOf(descriptor) + ", null, true, false]";
+    Psbt first = Decoded(Call("descriptorprocesspsbt", arguments)["psbt"]);
+    Psbt second = first;
+    for (auto& [id, signature] : first.inputs[0].partial_signatures) signature.second[20] ^= 1;
+    auto& signatures = second.inputs[0].partial_signatures;
+    signatures.erase(signatures.begin());
+    const UniValue combined = Call("combinepsbt", "[[" + TextOf(first) + ", " + TextOf(second) + "]]");
+    EXPECT_EQ(Decoded(combined).inputs[0].partial_signatures.size(), 2);
 }
 
 TEST_F(PsbtMethodsTest, AnOutputThatIsNotThereAddsNothing)
