@@ -236,7 +236,7 @@ bool SQLiteBatch::IsCommittedAfterAll()
 {
     if (m_database.HasActiveTxn() || !m_last_row_before_txn) return false;
     const std::optional<int64_t> last_row = LastRow(m_database.m_db);
-    if (!last_row || *last_row <= *m_last_row_before_txn) return false;
+    if (!last_row || last_row == m_last_row_before_txn) return false;
     // The next commit that succeeds brings this one to the disk, too. Here is one that changes nothing.
     return sqlite3_exec(m_database.m_db, "PRAGMA user_version = 0", nullptr, nullptr, nullptr) == SQLITE_OK;
 }

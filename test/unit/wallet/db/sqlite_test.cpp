@@ -189,6 +189,10 @@ TEST_F(SQLiteTest, CommitThatStandsInTheFileHasNotFailed)
     EXPECT_FALSE(batch.HasActiveTxn());
     EXPECT_TRUE(Write(batch, "next", "1"));
     EXPECT_EQ(Records(batch.GetNewCursorForPrefix({})), "key=2 next=1 ");
+
+    ASSERT_TRUE(batch.TxnBegin());
+    EXPECT_TRUE(batch.DeleteKey(Bytes("next")));
+    EXPECT_TRUE(batch.TxnCommit());
 }
 
 TEST_F(SQLiteTest, TransactionThatCannotBeAbortedEndsWithTheConnection)
