@@ -43,6 +43,21 @@ bool IsFirstRun(const std::filesystem::path& blocks_dir)
     });
 }
 
+// Every block file begins with the message start.
+bool HasObfuscatedBlocks(const BlockManagerOptions& options)
+{
+    bool is_obfuscated = false;
+    for (const auto& entry : std::filesystem::directory_iterator{options.blocks_dir}) {
+        if (!PathToUtf8String(entry.path().filename()).starts_with("blk")) continue;
+        AutoFile file{OpenFileAtPath(entry.path(), "rb")};
+        MessageStartChars start{};
+        if (file.IsNull() || file.ReadUpTo(start) != start.size()) continue;
+        if (start == options.chain_params.messageStart) return false;
+        is_obfuscated |= start != MessageStartChars{}; // else nothing was written
+    }
+    return is_obfuscated;
+}
+
 // Without the key no block file can be read: it is whole and on the disk before anything is written with it.
 void StoreXorKey(const std::filesystem::path& path, const std::vector<unsigned char>& key)
 {
@@ -105,6 +120,13 @@ std::vector<unsigned char> BlockManager::LoadXorKey(const BlockManagerOptions& o
     std::vector<unsigned char> key(XOR_KEY_BYTES, 0);
     if (std::filesystem::exists(path)) {
         AutoFile{OpenFileAtPath(path, "rb")}.read(key);
+    } else if (HasObfuscatedBlocks(options)) {
+        // A reindex would find no block, and the next ones would be written over them.
+        throw std::runtime_error(
+            tinyformat::formatString("'%s' is missing, without which the block files beside it cannot be "
+                                     "read. Bring it back from where "
+                                     "they were copied, or remove them to fetch all blocks again.",
+                                     PathToUtf8String(path)));
     } else {
         if (options.blocks_xor && IsFirstRun(options.blocks_dir)) FastRandomGenerator{}.FillBytes(key);
         StoreXorKey(path, key);

@@ -75,15 +75,24 @@ TEST_F(BlockFilesTest, BlocksReadBackFromUnderTheirKey)
 
 TEST_F(BlockFilesTest, AStoredKeyStays)
 {
+    const auto error_with = [this](const node::BlockManagerOptions& options) -> std::string {
+        try {
+            Open(options);
+        } catch (const std::runtime_error& error) {
+            return error.what();
+        }
+        return "";
+    };
     node::BlockManagerOptions options = Options();
     options.blocks_xor = false;
-    try {
-        Open(options);
-        FAIL() << "opened";
-    } catch (const std::runtime_error& error) {
-        EXPECT_THAT(error.what(),
-                    HasSubstr("The blocksdir XOR-key can not be disabled when a random key was"));
-    }
+    EXPECT_THAT(error_with(options),
+                HasSubstr("The blocksdir XOR-key can not be disabled when a random key was"));
+
+    // Block files that were copied without it are no empty ones.
+    Open();
+    Store(params->genesis);
+    std::filesystem::remove(BlockFile("xor.dat"));
+    EXPECT_THAT(error_with(Options()), HasSubstr("xor.dat' is missing"));
 
     // Files that were written without a key stay readable.
     std::filesystem::remove_all(directory.Path() / "blocks");
