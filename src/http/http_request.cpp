@@ -1,6 +1,7 @@
 #include "http/http_request.h"
 
 #include "http/http_server.h"
+#include "http/other_end.h"
 #include "logging/logger.h"
 #include "net/name_lookup.h"
 #include "util/checks.h"
@@ -106,7 +107,8 @@ bool HTTPRequest::IsAbandoned() const
 {
     if (std::chrono::steady_clock::now() - m_arrival < TIME_TO_LEAVE) return false;
     pollfd state{.fd = m_socket, .events = POLLRDHUP, .revents = 0};
-    return m_socket < 0 || poll(&state, 1, /*timeout=*/0) > 0;
+    if (m_socket >= 0 && poll(&state, 1, /*timeout=*/0) <= 0) return false;
+    return state.revents != POLLRDHUP || !IsOtherEndHeldHere(m_socket);
 }
 
 std::string HTTPRequest::TakeBody()

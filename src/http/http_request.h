@@ -34,7 +34,8 @@ public:
     // Invalid when the client was gone already.
     const CService& PeerService() const { return m_peer; }
     // Whether the client has closed the connection, so that nobody waits for the reply. In the first second
-    // it never counts as abandoned: some clients send a request and leave.
+    // it never counts as abandoned: some clients send a request and leave. Clients on other machines count as
+    // gone when they say that they send no more.
     bool IsAbandoned() const;
     // Whether there is such a header, and its value. Letter case does not matter.
     std::pair<bool, std::string> FindHeader(const char* name) const;

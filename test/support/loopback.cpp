@@ -90,6 +90,11 @@ void LoopbackConnection::Send(std::string_view bytes)
     }
 }
 
+void LoopbackConnection::EndSending()
+{
+    if (shutdown(m_socket, SHUT_WR) != 0) Fail("shutdown");
+}
+
 std::string LoopbackConnection::Receive()
 {
     std::array<char, 65'536> buffer;

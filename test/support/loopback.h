@@ -34,6 +34,8 @@ public:
     LoopbackConnection& operator=(const LoopbackConnection&) = delete;
 
     void Send(std::string_view bytes);
+    // The other side may still send.
+    void EndSending();
     // Some bytes; none once the other side has closed the connection.
     std::string Receive();
 

@@ -264,7 +264,7 @@ TEST_F(HttpServer, RequestsBeyondTheQueueAreRefused)
 // The client may have sent the same payment again since.
 TEST_F(HttpServer, ARequestIsDroppedWhenItsClientGaveUpBeforeItsTurn)
 {
-    LocalHttpServer busy{{.worker_threads = 1, .work_queue_depth = 2}};
+    LocalHttpServer busy{{.worker_threads = 1, .work_queue_depth = 3}};
     Gate gate;
     std::atomic<int> paid{0};
     busy->RegisterHandler("/", true, [&](HTTPRequest* request, const std::string&) {
@@ -280,15 +280,20 @@ TEST_F(HttpServer, ARequestIsDroppedWhenItsClientGaveUpBeforeItsTurn)
     busy.Start();
     auto running = GetLater(busy, "/");
     gate.AwaitArrival();
+    const std::string payment = "POST /pay HTTP/1.1\r\nHost: x\r\nContent-Length: 0\r\n\r\n";
+    LoopbackConnection patient{busy.Port()};
+    patient.Send(payment);
+    patient.EndSending(); // still waits for the reply
     {
         LoopbackConnection impatient{busy.Port()};
-        impatient.Send("POST /pay HTTP/1.1\r\nHost: x\r\nContent-Length: 0\r\n\r\n");
+        impatient.Send(payment);
         std::this_thread::sleep_for(std::chrono::milliseconds{1100});
     }
     gate.Open();
     EXPECT_EQ(running.get().status, 200);
+    EXPECT_TRUE(patient.Receive().starts_with("HTTP/1.1 200"));
     EXPECT_EQ(busy.Post("/pay", "").status, 200);
-    EXPECT_EQ(paid, 1);
+    EXPECT_EQ(paid, 2);
 }
 
 TEST_F(HttpServer, WhatWasAcceptedIsAnsweredBeforeTheEnd)
