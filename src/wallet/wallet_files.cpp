@@ -1,7 +1,6 @@
 #include "wallet/wallet_files.h"
 
 #include "common/args.h"
-#include "interfaces/chain_interface.h"
 #include "system/files.h"
 #include "util/paths.h"
 #include "wallet/db/sqlite.h"
@@ -76,12 +75,8 @@ bool CWallet::BackupToFile(const std::string& destination)
     const UniqueLock lock{m_wallet_mutex};
     // Or the copy would hold deleted keys, too, as they were before the wallet was encrypted.
     if (!RewriteIfDue(Database())) return false;
-    if (HasChain()) {
-        // A backup that is restored looks for its missing transactions from here on.
-        CBlockLocator locator;
-        if (HasLastBlock()) chain().findBlock(m_last_block_processed, FoundBlock().locator(locator));
-        if (!locator.vHave.empty()) WalletBatch{Database()}.WriteBestBlockRecord(locator);
-    }
+    // A backup that is restored looks for its missing transactions from here on.
+    if (HasChain() && HasLastBlock()) StoreBestBlock(GetLastBlockHash());
     return Database().Backup(destination);
 }
 

@@ -251,6 +251,7 @@ TEST_F(TransactionTracking, AfterAMissedWriteTheBestBlockStays)
     store->FailWrite(2);
     chain.Connect({payment});
     wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    wallet->BackupToFile("");
     EXPECT_EQ(stored_best_block(), before);
 }
 
