@@ -36,7 +36,7 @@ std::string Base58Text(Base58Prefix prefix, std::span<const unsigned char> conte
 std::string Bech32Text(Encoding encoding, std::string_view hrp, std::vector<unsigned char> symbols,
                        std::span<const unsigned char> program)
 {
-    RegroupBits(8, 5, true, program, symbols);
+    RegroupBits(8, 5, /*pad=*/true, program, symbols);
     return Bech32Encode(encoding, hrp, symbols);
 }
 
@@ -129,7 +129,8 @@ ParsedAddress ParseP2QRAddress(std::span<const unsigned char> symbols)
 {
     if (symbols.empty()) return {"Empty Bech32 QR data section"};
     std::vector<unsigned char> program;
-    if (!RegroupBits(5, 8, false, symbols, program)) return {"Invalid padding in Bech32 QR data section"};
+    if (!RegroupBits(5, 8, /*pad=*/false, symbols, program))
+        return {"Invalid padding in Bech32 QR data section"};
     if (program.size() != P2QR_PROGRAM_SIZE) {
         return {
             tinyformat::formatString("Invalid Bech32 QR address program size (%d bytes)", program.size())};
@@ -141,7 +142,7 @@ ParsedAddress ParseTimeLockAddress(std::span<const unsigned char> symbols)
 {
     if (symbols.empty()) return {"Empty Bech32 timelock data section"};
     std::vector<unsigned char> payload;
-    if (!RegroupBits(5, 8, false, symbols, payload))
+    if (!RegroupBits(5, 8, /*pad=*/false, symbols, payload))
         return {"Invalid padding in Bech32 timelock data section"};
     if (payload.size() != P2QR_TIMELOCK_SIZE) {
         return {tinyformat::formatString("Invalid Bech32 timelock address payload size (%d bytes)",
@@ -188,7 +189,7 @@ ParsedAddress ParseSegwitAddress(const Bech32DecodeResult& decoded, const ChainP
     if (version != 0 && decoded.encoding != Encoding::BECH32M)
         return {"Version 1+ witness address must use Bech32m checksum"};
     std::vector<unsigned char> program;
-    if (!RegroupBits(5, 8, false, std::span{decoded.data}.subspan(1), program))
+    if (!RegroupBits(5, 8, /*pad=*/false, std::span{decoded.data}.subspan(1), program))
         return {"Invalid padding in Bech32 data section"};
     return ParseWitnessProgram(version, std::move(program));
 }

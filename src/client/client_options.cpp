@@ -136,7 +136,8 @@ std::optional<int> AppInitRPC(int argc, const char* const argv[])
         return Refuse("Error: Specified data directory \"" + args.OptionString("-datadir", "") +
                       "\" does not exist.");
     }
-    if (!args.ReadConfigFiles(error, true)) return Refuse("Error reading configuration file: " + error);
+    if (!args.ReadConfigFiles(error, /*ignore_invalid_keys=*/true))
+        return Refuse("Error reading configuration file: " + error);
     try {
         SelectBaseParams(args.SelectedChain());
     } catch (const std::exception& exception) {

@@ -35,7 +35,7 @@ std::string OperationText(Opcode opcode, const std::vector<unsigned char>& data,
 {
     if (opcode > OP_PUSHDATA4) return OpcodeName(opcode);
     if (data.size() <= SCRIPT_NUMBER_DEFAULT_BYTES)
-        return std::to_string(CScriptNumber{data, false}.GetInt64());
+        return std::to_string(CScriptNumber{data, /*require_minimal=*/false}.GetInt64());
     return decode_sighash ? SignatureText(data) : BytesToHex(data);
 }
 
@@ -55,7 +55,7 @@ std::string ParseableWords(Opcode opcode, std::span<const unsigned char> operati
 UniValue ScriptObject(const CScript& script)
 {
     UniValue object = UniValue::Object();
-    ScriptPubKeyToJson(script, object, true, true);
+    ScriptPubKeyToJson(script, object, /*include_hex=*/true, /*include_address=*/true);
     return object;
 }
 
@@ -78,7 +78,7 @@ UniValue InputToJson(const CTxIn& input, bool is_coinbase, const UnspentCoin* sp
         object.Add("txid", input.prevout.hash.GetHex());
         object.Add("vout", input.prevout.n);
         UniValue script = UniValue::Object();
-        script.Add("asm", ScriptToAsmText(input.scriptSig, true));
+        script.Add("asm", ScriptToAsmText(input.scriptSig, /*decode_sighash=*/true));
         script.Add("hex", BytesToHex(input.scriptSig));
         object.Add("scriptSig", std::move(script));
     }

@@ -156,8 +156,8 @@ bool SequenceLocksPass(const CTransaction& tx, int flags, std::vector<int32_t>& 
 unsigned int CountLegacySigOps(const CTransaction& tx)
 {
     unsigned int count = 0;
-    for (const CTxIn& input : tx.vin) count += input.scriptSig.CountSigOps(false);
-    for (const CTxOut& output : tx.vout) count += output.scriptPubKey.CountSigOps(false);
+    for (const CTxIn& input : tx.vin) count += input.scriptSig.CountSigOps(/*accurate=*/false);
+    for (const CTxOut& output : tx.vout) count += output.scriptPubKey.CountSigOps(/*accurate=*/false);
     return count;
 }
 

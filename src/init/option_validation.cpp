@@ -243,8 +243,9 @@ bool TryComponentOptions(const ArgsManager& args)
     const ChainParams& params = GetChainParams();
     kernel::Notifications notifications;
 
-    ChainstateManagerOptions chainman{
-        .chain_params = params, .datadir = args.DataDirectory(true), .notifications = notifications};
+    ChainstateManagerOptions chainman{.chain_params = params,
+                                      .datadir = args.DataDirectory(/*per_network=*/true),
+                                      .notifications = notifications};
     if (const auto read = ApplyArgsManOptions(args, chainman); !read) {
         return InitError(util::OutcomeErrorText(read));
     }

@@ -292,8 +292,9 @@ void CTxMemPool::addNewTransaction(const CTxMemPoolEntry& entry, const EntrySet&
 {
     m_inner_usage += entry.DynamicMemoryUsage();
     for (const CTxIn& input : entry.GetTx().vin) mapNextTx.try_emplace(input.prevout, &entry);
-    for (const CTxMemPoolEntry* parent : FindParents(entry.GetTx())) UpdateParentLink(entry, *parent, true);
-    AdjustAncestorsOf(entry, ancestors, true);
+    for (const CTxMemPoolEntry* parent : FindParents(entry.GetTx()))
+        UpdateParentLink(entry, *parent, /*add=*/true);
+    AdjustAncestorsOf(entry, ancestors, /*add=*/true);
     AddAncestorTotals(entry, ancestors);
 
     ++m_updates;

@@ -187,8 +187,8 @@ void CTxMemPool::UpdateTransactionsFromBlock(std::span<const uint256> txids)
         for (uint32_t i = 0; i < entry->GetTx().vout.size(); ++i) {
             const auto spend = mapNextTx.find({*txid, i});
             if (spend == mapNextTx.end() || already_included.contains(spend->second->GetTxid())) continue;
-            UpdateChildLink(*entry, *spend->second, true);
-            UpdateParentLink(*spend->second, *entry, true);
+            UpdateChildLink(*entry, *spend->second, /*add=*/true);
+            UpdateParentLink(*spend->second, *entry, /*add=*/true);
         }
         RelinkDescendants(*entry, cache, already_included, to_drop);
     }

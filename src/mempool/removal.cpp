@@ -64,10 +64,12 @@ void CTxMemPool::UpdateForRemoveFromMempool(const EntrySet& entries, bool update
             }
         }
     }
-    for (const CTxMemPoolEntry* entry : entries) AdjustAncestorsOf(*entry, CollectAncestors(*entry), false);
+    for (const CTxMemPoolEntry* entry : entries)
+        AdjustAncestorsOf(*entry, CollectAncestors(*entry), /*add=*/false);
     // Last: the walks above need these links.
     for (const CTxMemPoolEntry* entry : entries) {
-        for (const CTxMemPoolEntry* child : entry->m_children) UpdateParentLink(*child, *entry, false);
+        for (const CTxMemPoolEntry* child : entry->m_children)
+            UpdateParentLink(*child, *entry, /*add=*/false);
     }
 }
 

@@ -55,11 +55,12 @@ std::optional<TRUCViolation> SingleTRUCChecks(const CTransaction& tx, const Entr
         }
     }
     if (!IsTRUC(tx)) return std::nullopt;
-    if (virtual_size > MAX_SIZE) return TRUCViolation{TooBig(tx, virtual_size, false), nullptr};
+    if (virtual_size > MAX_SIZE) return TRUCViolation{TooBig(tx, virtual_size, /*is_child=*/false), nullptr};
     if (ancestors.size() + 1 > MAX_ANCESTORS) return TRUCViolation{TooManyAncestors(tx), nullptr};
     if (ancestors.empty()) return std::nullopt;
 
-    if (virtual_size > MAX_CHILD_SIZE) return TRUCViolation{TooBig(tx, virtual_size, true), nullptr};
+    if (virtual_size > MAX_CHILD_SIZE)
+        return TRUCViolation{TooBig(tx, virtual_size, /*is_child=*/true), nullptr};
     const CTxMemPoolEntry& parent = **ancestors.begin();
     const EntrySet& siblings = parent.GetMemPoolChildrenConst();
     const bool replaces_sibling =
@@ -100,12 +101,12 @@ std::optional<std::string> PackageTRUCChecks(const CTransaction& tx, int64_t vir
         }
         return std::nullopt;
     }
-    if (virtual_size > MAX_SIZE) return TooBig(tx, virtual_size, false);
+    if (virtual_size > MAX_SIZE) return TooBig(tx, virtual_size, /*is_child=*/false);
     const size_t parent_count = ancestors.size() + package_parents.size();
     if (parent_count + 1 > MAX_ANCESTORS) return TooManyAncestors(tx);
     if (parent_count == 0) return std::nullopt;
 
-    if (virtual_size > MAX_CHILD_SIZE) return TooBig(tx, virtual_size, true);
+    if (virtual_size > MAX_CHILD_SIZE) return TooBig(tx, virtual_size, /*is_child=*/true);
     const CTransaction& parent =
         ancestors.empty() ? *package.at(package_parents.front()) : (*ancestors.begin())->GetTx();
     if (!IsTRUC(parent)) return SpendsOtherVersion(tx, parent);

@@ -196,10 +196,11 @@ bool g_name_lookup_enabled{DEFAULT_NAME_LOOKUP};
 
 std::vector<CNetAddr> ResolveWithGetAddrInfo(const std::string& name, bool allow_lookup)
 {
-    if (!allow_lookup) return AskSystem(name, false);
+    if (!allow_lookup) return AskSystem(name, /*allow_lookup=*/false);
     // The system may wait a minute for a name server that does not answer. Whoever stops the node does not.
     try {
-        std::packaged_task<std::vector<CNetAddr>()> question{[name] { return AskSystem(name, true); }};
+        std::packaged_task<std::vector<CNetAddr>()> question{
+            [name] { return AskSystem(name, /*allow_lookup=*/true); }};
         std::future<std::vector<CNetAddr>> answer{question.get_future()};
         std::thread{std::move(question)}.detach();
         while (answer.wait_for(MAX_IO_WAIT) != std::future_status::ready) {
@@ -254,14 +255,14 @@ std::optional<CService> LookupService(const std::string& name, uint16_t default_
 CService LookupNumericService(const std::string& name, uint16_t default_port,
                               const DnsLookupFunction& dns_lookup)
 {
-    return LookupService(name, default_port, false, dns_lookup).value_or(CService{});
+    return LookupService(name, default_port, /*allow_lookup=*/false, dns_lookup).value_or(CService{});
 }
 
 CSubNet LookupSubNet(const std::string& text)
 {
     if (!IsLookupText(text)) return {};
     const size_t slash = text.rfind('/');
-    const auto found = LookupHostFirst(text.substr(0, slash), false);
+    const auto found = LookupHostFirst(text.substr(0, slash), /*allow_lookup=*/false);
     if (!found) return {};
     const CNetAddr address{ToCJDNSIfReachable(CService{*found, 0})};
     if (slash == text.npos) return CSubNet{address};
@@ -269,7 +270,7 @@ CSubNet LookupSubNet(const std::string& text)
     const std::string mask{text.substr(slash + 1)};
     uint8_t prefix_length;
     if (ParseDecimalU8(mask, &prefix_length)) return CSubNet{address, prefix_length};
-    const auto netmask = LookupHostFirst(mask, false);
+    const auto netmask = LookupHostFirst(mask, /*allow_lookup=*/false);
     return netmask ? CSubNet{address, *netmask} : CSubNet{};
 }
 

@@ -434,7 +434,7 @@ std::string CNetAddr::ToAddrString() const
     case NET_IPV6: return IPv6AddressText(StoredBytes(), m_scope_id);
     case NET_CJDNS: return IPv6AddressText(StoredBytes(), 0);
     case NET_ONION: return OnionAddressText(StoredBytes());
-    case NET_I2P: return Base32Encode(StoredBytes(), false).append(I2P_SUFFIX);
+    case NET_I2P: return Base32Encode(StoredBytes(), /*padding=*/false).append(I2P_SUFFIX);
     default: return Base32Encode(StoredBytes()) + ".internal";
     }
 }

@@ -101,7 +101,7 @@ bool WhitebindPermissions::Parse(const std::string& text, WhitebindPermissions& 
 {
     const auto prefix = ParsePermissionFlags(text, /*only_incoming=*/true, error);
     if (!prefix) return false;
-    const auto service = LookupService(prefix->rest, 0, false);
+    const auto service = LookupService(prefix->rest, 0, /*allow_lookup=*/false);
     if (!service) {
         error = common::UnresolvableAddressError("whitebind", prefix->rest);
         return false;

@@ -114,7 +114,7 @@ bool IsStandardP2SHInput(const CScript& script_sig, const Blob160& script_hash)
         }
     }
     const auto redeem_script = RedeemScriptOf(script_sig);
-    return redeem_script && redeem_script->CountSigOps(true) <= MAX_P2SH_SIGOPS;
+    return redeem_script && redeem_script->CountSigOps(/*accurate=*/true) <= MAX_P2SH_SIGOPS;
 }
 
 bool IsStandardInput(const CScript& script_sig, const CScript& spent_script)

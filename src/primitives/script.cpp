@@ -166,14 +166,14 @@ unsigned CScript::CountSigOps(bool accurate) const
 
 unsigned CScript::CountSigOpsForScriptSig(const CScript& script_sig) const
 {
-    if (!IsP2SH()) return CountSigOps(true);
+    if (!IsP2SH()) return CountSigOps(/*accurate=*/true);
     std::vector<unsigned char> redeem_script;
     const unsigned char* cursor = script_sig.begin();
     Opcode opcode;
     while (cursor < script_sig.end()) {
         if (!ReadScriptOp(cursor, script_sig.end(), opcode, &redeem_script) || opcode > OP_16) return 0;
     }
-    return CScript(redeem_script).CountSigOps(true);
+    return CScript(redeem_script).CountSigOps(/*accurate=*/true);
 }
 
 bool IsAnchorProgram(int version, std::span<const unsigned char> program)

@@ -80,7 +80,8 @@ std::optional<size_t> EstimateFinalSize(Psbt& psbt, const std::vector<PsbtInputA
         if (!psbt.GetInputUtxo(spent, i)) return std::nullopt;
         tx.vin[i].scriptSig = psbt.inputs[i].final_scriptSig;
         tx.vin[i].scriptWitness = psbt.inputs[i].final_scriptwitness;
-        coins.InsertCoin(tx.vin[i].prevout, UnspentCoin{std::move(spent), 1, false}, true);
+        coins.InsertCoin(tx.vin[i].prevout, UnspentCoin{std::move(spent), 1, /*from_coinbase=*/false},
+                         /*possible_overwrite=*/true);
     }
     const CTransaction final_tx{std::move(tx)};
     const int64_t sigop_cost = TransactionSigOpCost(final_tx, coins, STANDARD_SCRIPT_VERIFY_FLAGS);

@@ -81,7 +81,7 @@ PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt)
     }
     if (!all_known) spent_outputs.clear();
     PrecomputedTxData txdata;
-    txdata.Init(*psbt.tx, std::move(spent_outputs), true);
+    txdata.Init(*psbt.tx, std::move(spent_outputs), /*force=*/true);
     return txdata;
 }
 

@@ -254,7 +254,8 @@ void RPCConsole::showDetails(const interfaces::PeerStatistics& peer)
     m_form->scrollArea->show();
     m_form->peerHeading->setText(HeadingOf(connection));
     m_form->peerPermissions->setText(PermissionsText(connection.m_permission_flags));
-    m_form->peerConnectionType->setText(GUIUtil::ConnectionTypeToText(connection.m_conn_type, true));
+    m_form->peerConnectionType->setText(
+        GUIUtil::ConnectionTypeToText(connection.m_conn_type, /*prepend_direction=*/true));
     m_form->peerTransportType->setText(
         QString::fromStdString(TransportTypeName(connection.m_transport_type)));
     m_form->peerSessionId->setText(BreakWord(connection.m_session_id, SESSION_ID_LINE));

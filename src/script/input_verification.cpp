@@ -46,7 +46,7 @@ public:
         ScriptStack pushed;
         if (is_p2sh) pushed = m_stack;
         if (!EvaluateToTrue(m_script_pub_key)) return false;
-        if (!RunWitnessProgram(m_script_pub_key, false)) return false;
+        if (!RunWitnessProgram(m_script_pub_key, /*inside_p2sh=*/false)) return false;
         if (is_p2sh && !RunRedeemScript(std::move(pushed))) return false;
         return CheckLeftovers();
     }
@@ -71,7 +71,7 @@ private:
         FATAL_CHECK(!m_stack.empty());
         const CScript redeem_script{ScriptOf(m_stack.back())};
         popstack(m_stack);
-        return EvaluateToTrue(redeem_script) && RunWitnessProgram(redeem_script, true);
+        return EvaluateToTrue(redeem_script) && RunWitnessProgram(redeem_script, /*inside_p2sh=*/true);
     }
 
     // Passes a script that is no witness program.
@@ -301,7 +301,7 @@ unsigned int WitnessProgramSignatureOps(int version, const std::vector<unsigned 
     if (version != 0) return 0;
     if (program.size() == 20) return 1;
     if (program.size() == 32 && !witness.stack.empty())
-        return ScriptOf(witness.stack.back()).CountSigOps(true);
+        return ScriptOf(witness.stack.back()).CountSigOps(/*accurate=*/true);
     return 0;
 }
 

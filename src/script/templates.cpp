@@ -34,7 +34,7 @@ std::optional<int> ReadScriptNumberInRange(Opcode opcode, std::span<const unsign
     } else if (opcode > OP_0 && opcode <= OP_PUSHDATA4) {
         if (!IsMinimalPush(data, opcode)) return std::nullopt;
         try {
-            number = CScriptNumber{data, true}.GetInt();
+            number = CScriptNumber{data, /*require_minimal=*/true}.GetInt();
         } catch (const scriptnum_error&) {
             return std::nullopt;
         }

@@ -94,7 +94,7 @@ void StrengthenSeed(Sha512Hasher& hasher, RngPool& pool, std::chrono::nanosecond
 {
     Digest buffer;
     Sha512Hasher copy{hasher};
-    pool.MixAndExtract(buffer.data(), 32, copy, false);
+    pool.MixAndExtract(buffer.data(), 32, copy, /*strong_seed=*/false);
     Sha512Hasher inner;
     inner.Write(buffer.data(), 32);
     const auto stop = std::chrono::steady_clock::now() + time;
@@ -156,9 +156,9 @@ void RunProcessRng(unsigned char* out, std::size_t num, RngLevel level)
     case RngLevel::Slow: CollectSlowEntropy(hasher, pool); break;
     case RngLevel::Periodic: SeedPeriodic(hasher, pool); break;
     }
-    if (!pool.MixAndExtract(out, num, hasher, false)) {
+    if (!pool.MixAndExtract(out, num, hasher, /*strong_seed=*/false)) {
         SeedStartup(hasher, pool);
-        pool.MixAndExtract(out, num, hasher, true);
+        pool.MixAndExtract(out, num, hasher, /*strong_seed=*/true);
     }
 }
 
@@ -188,7 +188,7 @@ bool RandomSelfTest()
     Sha512Hasher hasher;
     MixValue(hasher, start);
     MixValue(hasher, stop);
-    GetRngPool().MixAndExtract(nullptr, 0, hasher, false);
+    GetRngPool().MixAndExtract(nullptr, 0, hasher, /*strong_seed=*/false);
     return true;
 }
 

@@ -97,8 +97,10 @@ void AddPreviousOutput(const UniValue& previous, CCoinsViewCache& coins, Fillabl
              "\nvs:\n" + ScriptToAsmText(script));
     }
     const UniValue* amount = previous.Find("amount");
-    coins.InsertCoin(outpoint, {CTxOut{amount ? ParseAmount(*amount) : UNKNOWN_AMOUNT, script}, 1, false},
-                     true);
+    coins.InsertCoin(
+        outpoint,
+        {CTxOut{amount ? ParseAmount(*amount) : UNKNOWN_AMOUNT, script}, 1, /*from_coinbase=*/false},
+        /*possible_overwrite=*/true);
 
     const UniValue* redeem_script = previous.Find("redeemScript");
     if (redeem_script && (script.IsP2SH() || script.IsP2WSH())) {

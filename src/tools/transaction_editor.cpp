@@ -127,6 +127,7 @@ CMutableTransaction ReadEditedTransaction(const std::string& text)
         hex = TrimWhitespace(*input);
     }
     CMutableTransaction tx;
-    if (!DecodeTransactionHex(tx, hex, true)) throw std::runtime_error{"invalid transaction encoding"};
+    if (!DecodeTransactionHex(tx, hex, /*permit_legacy=*/true))
+        throw std::runtime_error{"invalid transaction encoding"};
     return tx;
 }

@@ -23,8 +23,8 @@ constexpr DigitTable MakeDigitTable(std::string_view alphabet, bool any_case)
     return table;
 }
 
-constexpr DigitTable BASE64_VALUES{MakeDigitTable(BASE64_ALPHABET, false)};
-constexpr DigitTable BASE32_VALUES{MakeDigitTable(BASE32_ALPHABET, true)};
+constexpr DigitTable BASE64_VALUES{MakeDigitTable(BASE64_ALPHABET, /*any_case=*/false)};
+constexpr DigitTable BASE32_VALUES{MakeDigitTable(BASE32_ALPHABET, /*any_case=*/true)};
 
 // One character for each `bits` bits, the highest first. With padding, whole groups of `group` characters.
 std::string EncodeBits(std::span<const unsigned char> bytes, std::string_view alphabet, int bits,
@@ -79,7 +79,7 @@ void DropSuffix(std::string_view& text, std::string_view suffix)
 
 std::string Base64Encode(std::span<const unsigned char> bytes)
 {
-    return EncodeBits(bytes, BASE64_ALPHABET, 6, 4, true);
+    return EncodeBits(bytes, BASE64_ALPHABET, 6, 4, /*padding=*/true);
 }
 
 std::optional<std::vector<unsigned char>> Base64Decode(std::string_view text)

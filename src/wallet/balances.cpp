@@ -299,8 +299,10 @@ Balance ComputeBalance(const CWallet& wallet, int min_depth, bool avoid_reuse)
         balance.mine_immature += ImmatureCredit(wallet, wtx, ISMINE_SPENDABLE);
         balance.watchonly_immature += ImmatureCredit(wallet, wtx, ISMINE_WATCHED);
         if (wtx.has_time_locks && !wallet.IsImmatureCoinbaseTx(wtx) && (trusted || wtx.InMempool())) {
-            balance.mine_immature += UnspentCredit(wallet, wtx, ISMINE_SPENDABLE | used, true);
-            balance.watchonly_immature += UnspentCredit(wallet, wtx, ISMINE_WATCHED | used, true);
+            balance.mine_immature +=
+                UnspentCredit(wallet, wtx, ISMINE_SPENDABLE | used, /*time_locked=*/true);
+            balance.watchonly_immature +=
+                UnspentCredit(wallet, wtx, ISMINE_WATCHED | used, /*time_locked=*/true);
         }
     }
     const bool some_mature_later = balance.mine_immature > 0 || balance.watchonly_immature > 0;

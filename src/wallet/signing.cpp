@@ -58,7 +58,7 @@ public:
         : m_mutable_tx{tx}, m_tx{tx}, m_spent_outputs{spent_outputs}, m_p2qr_midstate{BuildSighashMidstate(
                                                                           m_tx, spent_outputs)}
     {
-        m_precomputed.Init(m_tx, std::vector<CTxOut>{spent_outputs}, true);
+        m_precomputed.Init(m_tx, std::vector<CTxOut>{spent_outputs}, /*force=*/true);
     }
 
     // Empty for a sound input.

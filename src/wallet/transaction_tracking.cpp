@@ -47,7 +47,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
     CWalletTx& wtx = position->second;
     bool updated = false;
     if (inserted) {
-        if (update) update(wtx, true);
+        if (update) update(wtx, /*inserted=*/true);
         wtx.time_received = static_cast<uint32_t>(GetMockableTimeSeconds());
         wtx.order_position = TakeOrderPosition(batch);
         wtx.order_index_position = m_tx_order.emplace(wtx.order_position, &wtx);
@@ -56,7 +56,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
         InheritConflicts(batch, wtx);
         NoteBirthTime(wtx.EffectiveTime());
     } else {
-        updated = update && update(wtx, false);
+        updated = update && update(wtx, /*inserted=*/false);
         if (wtx.m_state != state) {
             wtx.m_state = state;
             updated = true;

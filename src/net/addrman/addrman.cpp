@@ -454,7 +454,7 @@ int AddrManImpl::CheckTriedSlots() const
             const auto found = mapInfo.find(id);
             if (found == mapInfo.end() || !found->second.fInTried || !seen.insert(id).second) return -11;
             if (TriedBucketOf(found->second) != bucket) return -17;
-            if (SlotInBucket(found->second, false, bucket) != slot) return -18;
+            if (SlotInBucket(found->second, /*is_new=*/false, bucket) != slot) return -18;
         }
     }
     return seen.size() == static_cast<size_t>(nTried) ? 0 : -13;
@@ -469,7 +469,7 @@ int AddrManImpl::CheckNewSlots() const
             if (id == EMPTY) continue;
             const auto found = mapInfo.find(id);
             if (found == mapInfo.end() || ++references[id] > found->second.nRefCount) return -12;
-            if (SlotInBucket(found->second, true, bucket) != slot) return -19;
+            if (SlotInBucket(found->second, /*is_new=*/true, bucket) != slot) return -19;
         }
     }
     const bool is_complete = std::ranges::all_of(mapInfo, [&](const auto& entry) {

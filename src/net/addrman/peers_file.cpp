@@ -113,7 +113,7 @@ util::Outcome<std::unique_ptr<AddrMan>> LoadAddrman(const NetGroupManager& netgr
     };
     auto addrman = make_addrman();
     const Stopwatch stopwatch;
-    const fs::path data_directory{args.DataDirectory(true)};
+    const fs::path data_directory{args.DataDirectory(/*per_network=*/true)};
     const fs::path path{data_directory / "peers.dat"};
     try {
         DeserializeFileDB(path, *addrman);

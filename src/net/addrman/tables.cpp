@@ -104,13 +104,13 @@ int AddrManImpl::SlotInBucket(const AddrInfo& info, bool is_new, int bucket) con
 AddrManImpl::Place AddrManImpl::TriedPlaceOf(const AddrInfo& info) const
 {
     const int bucket = TriedBucketOf(info);
-    return {bucket, SlotInBucket(info, false, bucket)};
+    return {bucket, SlotInBucket(info, /*is_new=*/false, bucket)};
 }
 
 AddrManImpl::Place AddrManImpl::NewPlaceOf(const AddrInfo& info, const CNetAddr& source) const
 {
     const int bucket = NewBucketOf(info, source);
-    return {bucket, SlotInBucket(info, true, bucket)};
+    return {bucket, SlotInBucket(info, /*is_new=*/true, bucket)};
 }
 
 // ---- Entries ----
@@ -188,7 +188,7 @@ void AddrManImpl::MakeTried(AddrInfo& info, EntryId id)
     const int first_bucket = NewBucketOf(info, info.addrSource);
     for (int n = 0; n < NEW_TABLE_BUCKETS && info.nRefCount > 0; ++n) {
         const int bucket = (first_bucket + n) % NEW_TABLE_BUCKETS;
-        EntryId& slot = vvNew[bucket][SlotInBucket(info, true, bucket)];
+        EntryId& slot = vvNew[bucket][SlotInBucket(info, /*is_new=*/true, bucket)];
         if (slot != id) continue;
         slot = EMPTY;
         --info.nRefCount;

@@ -173,7 +173,7 @@ void AddrManImpl::RestorePlace(EntryId id, std::optional<int> bucket)
     AddrInfo& info = mapInfo.at(id);
     if (!info.IsValid() || info.nRefCount >= MAX_NEW_REFERENCES) return;
     if (bucket) {
-        const Place old_place{*bucket, SlotInBucket(info, true, *bucket)};
+        const Place old_place{*bucket, SlotInBucket(info, /*is_new=*/true, *bucket)};
         if (NewSlot(old_place) == EMPTY) {
             PlaceInNew(info, id, old_place);
             return;

@@ -54,8 +54,9 @@ void CConnman::ThreadOpenAddedConnections()
         SemaphoreGrant grant{*m_manual_slots};
         const std::vector<AddedNodeStatus> missing{GetAddedNodeInfo(/*include_connected=*/false)};
         for (const AddedNodeStatus& status : missing) {
-            OpenNetworkConnection(CAddress{}, false, std::move(grant), status.m_entry.m_text.c_str(),
-                                  ConnectionType::MANUAL, status.m_entry.m_use_v2);
+            OpenNetworkConnection(CAddress{}, /*count_failure=*/false, std::move(grant),
+                                  status.m_entry.m_text.c_str(), ConnectionType::MANUAL,
+                                  status.m_entry.m_use_v2);
             if (!m_interrupt_net.SleepFor(PAUSE_BETWEEN_ATTEMPTS)) return;
             grant = SemaphoreGrant{*m_manual_slots, /*try_only=*/true};
             if (!grant) break;

@@ -286,7 +286,8 @@ void CConnman::ASMapHealthCheck() const
 {
     std::vector<CNetAddr> addresses;
     for (const Network network : {NET_IPV4, NET_IPV6}) {
-        for (const CAddress& address : GetAddresses(0, 0, network, false)) addresses.push_back(address);
+        for (const CAddress& address : GetAddresses(0, 0, network, /*filtered=*/false))
+            addresses.push_back(address);
     }
     m_netgroupman.ASMapHealthCheck(addresses);
 }

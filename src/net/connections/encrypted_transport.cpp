@@ -342,7 +342,8 @@ void V2Transport::AppendPacket(std::span<const unsigned char> start, std::span<c
 {
     const size_t packet_start = m_send_buffer.size();
     m_send_buffer.resize(packet_start + start.size() + rest.size() + BIP324Cipher::EXPANSION);
-    m_cipher.EncryptPacket(start, rest, aad, false, std::span{m_send_buffer}.subspan(packet_start));
+    m_cipher.EncryptPacket(start, rest, aad, /*ignore=*/false,
+                           std::span{m_send_buffer}.subspan(packet_start));
 }
 
 bool V2Transport::SetMessageToSend(CSerializedNetMsg& message) noexcept

@@ -206,7 +206,8 @@ bool CConnman::AddConnection(const std::string& address, ConnectionType conn_typ
     if (!m_outbound_slots) return false;
     SemaphoreGrant grant{*m_outbound_slots, /*try_only=*/true};
     if (!grant) return false;
-    OpenNetworkConnection(CAddress{}, false, std::move(grant), address.c_str(), conn_type, use_v2transport);
+    OpenNetworkConnection(CAddress{}, /*count_failure=*/false, std::move(grant), address.c_str(), conn_type,
+                          use_v2transport);
     return true;
 }
 

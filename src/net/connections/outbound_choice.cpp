@@ -130,8 +130,8 @@ void CConnman::OpenSpecifiedConnections(const std::vector<std::string>& connect)
 {
     for (int round = 0;; ++round) {
         for (const std::string& destination : connect) {
-            OpenNetworkConnection(CAddress{}, false, {}, destination.c_str(), ConnectionType::MANUAL,
-                                  HasLocalService(NODE_P2P_V2));
+            OpenNetworkConnection(CAddress{}, /*count_failure=*/false, {}, destination.c_str(),
+                                  ConnectionType::MANUAL, HasLocalService(NODE_P2P_V2));
             for (int pause = 0; pause < std::min(round, 10); ++pause) {
                 if (!m_interrupt_net.SleepFor(ROUND_PAUSE)) return;
             }
@@ -209,7 +209,7 @@ void CConnman::RunNextAddrFetch()
     }
     SemaphoreGrant grant{*m_outbound_slots, /*try_only=*/true};
     if (!grant) return;
-    OpenNetworkConnection(CAddress{}, false, std::move(grant), destination.c_str(),
+    OpenNetworkConnection(CAddress{}, /*count_failure=*/false, std::move(grant), destination.c_str(),
                           ConnectionType::ADDR_FETCH, HasLocalService(NODE_P2P_V2));
 }
 
@@ -223,7 +223,7 @@ void CConnman::RetryQueuedReconnections()
             next.splice(next.end(), m_reconnections, m_reconnections.begin());
         }
         ReconnectionEntry& entry = next.front();
-        OpenNetworkConnection(entry.m_address, false, std::move(entry.m_grant),
+        OpenNetworkConnection(entry.m_address, /*count_failure=*/false, std::move(entry.m_grant),
                               entry.m_destination.empty() ? nullptr : entry.m_destination.c_str(),
                               entry.m_conn_type, entry.m_use_v2);
     }
@@ -342,7 +342,8 @@ CAddress CConnman::ChooseAddress(const OutboundPlan& plan, const OutboundCensus&
     const std::set<Network> networks{plan.network ? std::set{*plan.network} : ReachablePeerNetworks()};
     const std::chrono::seconds now{GetMockableTimeSeconds()};
     for (int attempt = 1; attempt <= MAX_SELECTIONS && !m_interrupt_net; ++attempt) {
-        const auto [address, last_try] = is_feeler ? SelectForFeeler() : m_addrman.Select(false, networks);
+        const auto [address, last_try] =
+            is_feeler ? SelectForFeeler() : m_addrman.Select(/*new_only=*/false, networks);
         if (!is_feeler && census.groups.contains(m_netgroupman.GetGroup(address))) continue;
         if (!address.IsValid() || IsOurLocalAddress(address)) break;
         if (!g_reachable_networks.Contains(address)) continue;

@@ -68,7 +68,7 @@ SignVerifyMessageDialog::SignVerifyMessageDialog(const PlatformStyle* platform_s
     GUIUtil::SetupAddressWidget(m_form->addressIn_SM, m_form->tabSignMessage);
     GUIUtil::SetupAddressWidget(m_form->addressIn_VM, m_form->tabVerifyMessage);
     m_form->signatureOut_SM->setFont(GUIUtil::MoneyFont(/*use_embedded=*/false));
-    m_form->signatureIn_VM->setFont(GUIUtil::MoneyFont(false));
+    m_form->signatureIn_VM->setFont(GUIUtil::MoneyFont(/*use_embedded=*/false));
 
     m_form->statusLabel_SM->setTextFormat(Qt::PlainText);
     m_form->statusLabel_VM->setTextFormat(Qt::PlainText);

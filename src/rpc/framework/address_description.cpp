@@ -37,17 +37,20 @@ class AddressDescriber
 public:
     UniValue operator()(const CNoDestination&) const { return UniValue::Object(); }
     UniValue operator()(const PubKeyDestination&) const { return UniValue::Object(); }
-    UniValue operator()(const PKHash&) const { return Kind(false, false); }
-    UniValue operator()(const ScriptHash&) const { return Kind(true, false); }
-    UniValue operator()(const WitnessV0ScriptHash& hash) const { return Witness(true, 0, hash); }
-    UniValue operator()(const WitnessV0KeyHash& hash) const { return Witness(false, 0, hash); }
-    UniValue operator()(const WitnessV1Taproot& key) const { return Witness(true, 1, key); }
-    UniValue operator()(const PayToAnchor&) const { return Kind(true, true); }
+    UniValue operator()(const PKHash&) const { return Kind(/*is_script=*/false, /*is_witness=*/false); }
+    UniValue operator()(const ScriptHash&) const { return Kind(/*is_script=*/true, /*is_witness=*/false); }
+    UniValue operator()(const WitnessV0ScriptHash& hash) const
+    {
+        return Witness(/*is_script=*/true, 0, hash);
+    }
+    UniValue operator()(const WitnessV0KeyHash& hash) const { return Witness(/*is_script=*/false, 0, hash); }
+    UniValue operator()(const WitnessV1Taproot& key) const { return Witness(/*is_script=*/true, 1, key); }
+    UniValue operator()(const PayToAnchor&) const { return Kind(/*is_script=*/true, /*is_witness=*/true); }
 
     UniValue operator()(const QuorvaneP2QRDestination& destination) const
     {
         const CScript script = GetScriptForP2QR(destination.program);
-        UniValue description = Kind(false, false);
+        UniValue description = Kind(/*is_script=*/false, /*is_witness=*/false);
         description.Add("isquorvanep2qr", true);
         description.Add("p2qr_program", BytesToHex(destination.program));
         description.Add("native_scriptPubKey", BytesToHex(ScriptForDestination(destination)));
@@ -61,7 +64,7 @@ public:
     UniValue operator()(const QuorvaneP2QRTimeLockDestination& destination) const
     {
         const P2QRTimeLockDescriptor& lock = destination.descriptor;
-        UniValue description = Kind(false, false);
+        UniValue description = Kind(/*is_script=*/false, /*is_witness=*/false);
         description.Add("isquorvanep2qrtimelock", true);
         description.Add("timelock_version", lock.version);
         description.Add("lock_type", lock.lock_type);
@@ -89,7 +92,7 @@ private:
     }
     static UniValue Witness(bool is_script, int version, std::span<const unsigned char> program)
     {
-        UniValue description = Kind(is_script, true);
+        UniValue description = Kind(is_script, /*is_witness=*/true);
         AddProgram(description, version, program);
         return description;
     }

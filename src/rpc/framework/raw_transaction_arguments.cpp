@@ -81,7 +81,8 @@ void AddCoin(const UniValue& output, const COutPoint& outpoint, const CScript& s
                                                                 "\nvs:\n" + ScriptToAsmText(script));
     }
     const UniValue* amount = output.Find("amount");
-    coin = UnspentCoin{CTxOut{amount ? AmountFromUniValue(*amount) : MAX_MONEY_AMOUNT, script}, 1, false};
+    coin = UnspentCoin{CTxOut{amount ? AmountFromUniValue(*amount) : MAX_MONEY_AMOUNT, script}, 1,
+                       /*from_coinbase=*/false};
 }
 
 // Learns the script that a P2SH or P2WSH output pays to.

@@ -150,7 +150,8 @@ std::optional<std::string> BIP32PubkeyProvider::NormalizedKeyText(const SigningP
                                                                   const DescriptorXpubCache* cache) const
 {
     // Nothing can replace a hardened range: every position needs the private key.
-    if (m_derive == DeriveType::HARDENED) return ExtPubKeyToString(m_root_xpub) + PathText(m_key_path, false);
+    if (m_derive == DeriveType::HARDENED)
+        return ExtPubKeyToString(m_root_xpub) + PathText(m_key_path, /*apostrophe=*/false);
     const auto last_hardened = std::find_if(m_key_path.rbegin(), m_key_path.rend(), IsHardenedStep);
     if (last_hardened == m_key_path.rend()) return KeyText(KeyTextKind::Public);
 
@@ -163,8 +164,9 @@ std::optional<std::string> BIP32PubkeyProvider::NormalizedKeyText(const SigningP
     FATAL_CHECK(xpub.pubkey.IsValid());
     const std::vector<uint32_t> origin{m_key_path.begin(), last_hardened.base()};
     const std::vector<uint32_t> rest{last_hardened.base(), m_key_path.end()};
-    return "[" + BytesToHex(FingerprintOf(m_root_xpub.pubkey)) + FormatKeyPathSteps(origin, false) + "]" +
-           ExtPubKeyToString(xpub) + PathText(rest, false);
+    return "[" + BytesToHex(FingerprintOf(m_root_xpub.pubkey)) +
+           FormatKeyPathSteps(origin, /*apostrophe=*/false) + "]" + ExtPubKeyToString(xpub) +
+           PathText(rest, /*apostrophe=*/false);
 }
 
 std::unique_ptr<PubkeyProvider> BIP32PubkeyProvider::Duplicate() const

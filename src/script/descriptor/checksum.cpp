@@ -105,6 +105,6 @@ std::string DescriptorChecksumOf(std::string_view text)
 {
     std::string error;
     std::string checksum;
-    VerifyDescriptorChecksum(text, false, error, &checksum);
+    VerifyDescriptorChecksum(text, /*require_checksum=*/false, error, &checksum);
     return checksum;
 }

@@ -112,8 +112,8 @@ std::optional<std::string> OriginPubkeyProvider::NormalizedKeyText(const Signing
     if (!text) return std::nullopt;
     // An origin of the inner key goes on where this one ends: only its "[" and fingerprint are dropped.
     constexpr size_t INNER_START = 9;
-    if (text->starts_with('[')) return "[" + OriginText(false) + text->substr(INNER_START);
-    return "[" + OriginText(false) + "]" + *text;
+    if (text->starts_with('[')) return "[" + OriginText(/*apostrophe=*/false) + text->substr(INNER_START);
+    return "[" + OriginText(/*apostrophe=*/false) + "]" + *text;
 }
 
 std::unique_ptr<PubkeyProvider> OriginPubkeyProvider::Duplicate() const

@@ -129,12 +129,12 @@ private:
         if (key.IsValid() && (key[0] == 0x06 || key[0] == 0x07))
             return Fail("Hybrid public keys are not allowed");
         if (key.ParsesOnCurve()) {
-            if (key.IsCompressed() || AllowsUncompressed()) return ConstKey(key, false);
+            if (key.IsCompressed() || AllowsUncompressed()) return ConstKey(key, /*is_xonly=*/false);
             return Fail("Uncompressed keys are not allowed");
         }
         if (IsTaproot() && bytes.size() == XOnlyKey::size()) {
             const CPubKey even_key = XOnlyKey{bytes}.GetEvenCorrespondingCPubKey();
-            if (even_key.ParsesOnCurve()) return ConstKey(even_key, true);
+            if (even_key.ParsesOnCurve()) return ConstKey(even_key, /*is_xonly=*/true);
         }
         return Fail(formatString("Pubkey '%s' is invalid", hex));
     }
@@ -166,7 +166,7 @@ private:
             return Fail(formatString("key '%s' is not valid", parts[0]));
         std::span<const std::string_view> steps = std::span{parts}.subspan(1);
         const DeriveType derive = TakeWildcard(steps);
-        const KeyPaths paths = ParseDescriptorKeyPath(steps, m_apostrophe, m_error, true);
+        const KeyPaths paths = ParseDescriptorKeyPath(steps, m_apostrophe, m_error, /*allow_multipath=*/true);
         if (paths.empty()) return {};
         if (private_root.key.IsValid()) {
             root = private_root.ToExtPubKey();
@@ -205,7 +205,8 @@ std::optional<KeyOrigin> ParseOrigin(std::string_view text, bool& apostrophe, st
         error = formatString("Fingerprint '%s' is not hex", fingerprint);
         return std::nullopt;
     }
-    KeyPaths paths = ParseDescriptorKeyPath(std::span{parts}.subspan(1), apostrophe, error, false);
+    KeyPaths paths =
+        ParseDescriptorKeyPath(std::span{parts}.subspan(1), apostrophe, error, /*allow_multipath=*/false);
     if (paths.empty()) return std::nullopt;
     KeyOrigin origin;
     std::ranges::copy(ParseHexBytes(fingerprint), origin.fingerprint.begin());

@@ -171,7 +171,7 @@ DescriptorImpl::SubList DescriptorImpl::DuplicateSubs() const
 
 uint256 ComputeDescriptorId(const Descriptor& descriptor)
 {
-    const std::string text = descriptor.PublicText(true);
+    const std::string text = descriptor.PublicText(/*compatible=*/true);
     HashingWriter hasher;
     hasher.write({reinterpret_cast<const unsigned char*>(text.data()), text.size()});
     return hasher.Sha256();

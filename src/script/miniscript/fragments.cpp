@@ -374,7 +374,7 @@ std::optional<int64_t> ScriptNumberOf(const ScriptOp& operation)
     if (operation.opcode == OP_0) return 0;
     if (operation.data.empty() || operation.data.size() > SCRIPT_NUMBER_DEFAULT_BYTES) return std::nullopt;
     try {
-        return CScriptNumber{operation.data, true}.GetInt64();
+        return CScriptNumber{operation.data, /*require_minimal=*/true}.GetInt64();
     } catch (const scriptnum_error&) {
         return std::nullopt;
     }

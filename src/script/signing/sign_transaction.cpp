@@ -81,7 +81,7 @@ PrecomputedTxData PrecomputeWithCoins(const CTransaction& tx, const std::map<COu
         spent_outputs.push_back(coin->out);
     }
     PrecomputedTxData precomputed;
-    precomputed.Init(tx, std::move(spent_outputs), true);
+    precomputed.Init(tx, std::move(spent_outputs), /*force=*/true);
     return precomputed;
 }
 

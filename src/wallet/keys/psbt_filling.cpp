@@ -46,7 +46,8 @@ std::optional<PsbtErrorCode> FillPsbtFrom(const PsbtProviderFinder& find, Psbt& 
     for (size_t index = 0; index < psbt.tx->vout.size(); ++index) {
         const std::unique_ptr<SigningProvider> provider = find(psbt.tx->vout[index].scriptPubKey, nullptr);
         if (!provider) continue;
-        UpdatePSBTOutput(HidingSigningProvider{provider.get(), true, !filling.bip32_derivs}, psbt, index);
+        UpdatePSBTOutput(HidingSigningProvider{provider.get(), /*hide_secret=*/true, !filling.bip32_derivs},
+                         psbt, index);
     }
     return std::nullopt;
 }

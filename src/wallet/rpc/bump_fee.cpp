@@ -59,7 +59,7 @@ BumpOptions ReadOptions(const CWallet& wallet, const UniValue& options)
                             {"outputs", {}},
                             {"original_change_index", UniValue::Type::Number},
                         },
-                        true, true);
+                        /*allow_null=*/true, /*strict=*/true);
     const UniValue* const old_target = options.Find("confTarget");
     if (old_target && options.Find("conf_target")) {
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
@@ -68,7 +68,7 @@ BumpOptions ReadOptions(const CWallet& wallet, const UniValue& options)
     }
     if (const UniValue* value = options.Find("replaceable")) settings.m_rbf = value->get_bool();
     ApplyFeeInstructions(wallet, settings, old_target ? *old_target : options["conf_target"],
-                         options["estimate_mode"], options["fee_rate"], false);
+                         options["estimate_mode"], options["fee_rate"], /*override_min_fee=*/false);
 
     const UniValue& outputs = options["outputs"];
     if (outputs.IsArray() && outputs.empty()) {
@@ -107,7 +107,8 @@ std::string UnsignedPsbt(const CWallet& wallet, const CMutableTransaction& repla
 {
     Psbt psbt{replacement};
     bool complete = false;
-    if (const auto error = wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, false, true)) {
+    if (const auto error =
+            wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, /*sign=*/false, /*bip32_derivs=*/true)) {
         throw JSONRPCPsbtErrorObject(*error);
     }
     return PsbtToBase64(psbt);
@@ -239,7 +240,7 @@ RPCHelpMan DescribeBump(const std::string& method, bool want_psbt)
 
 } // namespace
 
-RPCHelpMan bumpfee() { return DescribeBump("bumpfee", false); }
-RPCHelpMan psbtbumpfee() { return DescribeBump("psbtbumpfee", true); }
+RPCHelpMan bumpfee() { return DescribeBump("bumpfee", /*want_psbt=*/false); }
+RPCHelpMan psbtbumpfee() { return DescribeBump("psbtbumpfee", /*want_psbt=*/true); }
 
 } // namespace wallet

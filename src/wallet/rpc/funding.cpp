@@ -86,7 +86,7 @@ public:
     void ReadInto(std::optional<uint32_t>& change_position, bool& lock_inputs, size_t recipient_count,
                   bool override_min_fee)
     {
-        CheckObjectKeyTypes(m_options, FundingOptionTypes(), true, true);
+        CheckObjectKeyTypes(m_options, FundingOptionTypes(), /*allow_null=*/true, /*strict=*/true);
         if (const UniValue* value = m_options.Find("add_inputs")) {
             m_settings.m_add_wallet_inputs = value->get_bool();
         }
@@ -194,7 +194,8 @@ void AddSolvingDescriptor(FlatSigningProvider& provider, const UniValue& text)
 {
     FlatSigningProvider expanded;
     std::string error;
-    const auto descriptors = ParseDescriptorString(text.get_str(), expanded, error, true);
+    const auto descriptors =
+        ParseDescriptorString(text.get_str(), expanded, error, /*require_checksum=*/true);
     if (descriptors.empty()) {
         Refuse(formatString("Unable to parse descriptor '%s': %s", text.get_str(), error));
     }
@@ -396,7 +397,8 @@ UniValue FundRawTransaction(const RPCCall& call)
         BuildRecipients(outputs, ParseSubtractFeeOutputs(options["subtractFeeFromOutputs"], names));
 
     CoinControlSettings settings;
-    const BuiltTransaction funded = FundTransaction(*wallet, tx, recipients, options, settings, true);
+    const BuiltTransaction funded =
+        FundTransaction(*wallet, tx, recipients, options, settings, /*override_min_fee=*/true);
     UniValue result = UniValue::Object();
     result.Add("hex", TransactionToHex(*funded.tx));
     result.Add("fee", AmountToUniv(funded.fee));

@@ -52,15 +52,16 @@ class ImportProgress
 public:
     explicit ImportProgress(CWallet& wallet) : m_chain{wallet.chain()}
     {
-        m_chain.reportProgress(wallet.DisplayName() + " " + Tr("Importing…").Translated(), 0, false);
+        m_chain.reportProgress(wallet.DisplayName() + " " + Tr("Importing…").Translated(), 0,
+                               /*resume_possible=*/false);
     }
-    ~ImportProgress() { m_chain.reportProgress("", 100, false); }
+    ~ImportProgress() { m_chain.reportProgress("", 100, /*resume_possible=*/false); }
 
     void Show(int percent)
     {
         if (percent == m_percent) return;
         m_percent = percent;
-        m_chain.reportProgress("", percent, false);
+        m_chain.reportProgress("", percent, /*resume_possible=*/false);
     }
 
 private:

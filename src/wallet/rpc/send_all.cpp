@@ -68,7 +68,7 @@ CoinControlSettings ReadSettings(const CWallet& wallet, const UniValue& options)
 {
     CoinControlSettings settings;
     ApplyFeeInstructions(wallet, settings, options["conf_target"], options["estimate_mode"],
-                         options["fee_rate"], false);
+                         options["fee_rate"], /*override_min_fee=*/false);
     settings.m_allow_watch_only = IncludeWatchOnlyFromParam(options["include_watching"], wallet);
     if (const UniValue* value = options.Find("minconf")) {
         settings.m_min_confirmations = value->get_int<int>();

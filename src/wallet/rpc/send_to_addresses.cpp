@@ -63,7 +63,7 @@ CoinControlSettings ReadSettings(const RPCCall& call, const CWallet& wallet, boo
     settings.m_skip_used_addresses = protect_reuse;
     settings.m_whole_address_groups |= protect_reuse;
     ApplyFeeInstructions(wallet, settings, call["conf_target"], call["estimate_mode"], call["fee_rate"],
-                         false);
+                         /*override_min_fee=*/false);
     return settings;
 }
 
@@ -101,7 +101,7 @@ UniValue SendMany(const RPCCall& call)
     }
     Comments comments;
     AddComment(comments, "comment", call.OptionalArg<std::string>("comment"));
-    const CoinControlSettings settings = ReadSettings(call, *wallet, false);
+    const CoinControlSettings settings = ReadSettings(call, *wallet, /*protect_reuse=*/false);
 
     const UniValue& amounts = call["amounts"];
     std::vector<std::string> addresses;

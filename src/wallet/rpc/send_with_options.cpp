@@ -77,7 +77,7 @@ UniValue Send(const RPCCall& call)
         BuildRawTransaction(options["inputs"], outputs, options["locktime"], replaceable);
     const LockedOutputs locked_before = LockedCoins(*wallet);
     const BuiltTransaction funded =
-        Fund(*wallet, tx, recipients, UniValue{options["inputs"]}, options, false);
+        Fund(*wallet, tx, recipients, UniValue{options["inputs"]}, options, /*override_min_fee=*/false);
     return FinishOrUnlock(*wallet, options, *funded.tx, locked_before, [&] {
         return FinishSpend(call.request, *wallet, options, CMutableTransaction{*funded.tx});
     });
@@ -169,12 +169,12 @@ UniValue CreateFundedPsbt(const RPCCall& call)
     const CMutableTransaction tx = BuildRawTransaction(inputs, outputs, call["locktime"], replaceable);
     const auto recipients = ReadRecipients(outputs, options["subtractFeeFromOutputs"]);
     const LockedOutputs locked_before = LockedCoins(*wallet);
-    const BuiltTransaction funded = Fund(*wallet, tx, recipients, inputs, options, true);
+    const BuiltTransaction funded = Fund(*wallet, tx, recipients, inputs, options, /*override_min_fee=*/true);
     return FinishOrUnlock(*wallet, options, *funded.tx, locked_before, [&] {
         Psbt psbt{CMutableTransaction{*funded.tx}};
         bool complete = true;
-        const auto error =
-            wallet->FillPsbt(psbt, complete, SIGHASH_ALL, false, call.ArgOrDefault<bool>("bip32derivs"));
+        const auto error = wallet->FillPsbt(psbt, complete, SIGHASH_ALL, /*sign=*/false,
+                                            call.ArgOrDefault<bool>("bip32derivs"));
         if (error) throw JSONRPCPsbtErrorObject(*error);
         UniValue result = UniValue::Object();
         result.Add("psbt", PsbtToBase64(psbt));
@@ -226,7 +226,7 @@ UniValue FinishSpend(const JSONRPCRequest& request, CWallet& wallet, const UniVa
     Psbt psbt{tx};
     bool complete = false;
     // The first time the wallet only tells what it knows of the inputs.
-    wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, false, true);
+    wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, /*sign=*/false, /*bip32_derivs=*/true);
     const bool may_sign = !wallet.IsUnlockTimeOver();
     if (const auto error = wallet.FillPsbt(psbt, complete, SIGHASH_DEFAULT, may_sign, false)) {
         throw JSONRPCPsbtErrorObject(*error);

@@ -198,7 +198,7 @@ private:
         std::vector<std::vector<unsigned char>> solutions;
         const ScriptTemplateType type = MatchScriptTemplate(output.scriptPubKey, solutions);
         if (type != ScriptTemplateType::SCRIPTHASH) {
-            facts.type = TypeOfTemplate(type, false);
+            facts.type = TypeOfTemplate(type, /*from_p2sh=*/false);
             return facts;
         }
         CScript redeem_script;
@@ -207,7 +207,7 @@ private:
             facts.type = OutputType::LEGACY;
             return facts;
         }
-        facts.type = TypeOfTemplate(MatchScriptTemplate(redeem_script), true);
+        facts.type = TypeOfTemplate(MatchScriptTemplate(redeem_script), /*from_p2sh=*/true);
         return facts;
     }
 

@@ -87,8 +87,9 @@ util::Outcome<PresetInputs> LoadPresetInputs(const CWallet& wallet, const CoinCo
     for (const COutPoint& outpoint : outpoints) {
         const auto found = FindPresetCoin(wallet, coin_control, outpoint);
         if (!found) return util::OutcomeErrorText(found);
-        const auto coin = std::make_shared<COutput>(outpoint, found->output, 0, found->size, true, true, true,
-                                                    0, false, params.effective_feerate);
+        const auto coin = std::make_shared<COutput>(
+            outpoint, found->output, /*depth=*/0, found->size, /*spendable=*/true, /*solvable=*/true,
+            /*safe=*/true, /*tx_time=*/0, /*from_me=*/false, params.effective_feerate);
         const auto bump_fee = bump_fees.find(outpoint);
         if (bump_fee != bump_fees.end()) {
             coin->ApplyAncestorBumpFee(bump_fee->second);
@@ -165,7 +166,8 @@ struct PoolLimits {
 
 PoolLimits ReadPoolLimits(const CWallet& wallet)
 {
-    unsigned int ancestors = 0, descendants{0};
+    unsigned int ancestors = 0;
+    unsigned int descendants = 0;
     wallet.chain().getPoolChainLimits(ancestors, descendants);
     return {std::max(ancestors, 1U), std::max(descendants, 1U)};
 }
@@ -215,7 +217,8 @@ std::optional<bilingual_str> ReasonForShortage(const std::vector<CandidateGroup>
                                                const std::vector<FilterStep>& steps, const PoolLimits& limits,
                                                CAmount total_value, CAmount value_to_select)
 {
-    CAmount discarded = 0, in_long_chains{0};
+    CAmount discarded = 0;
+    CAmount in_long_chains = 0;
     for (const CandidateGroup& candidate : candidates) {
         // Those for the positive list alone hold coins that others hold, too.
         if (!candidate.for_mixed) continue;
@@ -331,11 +334,11 @@ std::vector<CandidateGroup> BuildCoinGroups(const CWallet& wallet, const CoinsBy
     RelativesCounter relatives{wallet.chain()};
     std::vector<CandidateGroup> candidates;
     if (params.group_by_address) {
-        GroupByAddress(candidates, available, params, relatives, false);
+        GroupByAddress(candidates, available, params, relatives, /*positive_only=*/false);
         if (AllAddSomething(available)) {
             for (CandidateGroup& candidate : candidates) candidate.for_positive = true;
         } else {
-            GroupByAddress(candidates, available, params, relatives, true);
+            GroupByAddress(candidates, available, params, relatives, /*positive_only=*/true);
         }
         return candidates;
     }

@@ -164,7 +164,7 @@ BumpResult Replacer::SelectOldInputs()
     }
 
     PrecomputedTxData txdata;
-    txdata.Init(m_original, std::vector<CTxOut>{m_spent_outputs}, true);
+    txdata.Init(m_original, std::vector<CTxOut>{m_spent_outputs}, /*force=*/true);
     for (uint32_t i = 0; i < m_original.vin.size(); ++i) {
         const COutPoint& outpoint = m_original.vin[i].prevout;
         if (!m_settings.IsExternalInput(outpoint)) continue;
@@ -309,7 +309,7 @@ bool TransactionCanBeBumped(const CWallet& wallet, const uint256& txid)
     UniqueLock lock{wallet.m_wallet_mutex};
     const CWalletTx* wtx = wallet.GetWalletTx(txid);
     std::vector<bilingual_str> errors;
-    return wtx && CheckBumpPreconditions(wallet, *wtx, true, errors) == BumpResult::Ok;
+    return wtx && CheckBumpPreconditions(wallet, *wtx, /*require_mine=*/true, errors) == BumpResult::Ok;
 }
 
 BumpResult CreateBumpTransaction(CWallet& wallet, const uint256& txid,
@@ -352,8 +352,8 @@ bool SignBumpTransaction(CWallet& wallet, CMutableTransaction& replacement)
 
     Psbt psbt{replacement};
     bool complete = false;
-    wallet.FillPsbt(psbt, complete, SIGHASH_ALL, false, true);
-    if (wallet.FillPsbt(psbt, complete, SIGHASH_ALL, true, false)) return false;
+    wallet.FillPsbt(psbt, complete, SIGHASH_ALL, /*sign=*/false, /*bip32_derivs=*/true);
+    if (wallet.FillPsbt(psbt, complete, SIGHASH_ALL, /*sign=*/true, /*bip32_derivs=*/false)) return false;
     return FinalizeAndExtractPSBT(psbt, replacement);
 }
 
@@ -364,7 +364,7 @@ BumpResult CommitBumpTransaction(CWallet& wallet, const uint256& txid, CMutableT
     if (!errors.empty()) return BumpResult::MiscError;
     const CWalletTx* original = wallet.GetWalletTx(txid);
     if (!original) return Fail(errors, BumpResult::MiscError, "Invalid or non-wallet transaction id");
-    const BumpResult result = CheckBumpPreconditions(wallet, *original, false, errors);
+    const BumpResult result = CheckBumpPreconditions(wallet, *original, /*require_mine=*/false, errors);
     if (result != BumpResult::Ok) return result;
 
     const TransactionRef tx = MakeTransactionRef(std::move(replacement));

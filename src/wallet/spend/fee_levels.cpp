@@ -99,7 +99,7 @@ CFeeRatePerKvB DiscardFeeRate(const CWallet& wallet)
     interfaces::Chain& chain = wallet.chain();
     const CFeeRatePerKvB setting{wallet.m_settings.discard_fee_rate};
     const CFeeRatePerKvB estimate{
-        chain.estimateFeeRate(static_cast<int>(chain.maxFeeEstimateTarget()), false)};
+        chain.estimateFeeRate(static_cast<int>(chain.maxFeeEstimateTarget()), /*conservative=*/false)};
     const CFeeRatePerKvB rate{estimate == CFeeRatePerKvB{} ? setting : std::min(estimate, setting)};
     return std::max(rate, chain.relayDustFeeRate());
 }

@@ -101,7 +101,7 @@ SelectionOutcome BranchAndBoundSolver(const GroupRefs& groups, CAmount target, C
     std::vector<Candidate> candidates{ReadCandidates(groups)};
     for (const Candidate& candidate : candidates) FATAL_CHECK(candidate.amount > 0);
     CAmount available = TotalAmount(candidates);
-    if (candidates.empty() || available < target) return NoSolution(false);
+    if (candidates.empty() || available < target) return NoSolution(/*weight_exceeded=*/false);
     SortByAmountThenWaste(candidates);
 
     // When spending now costs more than later, another coin can only add waste.
@@ -180,7 +180,7 @@ public:
 
     SelectionOutcome Run(CAmount target)
     {
-        if (m_candidates.empty() || m_total < m_total_target) return NoSolution(false);
+        if (m_candidates.empty() || m_total < m_total_target) return NoSolution(/*weight_exceeded=*/false);
         InputSelection result{target, SelectionMethod::LOWEST_WEIGHT};
         size_t tries = 0;
         result.SetCompleted(Search(tries));

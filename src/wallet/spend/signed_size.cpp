@@ -76,7 +76,8 @@ int MaxSignedInputVsize(const CTxOut& output, const SigningProvider* provider, b
     if (ExtractP2SHHash(output.scriptPubKey, script_hash)) return WRAPPED_P2QR_INPUT_SIZE;
     if (!provider) return -1;
     const auto descriptor = DescriptorFromScript(output.scriptPubKey, *provider);
-    const auto weight = DescriptorInputWeight(*descriptor, nullptr, coin_control, true, can_grind_r);
+    const auto weight = DescriptorInputWeight(*descriptor, /*txin=*/nullptr, coin_control,
+                                              /*tx_is_segwit=*/true, can_grind_r);
     return weight ? ToVirtualSize(*weight) : -1;
 }
 
@@ -172,7 +173,8 @@ ChargedSizes MeasureSignedTransaction(const CTransaction& tx, const std::vector<
     CCoinsView no_coins;
     CCoinsViewCache coins{&no_coins};
     for (size_t i = 0; i < spent_outputs.size(); ++i) {
-        coins.InsertCoin(tx.vin[i].prevout, UnspentCoin{spent_outputs[i], 0, false}, true);
+        coins.InsertCoin(tx.vin[i].prevout, UnspentCoin{spent_outputs[i], 0, /*from_coinbase=*/false},
+                         /*possible_overwrite=*/true);
     }
     const int64_t plain = GetTxVirtualSize(tx, 0, 0);
     return {plain, GetP2QRAdjustedVirtualSize(tx, coins), GetP2QRFeeSize(tx, coins, plain)};

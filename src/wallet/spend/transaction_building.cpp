@@ -630,7 +630,7 @@ util::Outcome<BuiltTransaction> FundExistingTransaction(CWallet& wallet, const C
         selected.witness = input.scriptWitness;
     }
 
-    auto built = BuildTransaction(wallet, recipients, change_pos, coin_control, false);
+    auto built = BuildTransaction(wallet, recipients, change_pos, coin_control, /*sign=*/false);
     if (built && lock_inputs) {
         for (const CTxIn& input : built->tx->vin) wallet.LockOutput(input.prevout);
     }
