@@ -248,6 +248,39 @@ RPCHelpMan getblock()
     };
 }
 
+namespace {
+
+UniValue FetchBlockFromPeer(const RPCCall& call)
+{
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
+    ChainstateManager& chainman = RequireChainman(node);
+    PeerManager& peerman = RequirePeerman(node);
+    const uint256 hash = ParseHashValue(call["blockhash"], "blockhash");
+    const auto peer_id = call.ArgOrDefault<NodeId>("peer_id");
+
+    const CBlockIndex* block;
+    {
+        const UniqueLock lock{cs_main};
+        block = chainman.m_tree.Find(hash);
+        if (!block) throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block header missing");
+        // Blocks above the tip must arrive in the order of validation, or pruning loses them.
+        if (chainman.m_blockman.IsPruneMode() && chainman.ActiveChain().Height() < block->nHeight) {
+            throw JSONRPCErrorObject(RPC_MISC_ERROR,
+                                     "In prune mode, only blocks that the node has already synced "
+                                     "previously can be fetched from a peer");
+        }
+        if (block->nStatus & BLOCK_HAVE_DATA) {
+            throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block already downloaded");
+        }
+    }
+    if (std::optional<std::string> problem = peerman.FetchBlock(peer_id, *block)) {
+        throw JSONRPCErrorObject(RPC_MISC_ERROR, std::move(*problem));
+    }
+    return UniValue::Object();
+}
+
+} // namespace
+
 RPCHelpMan getblockfrompeer()
 {
     return {
@@ -271,32 +304,6 @@ RPCHelpMan getblockfrompeer()
         RPCResult{Result::OBJ, "", "", std::vector<RPCResult>{}},
         RPCExampleText{FormatCliExample("getblockfrompeer", std::string{EXAMPLE_HASH} + " 0") +
                        FormatRpcCurlExample("getblockfrompeer", std::string{EXAMPLE_HASH} + ", 0")},
-        [](const RPCCall& call) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
-            ChainstateManager& chainman = RequireChainman(node);
-            PeerManager& peerman = RequirePeerman(node);
-            const uint256 hash = ParseHashValue(call["blockhash"], "blockhash");
-            const auto peer_id = call.ArgOrDefault<NodeId>("peer_id");
-
-            const CBlockIndex* block;
-            {
-                const UniqueLock lock{cs_main};
-                block = chainman.m_tree.Find(hash);
-                if (!block) throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block header missing");
-                // Blocks above the tip must arrive in the order of validation, or pruning loses them.
-                if (chainman.m_blockman.IsPruneMode() && chainman.ActiveChain().Height() < block->nHeight) {
-                    throw JSONRPCErrorObject(RPC_MISC_ERROR,
-                                             "In prune mode, only blocks that the node has already synced "
-                                             "previously can be fetched from a peer");
-                }
-                if (block->nStatus & BLOCK_HAVE_DATA) {
-                    throw JSONRPCErrorObject(RPC_MISC_ERROR, "Block already downloaded");
-                }
-            }
-            if (std::optional<std::string> problem = peerman.FetchBlock(peer_id, *block)) {
-                throw JSONRPCErrorObject(RPC_MISC_ERROR, std::move(*problem));
-            }
-            return UniValue::Object();
-        },
+        FetchBlockFromPeer,
     };
 }

@@ -264,6 +264,36 @@ RPCHelpMan setnetworkactive()
     };
 }
 
+namespace {
+
+UniValue AddTestConnection(const RPCCall& call)
+{
+    if (GetChainParams().chainType != ChainType::REGTEST) {
+        throw std::runtime_error{"addconnection is for regression testing (-regtest mode) only."};
+    }
+    const std::string& address = call.ArgOrDefault<std::string>("address");
+    const std::string_view type_name = TrimWhitespace(call.ArgOrDefault<std::string>("connection_type"));
+    const std::optional<ConnectionType> type = TestedTypeFromName(type_name);
+    if (!type) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, call.method.HelpText());
+    const bool use_v2 = call.ArgOrDefault<bool>("v2transport");
+    CConnman& connman = ConnmanOf(call);
+    if (use_v2 && !OffersV2(connman)) {
+        throw JSONRPCErrorObject(
+            RPC_INVALID_PARAMETER,
+            "Error: Adding v2transport connections requires -v2transport init flag to be set.");
+    }
+    if (!connman.AddConnection(address, *type, use_v2)) {
+        throw JSONRPCErrorObject(RPC_CLIENT_NODE_CAPACITY_REACHED,
+                                 "Error: Already at capacity for specified connection type.");
+    }
+    UniValue result = UniValue::Object();
+    result.Add("address", address);
+    result.Add("connection_type", type_name);
+    return result;
+}
+
+} // namespace
+
 RPCHelpMan addconnection()
 {
     return {
@@ -288,31 +318,7 @@ RPCHelpMan addconnection()
         RPCExampleText{
             FormatCliExample("addconnection", "\"192.168.0.6:7777\" \"outbound-full-relay\" true") +
             FormatRpcCurlExample("addconnection", "\"192.168.0.6:7777\", \"outbound-full-relay\", true")},
-        [](const RPCCall& call) -> UniValue {
-            if (GetChainParams().chainType != ChainType::REGTEST) {
-                throw std::runtime_error{"addconnection is for regression testing (-regtest mode) only."};
-            }
-            const std::string& address = call.ArgOrDefault<std::string>("address");
-            const std::string_view type_name =
-                TrimWhitespace(call.ArgOrDefault<std::string>("connection_type"));
-            const std::optional<ConnectionType> type = TestedTypeFromName(type_name);
-            if (!type) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, call.method.HelpText());
-            const bool use_v2 = call.ArgOrDefault<bool>("v2transport");
-            CConnman& connman = ConnmanOf(call);
-            if (use_v2 && !OffersV2(connman)) {
-                throw JSONRPCErrorObject(
-                    RPC_INVALID_PARAMETER,
-                    "Error: Adding v2transport connections requires -v2transport init flag to be set.");
-            }
-            if (!connman.AddConnection(address, *type, use_v2)) {
-                throw JSONRPCErrorObject(RPC_CLIENT_NODE_CAPACITY_REACHED,
-                                         "Error: Already at capacity for specified connection type.");
-            }
-            UniValue result = UniValue::Object();
-            result.Add("address", address);
-            result.Add("connection_type", type_name);
-            return result;
-        },
+        AddTestConnection,
     };
 }
 

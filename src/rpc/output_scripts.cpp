@@ -188,6 +188,32 @@ void AppendAddresses(const std::vector<CScript>& scripts, UniValue& addresses)
     }
 }
 
+UniValue DeriveAddresses(const RPCCall& call)
+{
+    // A null that was given counts as a parameter, though not as a range.
+    const bool has_parameter = call.request.params.size() > 1;
+    const UniValue& range = call["range"];
+    const auto [begin, end] =
+        range.IsNull() ? std::pair<int64_t, int64_t>{} : ParseDescriptorRangeValue(range);
+    FlatSigningProvider keys;
+    const auto descriptors = ParseDescriptor(call.ArgOrDefault<std::string>("descriptor"), keys,
+                                             /*require_checksum=*/true);
+    if (!descriptors[0]->IsRange() && has_parameter) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                 "Range should not be specified for an un-ranged descriptor");
+    }
+    if (descriptors[0]->IsRange() && !has_parameter) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Range must be specified for a ranged descriptor");
+    }
+    const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
+    if (descriptors.size() == 1) return DeriveAddressList(*descriptors[0], begin, end, keys, server);
+    UniValue lists = UniValue::Array();
+    for (const auto& descriptor : descriptors) {
+        lists.Append(DeriveAddressList(*descriptor, begin, end, keys, server));
+    }
+    return lists;
+}
+
 RPCHelpMan deriveaddresses()
 {
     static const std::string EXAMPLE_DESCRIPTOR =
@@ -236,31 +262,7 @@ RPCHelpMan deriveaddresses()
         RPCExampleText{"First three native segwit receive addresses\n" +
                        FormatCliExample("deriveaddresses", EXAMPLE_DESCRIPTOR + " \"[0,2]\"") +
                        FormatRpcCurlExample("deriveaddresses", EXAMPLE_DESCRIPTOR + ", \"[0,2]\"")},
-        [](const RPCCall& call) -> UniValue {
-            // A null that was given counts as a parameter, though not as a range.
-            const bool has_parameter = call.request.params.size() > 1;
-            const UniValue& range = call["range"];
-            const auto [begin, end] =
-                range.IsNull() ? std::pair<int64_t, int64_t>{} : ParseDescriptorRangeValue(range);
-            FlatSigningProvider keys;
-            const auto descriptors = ParseDescriptor(call.ArgOrDefault<std::string>("descriptor"), keys,
-                                                     /*require_checksum=*/true);
-            if (!descriptors[0]->IsRange() && has_parameter) {
-                throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
-                                         "Range should not be specified for an un-ranged descriptor");
-            }
-            if (descriptors[0]->IsRange() && !has_parameter) {
-                throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
-                                         "Range must be specified for a ranged descriptor");
-            }
-            const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
-            if (descriptors.size() == 1) return DeriveAddressList(*descriptors[0], begin, end, keys, server);
-            UniValue lists = UniValue::Array();
-            for (const auto& descriptor : descriptors) {
-                lists.Append(DeriveAddressList(*descriptor, begin, end, keys, server));
-            }
-            return lists;
-        },
+        DeriveAddresses,
     };
 }
 
@@ -276,6 +278,40 @@ OutputType MultisigOutputType(const std::string& name)
                                  "createmultisig cannot create bech32m multisig addresses");
     }
     return *type;
+}
+
+UniValue CreateMultisig(const RPCCall& call)
+{
+    const int required = call.ArgOrDefault<int>("nrequired");
+    std::vector<CPubKey> keys;
+    for (const UniValue& key : call["keys"].get_array()) {
+        keys.push_back(HexToPublicKey(key.get_str()));
+    }
+    const OutputType type = MultisigOutputType(call.ArgOrDefault<std::string>("address_type"));
+    const bool all_compressed = std::all_of(keys.begin(), keys.end(), std::mem_fn(&CPubKey::IsCompressed));
+    if (type == OutputType::P2QR && all_compressed) {
+        throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY,
+                                 "createmultisig cannot create p2qr multisig addresses");
+    }
+
+    FlatSigningProvider provider;
+    CScript redeem_script;
+    const TxDestination destination = AddAndGetMultisigAddress(required, keys, type, provider, redeem_script);
+    const auto descriptor = DescriptorFromScript(ScriptForDestination(destination), provider);
+    UniValue result = UniValue::Object();
+    result.Add("address", DestinationToAddress(destination));
+    result.Add("redeemScript", BytesToHex(redeem_script));
+    result.Add("descriptor", descriptor->PublicText());
+    UniValue warnings = UniValue::Array();
+    if (descriptor->OutputKind() != type) {
+        warnings.Append(
+            "Unable to make chosen address type, please ensure no uncompressed public keys are present.");
+    } else if (type == OutputType::P2SH_SEGWIT) {
+        warnings.Append("Coins on this address can never be spent: blocks take payments to it, but not the "
+                        "witness data that spending them needs.");
+    }
+    PushWarningsField(warnings, result);
+    return result;
 }
 
 RPCHelpMan createmultisig()
@@ -317,40 +353,7 @@ RPCHelpMan createmultisig()
             FormatCliExample("createmultisig", R"(2 "[\")" + key1 + R"(\",\")" + key2 + R"(\"]")") +
             "\nAs a JSON-RPC call\n" +
             FormatRpcCurlExample("createmultisig", R"(2, [")" + key1 + R"(",")" + key2 + R"("])")},
-        [](const RPCCall& call) -> UniValue {
-            const int required = call.ArgOrDefault<int>("nrequired");
-            std::vector<CPubKey> keys;
-            for (const UniValue& key : call["keys"].get_array()) {
-                keys.push_back(HexToPublicKey(key.get_str()));
-            }
-            const OutputType type = MultisigOutputType(call.ArgOrDefault<std::string>("address_type"));
-            const bool all_compressed =
-                std::all_of(keys.begin(), keys.end(), std::mem_fn(&CPubKey::IsCompressed));
-            if (type == OutputType::P2QR && all_compressed) {
-                throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY,
-                                         "createmultisig cannot create p2qr multisig addresses");
-            }
-
-            FlatSigningProvider provider;
-            CScript redeem_script;
-            const TxDestination destination =
-                AddAndGetMultisigAddress(required, keys, type, provider, redeem_script);
-            const auto descriptor = DescriptorFromScript(ScriptForDestination(destination), provider);
-            UniValue result = UniValue::Object();
-            result.Add("address", DestinationToAddress(destination));
-            result.Add("redeemScript", BytesToHex(redeem_script));
-            result.Add("descriptor", descriptor->PublicText());
-            UniValue warnings = UniValue::Array();
-            if (descriptor->OutputKind() != type) {
-                warnings.Append("Unable to make chosen address type, please ensure no uncompressed public "
-                                "keys are present.");
-            } else if (type == OutputType::P2SH_SEGWIT) {
-                warnings.Append("Coins on this address can never be spent: blocks take payments to it, but "
-                                "not the witness data that spending them needs.");
-            }
-            PushWarningsField(warnings, result);
-            return result;
-        },
+        CreateMultisig,
     };
 }
 

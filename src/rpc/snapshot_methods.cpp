@@ -290,6 +290,36 @@ uint256 FindBlockToBar(ChainstateManager& chainman, const CBlockIndex& target)
     return NONFATAL_CHECK(chain.Next(target))->GetBlockHash();
 }
 
+UniValue DumpUtxoSet(const RPCCall& call)
+{
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
+    ChainstateManager& chainman = RequireChainman(node);
+    // The next dump may want the same file, and must not see a chain that is rolled back.
+    static Mutex one_dump_at_a_time;
+    const UniqueLock dump_lock{one_dump_at_a_time};
+    const CBlockIndex* tip;
+    {
+        const UniqueLock lock{cs_main};
+        tip = NONFATAL_CHECK(chainman.ActiveTip());
+    }
+    const CBlockIndex& target =
+        ReadDumpTarget(call.ArgOrDefault<std::string>("type"), call["options"]["rollback"], chainman, *tip);
+    const SnapshotPaths paths = ChoosePaths(RequireArgsman(node), call.ArgOrDefault<std::string>("path"));
+    std::optional<uint256> barred_block;
+    if (&target != tip) barred_block = FindBlockToBar(chainman, target);
+    AutoFile file{OpenFileAtPath(paths.temporary, "wb")};
+    if (file.IsNull()) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                 "Couldn't open file " + PathToUtf8String(paths.temporary) + " for writing.");
+    }
+    CConnman& connman = RequireConnman(node);
+    const auto dump = [&] { return DumpCoins(node, target, paths, file); };
+    if (!barred_block) return dump();
+
+    const NetworkPauseGuard pause{connman};
+    return RunRolledBack(chainman, *barred_block, dump);
+}
+
 } // namespace
 
 RPCHelpMan dumptxoutset()
@@ -343,38 +373,54 @@ RPCHelpMan dumptxoutset()
             FormatCliExample("-rpcclienttimeout=0 dumptxoutset", "utxo.dat latest") +
             FormatCliExample("-rpcclienttimeout=0 dumptxoutset", "utxo.dat rollback") +
             FormatCliExample("-rpcclienttimeout=0 -named dumptxoutset", "utxo.dat rollback=853456")},
-        [](const RPCCall& call) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
-            ChainstateManager& chainman = RequireChainman(node);
-            // The next dump may want the same file, and must not see a chain that is rolled back.
-            static Mutex one_dump_at_a_time;
-            const UniqueLock dump_lock{one_dump_at_a_time};
-            const CBlockIndex* tip;
-            {
-                const UniqueLock lock{cs_main};
-                tip = NONFATAL_CHECK(chainman.ActiveTip());
-            }
-            const CBlockIndex& target = ReadDumpTarget(call.ArgOrDefault<std::string>("type"),
-                                                       call["options"]["rollback"], chainman, *tip);
-            const SnapshotPaths paths =
-                ChoosePaths(RequireArgsman(node), call.ArgOrDefault<std::string>("path"));
-            std::optional<uint256> barred_block;
-            if (&target != tip) barred_block = FindBlockToBar(chainman, target);
-            AutoFile file{OpenFileAtPath(paths.temporary, "wb")};
-            if (file.IsNull()) {
-                throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Couldn't open file " +
-                                                                    PathToUtf8String(paths.temporary) +
-                                                                    " for writing.");
-            }
-            CConnman& connman = RequireConnman(node);
-            const auto dump = [&] { return DumpCoins(node, target, paths, file); };
-            if (!barred_block) return dump();
-
-            const NetworkPauseGuard pause{connman};
-            return RunRolledBack(chainman, *barred_block, dump);
-        },
+        DumpUtxoSet,
     };
 }
+
+namespace {
+
+UniValue LoadUtxoSet(const RPCCall& call)
+{
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
+    ChainstateManager& chainman = RequireChainman(node);
+    const std::filesystem::path file_path =
+        ResolveConfigPath(RequireArgsman(node), PathFromUtf8String(call.ArgOrDefault<std::string>("path")),
+                          /*per_network=*/true);
+    const std::string path = PathToUtf8String(file_path);
+    AutoFile file{OpenFileAtPath(file_path, "rb")};
+    if (file.IsNull()) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Couldn't open file " + path + " for reading.");
+    }
+    node::SnapshotMetadata metadata{chainman.GetParams().messageStart};
+    try {
+        file >> metadata;
+    } catch (const std::ios_base::failure& error) {
+        throw JSONRPCErrorObject(RPC_DESERIALIZATION_ERROR,
+                                 tinyformat::formatString("Unable to parse metadata: %s", error.what()));
+    }
+
+    const util::Outcome<CBlockIndex*> base = chainman.ActivateSnapshot(file, metadata, /*in_memory=*/false);
+    if (!base) {
+        throw JSONRPCErrorObject(RPC_INTERNAL_ERROR,
+                                 tinyformat::formatString("Unable to load UTXO snapshot: %s. (%s)",
+                                                          util::OutcomeErrorText(base).untranslated, path));
+    }
+    // The blocks below the snapshot are not there yet.
+    if (node.connection_manager) {
+        node.connection_manager->RemoveLocalServices(NODE_NETWORK);
+        node.connection_manager->AddLocalServices(NODE_NETWORK_LIMITED);
+    }
+
+    const CBlockIndex& tip = *NONFATAL_CHECK(*base);
+    UniValue result = UniValue::Object();
+    result.Add("coins_loaded", metadata.coin_count);
+    result.Add("tip_hash", tip.GetBlockHash().GetHex());
+    result.Add("base_height", tip.nHeight);
+    result.Add("path", path);
+    return result;
+}
+
+} // namespace
 
 RPCHelpMan loadtxoutset()
 {
@@ -403,48 +449,6 @@ RPCHelpMan loadtxoutset()
                       {Result::STR, "path", "the absolute path that the snapshot was loaded from"},
                   }},
         RPCExampleText{FormatCliExample("-rpcclienttimeout=0 loadtxoutset", "utxo.dat")},
-        [](const RPCCall& call) -> UniValue {
-            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
-            ChainstateManager& chainman = RequireChainman(node);
-            const std::filesystem::path file_path = ResolveConfigPath(
-                RequireArgsman(node), PathFromUtf8String(call.ArgOrDefault<std::string>("path")),
-                /*per_network=*/true);
-            const std::string path = PathToUtf8String(file_path);
-            AutoFile file{OpenFileAtPath(file_path, "rb")};
-            if (file.IsNull()) {
-                throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
-                                         "Couldn't open file " + path + " for reading.");
-            }
-            node::SnapshotMetadata metadata{chainman.GetParams().messageStart};
-            try {
-                file >> metadata;
-            } catch (const std::ios_base::failure& error) {
-                throw JSONRPCErrorObject(
-                    RPC_DESERIALIZATION_ERROR,
-                    tinyformat::formatString("Unable to parse metadata: %s", error.what()));
-            }
-
-            const util::Outcome<CBlockIndex*> base =
-                chainman.ActivateSnapshot(file, metadata, /*in_memory=*/false);
-            if (!base) {
-                throw JSONRPCErrorObject(RPC_INTERNAL_ERROR,
-                                         tinyformat::formatString("Unable to load UTXO snapshot: %s. (%s)",
-                                                                  util::OutcomeErrorText(base).untranslated,
-                                                                  path));
-            }
-            // The blocks below the snapshot are not there yet.
-            if (node.connection_manager) {
-                node.connection_manager->RemoveLocalServices(NODE_NETWORK);
-                node.connection_manager->AddLocalServices(NODE_NETWORK_LIMITED);
-            }
-
-            const CBlockIndex& tip = *NONFATAL_CHECK(*base);
-            UniValue result = UniValue::Object();
-            result.Add("coins_loaded", metadata.coin_count);
-            result.Add("tip_hash", tip.GetBlockHash().GetHex());
-            result.Add("base_height", tip.nHeight);
-            result.Add("path", path);
-            return result;
-        },
+        LoadUtxoSet,
     };
 }

@@ -181,6 +181,39 @@ UniValue CoinToJSON(const UnspentCoin& coin, const CBlockIndex& best_block)
     return result;
 }
 
+UniValue SummarizeUtxoSet(const RPCCall& call)
+{
+    const UtxoSetHashKind kind = ParseUtxoHashKind(call.ArgOrDefault<std::string>("hash_type"));
+    const bool use_index = call.ArgOrDefault<bool>("use_index");
+    const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
+    ChainstateManager& chainman = RequireChainman(node);
+    Chainstate& chainstate = chainman.GetActiveChainstate();
+    FlushCoins(chainstate);
+    const CCoinsViewDB* coins;
+    const CBlockIndex* target;
+    {
+        const UniqueLock lock{cs_main};
+        coins = &chainstate.CoinsDB();
+        target = NONFATAL_CHECK(chainman.m_tree.Find(coins->GetBestBlock()));
+    }
+    const UniValue& hash_or_height = call["hash_or_height"];
+    if (!hash_or_height.IsNull()) {
+        target = &ReadStatsTarget(hash_or_height, kind, use_index, chainman);
+    }
+    if (use_index && g_coin_statistics_index) {
+        RequireIndexedBlock(*g_coin_statistics_index, *target);
+    }
+
+    const CoinStatsRecord stats = GetUTXOStats(kind, use_index, *target, *coins, node);
+    UniValue result = StatsToJSON(stats, kind);
+    if (!stats.from_index) return result;
+    result.Add("total_unspendable_amount", AmountToUniv(stats.total_unspendable_amount));
+    const CoinStatsRecord parent =
+        target->pprev ? GetUTXOStats(kind, use_index, *target->pprev, *coins, node) : CoinStatsRecord{0, {}};
+    result.Add("block_info", DescribeBlockAmounts(stats, parent));
+    return result;
+}
+
 } // namespace
 
 RPCHelpMan gettxoutsetinfo()
@@ -209,38 +242,7 @@ RPCHelpMan gettxoutsetinfo()
                        FormatRpcCurlExample(method, "") + FormatRpcCurlExample(method, R"("none")") +
                        FormatRpcCurlExample(method, R"("none", 1000)") +
                        FormatRpcCurlExample(method, R"("none", )" + quoted_hash)},
-        [](const RPCCall& call) -> UniValue {
-            const UtxoSetHashKind kind = ParseUtxoHashKind(call.ArgOrDefault<std::string>("hash_type"));
-            const bool use_index = call.ArgOrDefault<bool>("use_index");
-            const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
-            ChainstateManager& chainman = RequireChainman(node);
-            Chainstate& chainstate = chainman.GetActiveChainstate();
-            FlushCoins(chainstate);
-            const CCoinsViewDB* coins;
-            const CBlockIndex* target;
-            {
-                const UniqueLock lock{cs_main};
-                coins = &chainstate.CoinsDB();
-                target = NONFATAL_CHECK(chainman.m_tree.Find(coins->GetBestBlock()));
-            }
-            const UniValue& hash_or_height = call["hash_or_height"];
-            if (!hash_or_height.IsNull()) {
-                target = &ReadStatsTarget(hash_or_height, kind, use_index, chainman);
-            }
-            if (use_index && g_coin_statistics_index) {
-                RequireIndexedBlock(*g_coin_statistics_index, *target);
-            }
-
-            const CoinStatsRecord stats = GetUTXOStats(kind, use_index, *target, *coins, node);
-            UniValue result = StatsToJSON(stats, kind);
-            if (!stats.from_index) return result;
-            result.Add("total_unspendable_amount", AmountToUniv(stats.total_unspendable_amount));
-            const CoinStatsRecord parent = target->pprev
-                                               ? GetUTXOStats(kind, use_index, *target->pprev, *coins, node)
-                                               : CoinStatsRecord{0, {}};
-            result.Add("block_info", DescribeBlockAmounts(stats, parent));
-            return result;
-        },
+        SummarizeUtxoSet,
     };
 }
 
