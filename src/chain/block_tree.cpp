@@ -288,7 +288,7 @@ bool BlockTree::Connect(CBlockIndex* snapshot_base, uint64_t snapshot_tx_count)
     int previous_height = -1;
     for (CBlockIndex* entry : ListByHeight()) {
         if (previous_height >= 0 && entry->nHeight > previous_height + 1) {
-            LOG_ERROR("%s: block index is non-contiguous, index of height %d missing\n", "LoadBlockIndex",
+            LOG_ERROR("LoadBlockIndex: block index is non-contiguous, index of height %d missing\n",
                       previous_height + 1);
             return false;
         }

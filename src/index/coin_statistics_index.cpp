@@ -59,7 +59,7 @@ bool CoinStatsIndex::CustomInit(const std::optional<IndexBlockRef>& best)
     m_muhash = {};
     m_totals = {};
     const auto report_corruption = [&] {
-        LOG_ERROR("%s: Cannot read current %s state; index may be corrupted\n", "CustomInit", IndexName());
+        LOG_ERROR("CustomInit: Cannot read current %s state; index may be corrupted\n", IndexName());
         return false;
     };
     MultisetHash3072 stored_muhash;

@@ -38,7 +38,7 @@ std::optional<IndexedTransaction> ReadTx(const node::BlockManager& blockman, con
 {
     AutoFile file{blockman.OpenBlockFile(position.block)};
     if (file.IsNull()) {
-        LOG_ERROR("%s: OpenBlockFile failed\n", "FindTx");
+        LOG_ERROR("FindTx: OpenBlockFile failed\n");
         return std::nullopt;
     }
     CBlockHeader header;
@@ -48,7 +48,7 @@ std::optional<IndexedTransaction> ReadTx(const node::BlockManager& blockman, con
         file.seek(position.tx_offset, SEEK_CUR);
         file >> WithParams(WITH_WITNESS, tx);
     } catch (const std::exception& error) {
-        LOG_ERROR("%s: Deserialize or I/O error - %s\n", "FindTx", error.what());
+        LOG_ERROR("FindTx: Deserialize or I/O error - %s\n", error.what());
         return std::nullopt;
     }
     return IndexedTransaction{header.GetHash(), std::move(tx)};

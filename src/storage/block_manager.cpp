@@ -107,10 +107,10 @@ void BlockManager::LoadFileStatistics()
     int last_file = 0;
     m_block_tree_db->ReadHighestFileNumber(last_file);
     m_blockfile_info.assign(last_file + 1, {});
-    LOG_INFO("%s: last block file = %i\n", "LoadBlockIndexDB", last_file);
+    LOG_INFO("LoadBlockIndexDB: last block file = %i\n", last_file);
     for (int file = 0; file <= last_file; ++file)
         m_block_tree_db->ReadBlockFileInfo(file, m_blockfile_info[file]);
-    LOG_INFO("%s: last block file info: %s\n", "LoadBlockIndexDB", m_blockfile_info[last_file].ToString());
+    LOG_INFO("LoadBlockIndexDB: last block file info: %s\n", m_blockfile_info[last_file].ToString());
     CBlockFileInfo info;
     while (m_block_tree_db->ReadBlockFileInfo(m_blockfile_info.size(), info))
         m_blockfile_info.push_back(info);

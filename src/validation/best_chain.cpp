@@ -32,9 +32,9 @@ constexpr double MIB = 1 << 20;
 void LogNewTip(const ChainstateManager& chainman, const CCoinsViewCache& coins, const CBlockIndex& tip,
                const char* prefix, const std::string& warning)
 {
-    LOG_INFO("%s%s: new best=%s height=%d version=0x%08x log2_work=%f tx=%lu date='%s' progress=%f "
+    LOG_INFO("%sUpdateTip: new best=%s height=%d version=0x%08x log2_work=%f tx=%lu date='%s' progress=%f "
              "cache=%.1fMiB(%utxo)%s\n",
-             prefix, "UpdateTip", tip.GetBlockHash().ToString(), tip.nHeight, tip.nVersion,
+             prefix, tip.GetBlockHash().ToString(), tip.nHeight, tip.nVersion,
              std::log2(tip.nChainWork.ToDouble()), tip.m_chain_tx_count,
              FormatUtcDateTime(tip.GetBlockTime()), chainman.GuessVerificationProgress(&tip),
              coins.DynamicMemoryUsage() / MIB, coins.CachedCoinCount(),

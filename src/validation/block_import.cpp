@@ -46,8 +46,9 @@ bool IsBlockStored(const ChainstateManager& chainman, const uint256& hash)
 
 void LogUnexpectedData(uint64_t resume, const std::exception& error)
 {
-    LOG_DEBUG(LogCategory::REINDEX, "%s: unexpected data at file offset 0x%x - %s. continuing\n",
-              "LoadExternalBlockFile", resume - 1, error.what());
+    LOG_DEBUG(LogCategory::REINDEX,
+              "LoadExternalBlockFile: unexpected data at file offset 0x%x - %s. continuing\n", resume - 1,
+              error.what());
 }
 
 using BlockReading = std::shared_future<std::shared_ptr<const CBlock>>;
@@ -99,8 +100,9 @@ private:
     void Enqueue(FoundBlock block)
     {
         if (!IsParentKnown(block)) {
-            LOG_DEBUG(LogCategory::REINDEX, "%s: Out of order block %s, parent %s not known\n",
-                      "LoadExternalBlockFile", block.hash.GetHex(), block.parent_hash.GetHex());
+            LOG_DEBUG(LogCategory::REINDEX,
+                      "LoadExternalBlockFile: Out of order block %s, parent %s not known\n",
+                      block.hash.GetHex(), block.parent_hash.GetHex());
             if (!m_is_reindex) return;
             block.contents = {};
             m_waiting.emplace(block.parent_hash, std::move(block));
@@ -111,8 +113,9 @@ private:
         for (size_t i = m_queue.size() - 1; i < m_queue.size(); ++i) {
             auto [child, end] = m_waiting.equal_range(m_queue[i].hash);
             while (child != end) {
-                LOG_DEBUG(LogCategory::REINDEX, "%s: Processing out of order child %s of %s\n",
-                          "LoadExternalBlockFile", child->second.hash.GetHex(), child->first.GetHex());
+                LOG_DEBUG(LogCategory::REINDEX,
+                          "LoadExternalBlockFile: Processing out of order child %s of %s\n",
+                          child->second.hash.GetHex(), child->first.GetHex());
                 m_bytes_queued += child->second.size;
                 m_queue.push_back(std::move(child->second));
                 child = m_waiting.erase(child);
@@ -385,7 +388,7 @@ private:
 bool IsInterrupted(const ChainstateManager& chainman)
 {
     if (!chainman.m_interrupt) return false;
-    LOG_INFO("Interrupt requested. Exit %s\n", "ImportBlocks");
+    LOG_INFO("Interrupt requested. Exit ImportBlocks\n");
     return true;
 }
 

@@ -162,8 +162,8 @@ bool Chainstate::WriteBlockData(BlockValidationState& state)
     {
         const FlushTimer timer{"write block and undo data to disk"};
         if (!m_blockman.FlushChangedFiles()) {
-            LOG_AT_LEVEL(LogCategory::VALIDATION, LogLevel::Warning, "%s: Failed to flush block file.\n",
-                         "FlushStateToDisk");
+            LOG_AT_LEVEL(LogCategory::VALIDATION, LogLevel::Warning,
+                         "FlushStateToDisk: Failed to flush block file.\n");
         }
     }
     const FlushTimer timer{"write block index to disk"};

@@ -134,7 +134,7 @@ bool ChainstateManager::CheckNewHeader(const CBlockHeader& header, const uint256
                                        BlockValidationState& state)
 {
     if (!CheckBlockHeader(header, state, GetConsensus())) {
-        LOG_DEBUG(LogCategory::VALIDATION, "%s: Consensus::CheckBlockHeader: %s, %s\n", "AcceptBlockHeader",
+        LOG_DEBUG(LogCategory::VALIDATION, "AcceptBlockHeader: Consensus::CheckBlockHeader: %s, %s\n",
                   hash.ToString(), state.ToString());
         return false;
     }
@@ -151,8 +151,9 @@ bool ChainstateManager::CheckNewHeader(const CBlockHeader& header, const uint256
         return state.Invalid(BlockValidationResult::BLOCK_INVALID_PREV, "bad-prevblk");
     }
     if (!ContextualCheckBlockHeader(header, state, *this, parent)) {
-        LOG_DEBUG(LogCategory::VALIDATION, "%s: Consensus::ContextualCheckBlockHeader: %s, %s\n",
-                  "AcceptBlockHeader", hash.ToString(), state.ToString());
+        LOG_DEBUG(LogCategory::VALIDATION,
+                  "AcceptBlockHeader: Consensus::ContextualCheckBlockHeader: %s, %s\n", hash.ToString(),
+                  state.ToString());
         return false;
     }
     return true;

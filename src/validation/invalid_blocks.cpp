@@ -20,7 +20,7 @@ constexpr int FORK_WARNING_BLOCKS = 6;
 
 void LogChain(const char* text, const CBlockIndex& tip)
 {
-    LOG_INFO("%s: %s=%s  height=%d  log2_work=%f  date=%s\n", "InvalidChainFound", text,
+    LOG_INFO("InvalidChainFound: %s=%s  height=%d  log2_work=%f  date=%s\n", text,
              tip.GetBlockHash().ToString(), tip.nHeight, std::log2(tip.nChainWork.ToDouble()),
              FormatUtcDateTime(tip.GetBlockTime()));
 }

@@ -132,7 +132,7 @@ bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
     FATAL_CHECK(cs_main.IsHeld());
     const CSerializedNetMsg* const message = CompactBlockMessageOf(block.GetBlockHash(), block.DataFilePos());
     if (!message) return false;
-    LOG_DEBUG(LogCategory::NET, "%s sending header-and-ids %s to peer=%d\n", "SendMessages",
+    LOG_DEBUG(LogCategory::NET, "SendMessages sending header-and-ids %s to peer=%d\n",
               block.GetBlockHash().ToString(), node.m_id);
     m_connman.PushMessage(node, CSerializedNetMsg{*message});
     return true;
@@ -171,11 +171,11 @@ bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<cons
         headers.push_back(std::move(*header));
     }
     if (blocks.size() > 1) {
-        LOG_DEBUG(LogCategory::NET, "%s: %u headers, range (%s, %s), to peer=%d\n", "SendMessages",
-                  blocks.size(), blocks.front()->GetBlockHash().ToString(),
-                  blocks.back()->GetBlockHash().ToString(), node.m_id);
+        LOG_DEBUG(LogCategory::NET, "SendMessages: %u headers, range (%s, %s), to peer=%d\n", blocks.size(),
+                  blocks.front()->GetBlockHash().ToString(), blocks.back()->GetBlockHash().ToString(),
+                  node.m_id);
     } else {
-        LOG_DEBUG(LogCategory::NET, "%s: sending header %s to peer=%d\n", "SendMessages",
+        LOG_DEBUG(LogCategory::NET, "SendMessages: sending header %s to peer=%d\n",
                   blocks.front()->GetBlockHash().ToString(), node.m_id);
     }
     m_connman.PushMessage(node, MakeHeadersMessage(headers));
@@ -192,8 +192,7 @@ void PeerManagerImpl::AnnounceByInventory(Peer& peer, const CNodeState& state, c
     }
     if (PeerKnowsBlock(state, *block)) return;
     peer.m_block_inv_queue.push_back(hash);
-    LOG_DEBUG(LogCategory::NET, "%s: sending inv peer=%d hash=%s\n", "SendMessages", peer.m_id,
-              hash.ToString());
+    LOG_DEBUG(LogCategory::NET, "SendMessages: sending inv peer=%d hash=%s\n", peer.m_id, hash.ToString());
 }
 
 void PeerManagerImpl::SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now)

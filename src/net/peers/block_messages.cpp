@@ -200,8 +200,7 @@ void PeerManagerImpl::SendHeaders(CNode& node, std::span<const CBlockIndex* cons
                 LOG_INFO("ERROR: not pushing 'headers', too large\n");
             } else {
                 LOG_DEBUG(LogCategory::NET,
-                          "%s: ignoring getheaders request that we do not have on disk yet\n",
-                          "ProcessMessage");
+                          "ProcessMessage: ignoring getheaders request that we do not have on disk yet\n");
             }
             return;
         }

@@ -122,9 +122,10 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
     const CBlockIndex* const index = m_chainman.m_tree.Find(item.hash);
     if (!index) return std::nullopt;
     if (!MayServeBlock(*index)) {
-        LOG_DEBUG(LogCategory::NET,
-                  "%s: ignoring request from peer=%i for old block that isn't in the main chain\n",
-                  "ProcessGetBlockData", node.m_id);
+        LOG_DEBUG(
+            LogCategory::NET,
+            "ProcessGetBlockData: ignoring request from peer=%i for old block that isn't in the main chain\n",
+            node.m_id);
         return std::nullopt;
     }
 

@@ -65,10 +65,10 @@ void PeerManagerImpl::ProcessGuarded(CNode& node, CNetMessage& message, const st
     try {
         ProcessMessage(node, message, interrupt);
     } catch (const std::exception& error) {
-        LOG_DEBUG(LogCategory::NET, "%s(%s, %u bytes): Exception '%s' (%s) caught\n", "ProcessMessages",
+        LOG_DEBUG(LogCategory::NET, "ProcessMessages(%s, %u bytes): Exception '%s' (%s) caught\n",
                   SanitizeText(message.m_type), message.m_payload_size, error.what(), typeid(error).name());
     } catch (...) {
-        LOG_DEBUG(LogCategory::NET, "%s(%s, %u bytes): Unknown exception caught\n", "ProcessMessages",
+        LOG_DEBUG(LogCategory::NET, "ProcessMessages(%s, %u bytes): Unknown exception caught\n",
                   SanitizeText(message.m_type), message.m_payload_size);
     }
 }

@@ -194,14 +194,14 @@ bool ApplyWalletParameterInteraction(ArgsManager& args)
     }
     if (args.OptionBool("-disablewallet", false)) {
         for (const std::string& name : args.OptionStrings("-wallet")) {
-            LOG_INFO("%s: parameter interaction: -disablewallet -> ignoring -wallet=%s\n",
-                     "ParameterInteraction", name);
+            LOG_INFO("ParameterInteraction: parameter interaction: -disablewallet -> ignoring -wallet=%s\n",
+                     name);
         }
         return true;
     }
     if (args.OptionBool("-blocksonly", false) && args.SetFlagIfUnset("-walletbroadcast", false)) {
-        LOG_INFO("%s: parameter interaction: -blocksonly=1 -> setting -walletbroadcast=0\n",
-                 "ParameterInteraction");
+        LOG_INFO(
+            "ParameterInteraction: parameter interaction: -blocksonly=1 -> setting -walletbroadcast=0\n");
     }
     return true;
 }
