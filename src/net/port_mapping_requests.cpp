@@ -82,12 +82,41 @@ bool IsNatPmpOnlyAnswer(Bytes response)
     return response.size() == 8 && response[0] == natpmp::VERSION && response[pcp::RESULT] == 1;
 }
 
+// Waits for an answer that passes the check. None when the socket failed, an empty one when the time is over.
+std::optional<std::vector<unsigned char>> AwaitResponse(const Sock& sock, std::string_view protocol,
+                                                        std::chrono::milliseconds patience,
+                                                        const std::function<bool(Bytes)>& check)
+{
+    const auto deadline = GetMockableSteadyTime() + patience;
+    for (auto now = GetMockableSteadyTime(); now < deadline; now = GetMockableSteadyTime()) {
+        Sock::Event occurred = 0;
+        if (!sock.Wait(std::chrono::ceil<std::chrono::milliseconds>(deadline - now), Sock::RECV, &occurred)) {
+            LOG_NET_WARNING("%s: Could not wait on socket: %s\n", protocol, SocketErrorText(errno));
+            return std::nullopt;
+        }
+        if (occurred == 0) {
+            LOG_DEBUG(LogCategory::NET, "%s: Timeout\n", protocol);
+            break;
+        }
+        std::vector<unsigned char> response(MAX_RESPONSE_SIZE);
+        const ssize_t received = sock.Recv(response.data(), response.size(), 0);
+        if (received < 0) {
+            LOG_NET_WARNING("%s: Could not receive response: %s\n", protocol, SocketErrorText(errno));
+            return std::nullopt;
+        }
+        response.resize(received);
+        LOG_DEBUG(LogCategory::NET, "%s: Received response of %d bytes: %s\n", protocol, received,
+                  BytesToHex(response));
+        if (check(response)) return response;
+    }
+    return std::vector<unsigned char>{};
+}
+
 // Sends the request until an answer passes the check.
 std::optional<std::vector<unsigned char>> PCPSendRecv(const Sock& sock, std::string_view protocol,
                                                       Bytes request, const PortMappingPatience& patience,
                                                       const std::function<bool(Bytes)>& check)
 {
-    using std::chrono::milliseconds;
     for (int attempt = 0; attempt < patience.tries; ++attempt) {
         if (patience.interrupt && patience.interrupt->IsSet()) return std::nullopt;
         if (attempt > 0) LOG_DEBUG(LogCategory::NET, "%s: Retrying (%d)\n", protocol, attempt);
@@ -95,28 +124,8 @@ std::optional<std::vector<unsigned char>> PCPSendRecv(const Sock& sock, std::str
             LOG_NET_WARNING("%s: Could not send request: %s\n", protocol, SocketErrorText(errno));
             return std::nullopt;
         }
-        const auto deadline = GetMockableSteadyTime() + patience.wait;
-        for (auto now = GetMockableSteadyTime(); now < deadline; now = GetMockableSteadyTime()) {
-            Sock::Event occurred = 0;
-            if (!sock.Wait(std::chrono::ceil<milliseconds>(deadline - now), Sock::RECV, &occurred)) {
-                LOG_NET_WARNING("%s: Could not wait on socket: %s\n", protocol, SocketErrorText(errno));
-                return std::nullopt;
-            }
-            if (occurred == 0) {
-                LOG_DEBUG(LogCategory::NET, "%s: Timeout\n", protocol);
-                break;
-            }
-            std::vector<unsigned char> response(MAX_RESPONSE_SIZE);
-            const ssize_t received = sock.Recv(response.data(), response.size(), 0);
-            if (received < 0) {
-                LOG_NET_WARNING("%s: Could not receive response: %s\n", protocol, SocketErrorText(errno));
-                return std::nullopt;
-            }
-            response.resize(received);
-            LOG_DEBUG(LogCategory::NET, "%s: Received response of %d bytes: %s\n", protocol, received,
-                      BytesToHex(response));
-            if (check(response)) return response;
-        }
+        auto response = AwaitResponse(sock, protocol, patience.wait, check);
+        if (!response || !response->empty()) return response;
     }
     LOG_DEBUG(LogCategory::NET, "%s: Giving up after %d tries\n", protocol, patience.tries);
     return std::nullopt;

@@ -51,6 +51,21 @@ uint64_t ReservedRawSize(const BlockTemplateRequest& request)
            request.reserved_proof_size;
 }
 
+// All but the merkle root and the nonce.
+void FillHeader(CBlock& block, const CBlockIndex& previous, ChainstateManager& chainman)
+{
+    const Consensus::ConsensusParams& params = chainman.GetConsensus();
+    block.nVersion = chainman.m_versionbits_cache.NextBlockVersion(&previous, params);
+    if (params.noRetargeting) {
+        // A template has no merged-mining proof.
+        block.nVersion = static_cast<int32_t>(g_process_args.OptionInt("-blockversion", block.nVersion)) &
+                         ~CPureHeader::VERSION_AUXPOW;
+    }
+    block.hashPrevBlock = previous.GetBlockHash();
+    UpdateBlockTime(block, params, previous);
+    block.nBits = ComputeNextWork(&previous, &block, params);
+}
+
 double Milliseconds(std::chrono::steady_clock::duration time)
 {
     return std::chrono::duration<double, std::milli>{time}.count();
@@ -104,7 +119,6 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
     CBlockIndex* const previous = m_chainstate.m_chain.Tip();
     FATAL_CHECK(previous != nullptr);
     ChainstateManager& chainman = m_chainstate.m_chainman;
-    const Consensus::ConsensusParams& params = chainman.GetConsensus();
 
     auto block_template = std::make_unique<AssembledBlockTemplate>();
     CBlock& block = block_template->block;
@@ -123,19 +137,12 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
     const auto selected = std::chrono::steady_clock::now();
     g_last_template = {totals.transaction_count, totals.weight};
 
-    block.vtx[0] = MakeCoinbase(*previous, m_options.coinbase_output_script, totals.fees, params);
+    block.vtx[0] =
+        MakeCoinbase(*previous, m_options.coinbase_output_script, totals.fees, chainman.GetConsensus());
     block_template->transaction_fees[0] = -totals.fees;
     block_template->transaction_sigop_costs[0] = WITNESS_SCALE_FACTOR * CountLegacySigOps(*block.vtx[0]);
 
-    block.nVersion = chainman.m_versionbits_cache.NextBlockVersion(previous, params);
-    if (params.noRetargeting) {
-        // A template has no merged-mining proof.
-        block.nVersion = static_cast<int32_t>(g_process_args.OptionInt("-blockversion", block.nVersion)) &
-                         ~CPureHeader::VERSION_AUXPOW;
-    }
-    block.hashPrevBlock = previous->GetBlockHash();
-    UpdateBlockTime(block, params, *previous);
-    block.nBits = ComputeNextWork(previous, &block, params);
+    FillHeader(block, *previous, chainman);
 
     const uint64_t size = ComputeSerializedSize(block, WITH_WITNESS);
     const uint64_t stripped_size = ComputeSerializedSize(block, WITHOUT_WITNESS);

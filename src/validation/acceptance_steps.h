@@ -138,6 +138,8 @@ private:
                                               PackageMempoolAcceptResult together);
     PackageMempoolAcceptResult AcceptSubPackage(const Package& transactions, const AcceptArgs& args);
     void ClearSubpackage();
+    // Those that follow in the package may then spend its outputs.
+    bool PackageMemberPreChecks(const AcceptArgs& args, Workspace& ws);
     bool PackageMempoolChecks(const Package& transactions, std::span<Workspace> workspaces,
                               PackageValidationState& state);
     bool PackageReplacementChecks(const Package& transactions, std::span<Workspace> workspaces,

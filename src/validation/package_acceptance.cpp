@@ -223,17 +223,9 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
 
     std::vector<Workspace> workspaces{package.begin(), package.end()};
     const UniqueLock lock{m_pool.cs_mempool};
-
     for (Workspace& ws : workspaces) {
-        const uint256& wtxid = ws.m_ptx->GetWitnessHash();
-        if (!PreChecks(args, ws)) {
-            return TransactionFailed(wtxid, MempoolAcceptResult::Rejected(ws.m_tx_state));
-        }
-        if (args.client_max_feerate && ws.Feerate() > *args.client_max_feerate) {
-            ws.m_tx_state.Invalid(TxValidationResult::TX_POOL_POLICY, "max feerate exceeded");
-            return TransactionFailed(wtxid, MempoolAcceptResult::Rejected(ws.m_tx_state));
-        }
-        m_pool_view.AddPackageTransaction(*ws.m_ptx);
+        if (PackageMemberPreChecks(args, ws)) continue;
+        return TransactionFailed(ws.m_ptx->GetWitnessHash(), MempoolAcceptResult::Rejected(ws.m_tx_state));
     }
 
     std::vector<uint256> wtxids;
@@ -276,6 +268,16 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
     }
     if (!args.test_accept) SubmitPackage(args, workspaces, state, results);
     return {state, std::move(results)};
+}
+
+bool MemPoolAcceptor::PackageMemberPreChecks(const AcceptArgs& args, Workspace& ws)
+{
+    if (!PreChecks(args, ws)) return false;
+    if (args.client_max_feerate && ws.Feerate() > *args.client_max_feerate) {
+        return ws.m_tx_state.Invalid(TxValidationResult::TX_POOL_POLICY, "max feerate exceeded");
+    }
+    m_pool_view.AddPackageTransaction(*ws.m_ptx);
+    return true;
 }
 
 MempoolAcceptResult MemPoolAcceptor::PackageMemberResult(const AcceptArgs& args, const Workspace& ws,

@@ -116,7 +116,19 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
             std::min(m_max_automatic_outbound, m_max_automatic_connections));
     }
     if (!m_manual_slots) m_manual_slots = std::make_unique<CountingSemaphore>(MAX_ADDNODE_CONNECTIONS);
+    if (!StartThreads(options.m_specified_outgoing, seed_nodes)) return false;
 
+    scheduler.scheduleEvery([this] { DumpAddresses(); }, DUMP_PEERS_INTERVAL);
+    if (m_netgroupman.HasAsmap()) {
+        ASMapHealthCheck();
+        scheduler.scheduleEvery([this] { ASMapHealthCheck(); }, ASMAP_HEALTH_CHECK_INTERVAL);
+    }
+    return true;
+}
+
+bool CConnman::StartThreads(const std::vector<std::string>& connect,
+                            const std::vector<std::string>& seed_nodes)
+{
     FATAL_CHECK(m_msgproc);
     m_interrupt_net.Reset();
     m_msgproc_interrupt = false;
@@ -133,7 +145,6 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
     }
     m_thread_addcon = std::thread{TraceThread, "addcon", [this] { ThreadOpenAddedConnections(); }};
 
-    const std::vector<std::string>& connect = options.m_specified_outgoing;
     if (m_use_addrman_outgoing && !connect.empty()) {
         ShowError(TranslatedLiteralToBilingual(Tr("Cannot provide specific connections and have addrman find "
                                                   "outgoing connections at the same time.")));
@@ -147,12 +158,6 @@ bool CConnman::Start(CScheduler& scheduler, const Options& options)
     m_thread_msghand = std::thread{TraceThread, "msghand", [this] { ThreadMessageHandler(); }};
     if (m_i2p_session)
         m_thread_i2paccept = std::thread{TraceThread, "i2paccept", [this] { ThreadI2PAccept(); }};
-
-    scheduler.scheduleEvery([this] { DumpAddresses(); }, DUMP_PEERS_INTERVAL);
-    if (m_netgroupman.HasAsmap()) {
-        ASMapHealthCheck();
-        scheduler.scheduleEvery([this] { ASMapHealthCheck(); }, ASMAP_HEALTH_CHECK_INTERVAL);
-    }
     return true;
 }
 

@@ -233,6 +233,8 @@ private:
 
     // [connection_manager.cpp]
     void Init(const Options& options);
+    // Either list may be empty. False when both ways of choosing peers are wanted; some threads run then.
+    bool StartThreads(const std::vector<std::string>& connect, const std::vector<std::string>& seed_nodes);
     void DumpAddresses();
     void ShowError(const bilingual_str& message) const;
     // The number of fully connected nodes of a type beyond the limit.
@@ -252,6 +254,9 @@ private:
     void AcceptConnection(const ListeningSocket& listening);
     void CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermissionFlags permissions,
                                       const CService& addr_bind, const CService& addr);
+    // Whether the connection is to be kept. May end another one to make room for it.
+    bool AdmitConnection(const Sock& sock, NetPermissionFlags permissions, const CService& addr,
+                         bool is_discouraged);
     bool AttemptToEvictConnection();
     std::unique_ptr<CNode> ConnectNode(const CAddress& address, const char* destination, bool count_failure,
                                        ConnectionType conn_type, bool use_v2transport);

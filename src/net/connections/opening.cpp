@@ -99,38 +99,8 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
                                             const CService& addr_bind, const CService& addr)
 {
     AddWhitelistPermissionFlags(permissions, addr, m_whitelisted_incoming);
-    const std::string peer{addr.ToAddrPortString()};
-    const int inbound_count = static_cast<int>(GetNodeCount(ConnectionDirection::In));
-
-    if (!m_network_active) {
-        LOG_DEBUG(LogCategory::NET, "connection from %s dropped: not accepting new connections\n", peer);
-        return;
-    }
-    if (!sock->IsSelectable()) {
-        LOG_INFO("connection from %s dropped: non-selectable socket\n", peer);
-        return;
-    }
-    const int on = 1;
-    if (sock->SetSockOpt(IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on)) != 0) {
-        LOG_DEBUG(LogCategory::NET, "connection from %s: unable to set TCP_NODELAY, continuing anyway\n",
-                  peer);
-    }
-
     const bool is_discouraged = m_banman && m_banman->IsDiscouraged(addr);
-    if (!NetPermissions::HasFlag(permissions, NetPermissionFlags::NoBan)) {
-        if (m_banman && m_banman->IsBanned(addr)) {
-            LOG_DEBUG(LogCategory::NET, "connection from %s dropped (banned)\n", peer);
-            return;
-        }
-        if (is_discouraged && inbound_count + 1 >= m_max_inbound) {
-            LOG_DEBUG(LogCategory::NET, "connection from %s dropped (discouraged)\n", peer);
-            return;
-        }
-    }
-    if (inbound_count >= m_max_inbound && !AttemptToEvictConnection()) {
-        LOG_DEBUG(LogCategory::NET, "failed to find an eviction candidate - connection dropped (full)\n");
-        return;
-    }
+    if (!AdmitConnection(*sock, permissions, addr, is_discouraged)) return;
 
     const NodeId id = m_next_node_id++;
     const bool inbound_onion = std::ranges::find(m_onion_binds, addr_bind) != m_onion_binds.end();
@@ -147,9 +117,45 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
         const UniqueLock lock{m_nodes_mutex};
         m_nodes.push_back(node.release());
     }
-    LOG_DEBUG(LogCategory::NET, "connection from %s accepted\n", peer);
+    LOG_DEBUG(LogCategory::NET, "connection from %s accepted\n", addr.ToAddrPortString());
     // The moment at which a peer comes is not for us to foresee.
     MixEventIntoRng(static_cast<uint32_t>(id));
+}
+
+bool CConnman::AdmitConnection(const Sock& sock, NetPermissionFlags permissions, const CService& addr,
+                               bool is_discouraged)
+{
+    const std::string peer{addr.ToAddrPortString()};
+    const int inbound_count = static_cast<int>(GetNodeCount(ConnectionDirection::In));
+    if (!m_network_active) {
+        LOG_DEBUG(LogCategory::NET, "connection from %s dropped: not accepting new connections\n", peer);
+        return false;
+    }
+    if (!sock.IsSelectable()) {
+        LOG_INFO("connection from %s dropped: non-selectable socket\n", peer);
+        return false;
+    }
+    const int on = 1;
+    if (sock.SetSockOpt(IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on)) != 0) {
+        LOG_DEBUG(LogCategory::NET, "connection from %s: unable to set TCP_NODELAY, continuing anyway\n",
+                  peer);
+    }
+
+    if (!NetPermissions::HasFlag(permissions, NetPermissionFlags::NoBan)) {
+        if (m_banman && m_banman->IsBanned(addr)) {
+            LOG_DEBUG(LogCategory::NET, "connection from %s dropped (banned)\n", peer);
+            return false;
+        }
+        if (is_discouraged && inbound_count + 1 >= m_max_inbound) {
+            LOG_DEBUG(LogCategory::NET, "connection from %s dropped (discouraged)\n", peer);
+            return false;
+        }
+    }
+    if (inbound_count >= m_max_inbound && !AttemptToEvictConnection()) {
+        LOG_DEBUG(LogCategory::NET, "failed to find an eviction candidate - connection dropped (full)\n");
+        return false;
+    }
+    return true;
 }
 
 bool CConnman::AttemptToEvictConnection()
