@@ -304,22 +304,15 @@ AddrManImpl::EntryId AddrManImpl::ScanBucket(bool tried, int bucket, int first_s
 
 AddrManImpl::Selected AddrManImpl::Select(bool new_only, const std::set<Network>& networks)
 {
-    size_t new_count = networks.empty() ? Size({}, true) : 0;
-    size_t tried_count = networks.empty() ? Size({}, false) : 0;
+    size_t new_count = networks.empty() ? Size({}, /*in_new=*/true) : 0;
+    size_t tried_count = networks.empty() ? Size({}, /*in_new=*/false) : 0;
     for (const Network network : networks) {
-        new_count += Size(network, true);
-        tried_count += Size(network, false);
+        new_count += Size(network, /*in_new=*/true);
+        tried_count += Size(network, /*in_new=*/false);
     }
     if (new_count == 0 && (new_only || tried_count == 0)) return {};
 
-    bool tried;
-    if (new_only || tried_count == 0) {
-        tried = false;
-    } else if (new_count == 0) {
-        tried = true;
-    } else {
-        tried = rng.RandBool();
-    }
+    const bool tried = !new_only && tried_count > 0 && (new_count == 0 || rng.RandBool());
 
     const seconds now{Now()};
     constexpr int CHANCE_BITS = 30;
