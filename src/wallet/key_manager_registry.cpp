@@ -12,7 +12,6 @@ namespace wallet {
 
 namespace {
 
-constexpr std::array LEGACY_OUTPUT_TYPES{OutputType::LEGACY, OutputType::P2SH_SEGWIT, OutputType::BECH32};
 constexpr std::array DESCRIPTOR_OUTPUT_TYPES{OutputType::LEGACY, OutputType::P2SH_SEGWIT, OutputType::BECH32,
                                              OutputType::BECH32M};
 

@@ -13,12 +13,9 @@ namespace wallet {
 
 namespace {
 
-constexpr std::array LEGACY_OUTPUT_TYPES{OutputType::LEGACY, OutputType::P2SH_SEGWIT, OutputType::BECH32};
-
 bool IsLegacyType(OutputType type)
 {
-    return std::find(LEGACY_OUTPUT_TYPES.begin(), LEGACY_OUTPUT_TYPES.end(), type) !=
-           LEGACY_OUTPUT_TYPES.end();
+    return std::ranges::find(LEGACY_OUTPUT_TYPES, type) != LEGACY_OUTPUT_TYPES.end();
 }
 
 bilingual_str WrongTypeError()
@@ -132,10 +129,7 @@ void LegacyScriptPubKeyMan::ReturnReservedDestination(int64_t index, bool intern
         UniqueLock lock{store_mutex};
         m_keypool_index_by_key[m_index_to_reserved_key.at(index)] = index;
         m_index_to_reserved_key.erase(index);
-        (internal                         ? set_internal_keypool
-         : !set_pre_split_keypool.empty() ? set_pre_split_keypool
-                                          : setExternalKeyPool)
-            .insert(index);
+        PoolInUse(internal).insert(index);
         CanHandOutAddressesChanged();
     }
     WalletLogPrintf("keypool return %d\n", index);
@@ -208,13 +202,17 @@ void LegacyScriptPubKeyMan::FollowInactiveChain(WalletBatch& batch, const KeyMet
 
 // ---- Pools ----
 
+std::set<int64_t>& LegacyScriptPubKeyMan::PoolInUse(bool internal)
+{
+    if (internal) return set_internal_keypool;
+    return set_pre_split_keypool.empty() ? setExternalKeyPool : set_pre_split_keypool;
+}
+
 std::vector<KeyPoolEntry> LegacyScriptPubKeyMan::RetireKeyPoolUpTo(WalletBatch& batch, int64_t index)
 {
     const bool internal = set_internal_keypool.contains(index);
     FATAL_CHECK(internal || setExternalKeyPool.contains(index) || set_pre_split_keypool.contains(index));
-    std::set<int64_t>& pool = internal                         ? set_internal_keypool
-                              : !set_pre_split_keypool.empty() ? set_pre_split_keypool
-                                                               : setExternalKeyPool;
+    std::set<int64_t>& pool = PoolInUse(internal);
     std::vector<KeyPoolEntry> retired;
     while (!pool.empty() && *pool.begin() <= index) {
         const int64_t oldest = *pool.begin();
