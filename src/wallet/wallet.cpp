@@ -13,6 +13,9 @@ namespace wallet {
 
 namespace {
 
+// An unknown flag in the lower half does no harm; one in the upper half changes what the wallet is.
+bool AreRequiredFlagsKnown(uint64_t flags) { return (flags & ~KNOWN_WALLET_FLAGS) >> 32 == 0; }
+
 void RequireFlagsWritten(bool written, const char* operation)
 {
     if (!written) throw std::runtime_error(std::string{operation} + ": writing wallet flags failed");
@@ -52,7 +55,7 @@ void CWallet::CloseDatabase() { Database().Close(); }
 void CWallet::InitWalletFlags(uint64_t flags)
 {
     const UniqueLock lock{m_wallet_mutex};
-    FATAL_CHECK((flags & KNOWN_WALLET_FLAGS) >> 32 == flags >> 32);
+    FATAL_CHECK(AreRequiredFlagsKnown(flags));
     FATAL_CHECK(m_wallet_flags == 0);
     RequireFlagsWritten(WalletBatch{Database()}.WriteFlagsRecord(flags), __func__);
     m_wallet_flags = flags;
@@ -61,7 +64,7 @@ void CWallet::InitWalletFlags(uint64_t flags)
 bool CWallet::AcceptStoredFlags(uint64_t flags)
 {
     m_wallet_flags = flags;
-    return (flags & KNOWN_WALLET_FLAGS) >> 32 == flags >> 32;
+    return AreRequiredFlagsKnown(flags);
 }
 
 void CWallet::SetWalletFlag(uint64_t flag)
