@@ -32,7 +32,6 @@ using Aes192Schedule = AesSchedule<6>;
 using Aes256Schedule = AesSchedule<8>;
 
 constexpr size_t AES_BLOCKSIZE = 16;
-constexpr size_t AES256_KEYSIZE = 32;
 
 class Aes256BlockEncryptor
 {
