@@ -101,6 +101,22 @@ WalletLoadStatus LoadOrderPosNextRecord(CWallet& wallet, DataStream&, DataStream
     return WalletLoadStatus::OK;
 }
 
+// False, with the reason in `error`, for a record that is damaged.
+bool ReadTxRecord(const CWallet& wallet, const uint256& txid, DataStream& value, CWalletTx& wtx,
+                  std::vector<uint256>& upgraded_txs, std::string& error)
+try {
+    value >> wtx;
+    if (wtx.GetHash() != txid) {
+        error = "Error reading wallet database: transaction under another one's id";
+        return false;
+    }
+    if (UpgradeOldRecord(wallet, wtx, value)) upgraded_txs.push_back(txid);
+    return true;
+} catch (const std::ios_base::failure& failure) {
+    error = failure.what();
+    return false;
+}
+
 // Blocks that went out of the chain while the wallet was closed took their coinbases with them.
 void AbandonStaleCoinbases(CWallet& wallet)
 {
@@ -136,17 +152,7 @@ WalletLoadStatus LoadTxRecords(CWallet& wallet, DatabaseBatch& batch, std::vecto
                 return false;
             }
             // The chain has it still: a rescan brings it back.
-            try {
-                value >> wtx;
-                if (wtx.GetHash() != txid) {
-                    error = "Error reading wallet database: transaction under another one's id";
-                    return false;
-                }
-                if (UpgradeOldRecord(wallet, wtx, value)) upgraded_txs.push_back(txid);
-            } catch (const std::ios_base::failure& failure) {
-                error = failure.what();
-                return false;
-            }
+            if (!ReadTxRecord(wallet, txid, value, wtx, upgraded_txs, error)) return false;
             if (wtx.order_position == -1) any_unordered = true;
             return true;
         };
