@@ -159,10 +159,10 @@ void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& 
             start = m_chainman.m_tree.Find(request.stop_hash);
             if (!start) return;
             if (!MayServeBlock(*start)) {
-                LOG_DEBUG(
-                    LogCategory::NET,
-                    "%s: ignoring request from peer=%i for old block header that isn't in the main chain\n",
-                    "ProcessMessage", node.m_id);
+                LOG_DEBUG(LogCategory::NET,
+                          "ProcessMessage: ignoring request from peer=%i for old block header that isn't in "
+                          "the main chain\n",
+                          node.m_id);
                 return;
             }
         } else {
