@@ -87,6 +87,7 @@ RPCConsole::~RPCConsole()
 void RPCConsole::restoreWindowPlace()
 {
     if (restoreGeometry(QSettings{}.value(GEOMETRY_KEY).toByteArray())) return;
+    resize(size().expandedTo(minimumSizeHint())); // as Qt does when the window is shown
     move(QApplication::primaryScreen()->availableGeometry().center() - frameGeometry().center());
 }
 

@@ -14,6 +14,8 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QScreen>
+#include <QSettings>
 #include <QTableView>
 #include <QTextEdit>
 
@@ -87,6 +89,17 @@ TEST_F(NodeWindow, ShowsFactsOnceThereIsANode)
     node.on_alert();
     EXPECT_EQ(Label("numberOfConnections"), "2 (In: 2 / Out: 0) (Network activity disabled)");
     EXPECT_FALSE(Find<QLabel>("label_alerts")->isHidden());
+}
+
+TEST_F(NodeWindow, OpensOnTheScreenWholeWithLargeLetters)
+{
+    QSettings{}.clear();
+    QFont large = QApplication::font();
+    large.setPointSizeF(large.pointSizeF() * 1.2);
+    QApplication::setFont(large);
+    RPCConsole first{node, style.get(), nullptr};
+    first.show();
+    EXPECT_TRUE(QApplication::primaryScreen()->availableGeometry().contains(first.geometry()));
 }
 
 TEST_F(NodeWindow, AnswersAreShownAsTheyAre)
