@@ -6,6 +6,7 @@
 #include "kernel/cs_main.h"
 #include "logging/logger.h"
 #include "logging/timer.h"
+#include "mempool/mempool.h"
 #include "net/connections/connection_manager.h"
 #include "node/node_context.h"
 #include "rpc/blockchain.h"
@@ -23,14 +24,17 @@
 #include "util/locks.h"
 #include "util/paths.h"
 #include "validation/chainstate_manager.h"
+#include "validation/transaction_acceptance.h"
 
 #include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 using Result = RPCResult::Type;
 
@@ -99,11 +103,44 @@ private:
     BlockTree& m_tree;
 };
 
+// What is in the mempool now. On an older chain much of it is not valid, and is given up: wallets then hold
+// the payments for abandoned.
+class MempoolMemory
+{
+public:
+    explicit MempoolMemory(CTxMemPool& mempool)
+        : m_mempool{mempool}, m_transactions{mempool.AllEntryInfo()}, m_unbroadcast{
+                                                                          mempool.GetUnbroadcastTxs()}
+    {
+    }
+
+    void Restore(ChainstateManager& chainman) const
+    {
+        for (const MempoolTxInfo& info : m_transactions) {
+            const UniqueLock lock{cs_main};
+            if (m_mempool.exists(GenTxid::Txid(info.tx->GetHash()))) continue;
+            AcceptToMemoryPool(chainman.GetActiveChainstate(), info.tx, info.time, /*bypass_limits=*/false,
+                               /*test_accept=*/false);
+        }
+        for (const uint256& txid : m_unbroadcast) m_mempool.AddUnbroadcastTx(txid);
+    }
+
+private:
+    CTxMemPool& m_mempool;
+    const std::vector<MempoolTxInfo> m_transactions;
+    const std::set<uint256> m_unbroadcast;
+};
+
 // Runs the action on the chain as it was before the barred block.
-UniValue RunRolledBack(ChainstateManager& chainman, const uint256& barred_block,
+UniValue RunRolledBack(ChainstateManager& chainman, CTxMemPool& mempool, const uint256& barred_block,
                        const std::function<UniValue()>& action)
 {
     const OffDiskGuard guard{chainman, barred_block};
+    const MempoolMemory memory{mempool};
+    const auto return_to_best_chain = [&] {
+        ReconsiderBlockByHash(chainman, barred_block);
+        memory.Restore(chainman);
+    };
     UniValue result;
     try {
         InvalidateBlockByHash(chainman, barred_block);
@@ -111,14 +148,14 @@ UniValue RunRolledBack(ChainstateManager& chainman, const uint256& barred_block,
     } catch (...) {
         // The caller hears of the first failure.
         try {
-            ReconsiderBlockByHash(chainman, barred_block);
+            return_to_best_chain();
         } catch (...) {
             LOG_ERROR("dumptxoutset could not return to the best chain: %s\n",
                       DescribeFailure(std::current_exception()));
         }
         throw;
     }
-    ReconsiderBlockByHash(chainman, barred_block);
+    return_to_best_chain();
     return result;
 }
 
@@ -317,7 +354,7 @@ UniValue DumpUtxoSet(const RPCCall& call)
     if (!barred_block) return dump();
 
     const NetworkPauseGuard pause{connman};
-    return RunRolledBack(chainman, *barred_block, dump);
+    return RunRolledBack(chainman, RequireMemPool(node), *barred_block, dump);
 }
 
 } // namespace

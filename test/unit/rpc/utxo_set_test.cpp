@@ -152,7 +152,10 @@ TEST_F(UtxoSetMethods, ASnapshotHoldsTheSet)
 TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
 {
     const UniValue tip = Call("getbestblockhash");
+    // On the older chain nobody can spend it yet.
+    ASSERT_EQ(Verdict(RegtestChain::Spend(*coins[5], 1'000)), "accepted");
     const UniValue result = Call("dumptxoutset", Rollback("old.dat", "100"));
+    EXPECT_EQ(Call("getrawmempool").size(), 1U);
     EXPECT_EQ(result["base_height"], UniValue{100});
     EXPECT_EQ(result["coins_written"], UniValue{100});
     EXPECT_EQ(Call("getbestblockhash"), tip);
