@@ -58,7 +58,7 @@ UniValue CombinePsbts(const UniValue& texts)
             combined.inputs[i].Merge(psbt.inputs[i]);
         }
     }
-    // What only this node holds to be forged may be needed: it goes for nothing but a real signature.
+    // What no other signature has replaced comes back: this node may have judged it wrongly.
     for (const Psbt& psbt : psbts) combined.Merge(psbt);
     return PsbtToBase64(combined);
 }
