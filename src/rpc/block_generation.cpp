@@ -283,13 +283,10 @@ RPCHelpMan generateblock()
             {"submit", RPCArg::Type::BOOL, RPCArg::Default{true},
              "Whether to submit the block before the RPC call returns or to return it as hex."},
         },
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {Type::STR_HEX, "hash", "hash of generated block"},
-                      {Type::STR_HEX, "hex", true, "hex of generated block, only present when submit=false"},
-                  }},
+        ObjectResult({
+            {Type::STR_HEX, "hash", "hash of generated block"},
+            {Type::STR_HEX, "hex", true, "hex of generated block, only present when submit=false"},
+        }),
         RPCExampleText{"\nMine two transactions for myaddress\n" +
                        FormatCliExample("generateblock", R"("myaddress" '["rawtx", "mempool_txid"]')")},
         [](const RPCCall& call) {

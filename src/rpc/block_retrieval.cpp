@@ -301,7 +301,7 @@ RPCHelpMan getblockfrompeer()
             {"peer_id", RPCArg::Type::NUM, RPCArg::Presence::REQUIRED,
              "The peer to fetch it from (see getpeerinfo for peer IDs)"},
         },
-        RPCResult{Result::OBJ, "", "", std::vector<RPCResult>{}},
+        ObjectResult({}),
         RPCExampleText{FormatCliExample("getblockfrompeer", std::string{EXAMPLE_HASH} + " 0") +
                        FormatRpcCurlExample("getblockfrompeer", std::string{EXAMPLE_HASH} + ", 0")},
         FetchBlockFromPeer,

@@ -406,7 +406,7 @@ RPCHelpMan getblockstats()
              },
              RPCArgSettings{.oneline_description = "stats"}},
         },
-        RPCResult{Result::OBJ, "", "", DescribeBlockStatistics()},
+        ObjectResult(DescribeBlockStatistics()),
         RPCExampleText{FormatCliExample("getblockstats", "'" + hash + "' '" + selected + "'") +
                        FormatCliExample("getblockstats", "1000 '" + selected + "'") +
                        FormatRpcCurlExample("getblockstats", hash + ", " + selected) +

@@ -133,7 +133,7 @@ RPCHelpMan createauxblock()
             {"address", RPCArg::Type::STR, RPCArg::Presence::REQUIRED,
              "Payout address for the coinbase transaction"},
         },
-        RPCResult{Type::OBJ, "", "", interfaces::DescribeAuxBlock()},
+        ObjectResult(interfaces::DescribeAuxBlock()),
         BothExamples("createauxblock", "\"address\""),
         [](const RPCCall& call) {
             const TxDestination destination = ParseAddress(call.ArgOrDefault<std::string>("address"));

@@ -253,17 +253,14 @@ RPCHelpMan getdeploymentinfo()
             {"blockhash", RPCArg::Type::STR_HEX, RPCArg::DefaultText{"hash of current chain tip"},
              "The block hash at which to query deployment state"},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::STR_HEX, "hash", "requested block hash (or tip)"},
-                      {Result::NUM, "height", "requested block height (or tip)"},
-                      {Result::OBJ_MAP,
-                       "deployments",
-                       "",
-                       {{Result::OBJ, "xxxx", "name of the deployment", DeploymentResultDescription()}}},
-                  }},
+        ObjectResult({
+            {Result::STR_HEX, "hash", "requested block hash (or tip)"},
+            {Result::NUM, "height", "requested block height (or tip)"},
+            {Result::OBJ_MAP,
+             "deployments",
+             "",
+             {{Result::OBJ, "xxxx", "name of the deployment", DeploymentResultDescription()}}},
+        }),
         BothExamples("getdeploymentinfo"),
         [](const RPCCall& call) -> UniValue {
             ChainstateManager& chainman = RequireAnyChainman(call.request.context);
@@ -386,16 +383,13 @@ RPCHelpMan getchainstates()
         "getchainstates",
         "\nReturn information about chainstates.\n",
         {},
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::NUM, "headers", "the number of headers seen so far"},
-                      {Result::ARR,
-                       "chainstates",
-                       "list of the chainstates ordered by work, with the most-work (active) chainstate last",
-                       {{Result::OBJ, "", "", ChainstateResultDescription()}}},
-                  }},
+        ObjectResult({
+            {Result::NUM, "headers", "the number of headers seen so far"},
+            {Result::ARR,
+             "chainstates",
+             "list of the chainstates ordered by work, with the most-work (active) chainstate last",
+             {{Result::OBJ, "", "", ChainstateResultDescription()}}},
+        }),
         BothExamples("getchainstates"),
         [](const RPCCall& call) -> UniValue {
             const UniqueLock lock{cs_main};

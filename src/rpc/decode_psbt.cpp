@@ -373,7 +373,7 @@ RPCHelpMan decodepsbt()
         "Return a JSON object representing the serialized, base64-encoded partially signed Quorvane "
         "transaction.",
         {{"psbt", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The PSBT base64 string"}},
-        RPCResult{Type::OBJ, "", "", DecodedPsbtDoc()},
+        ObjectResult(DecodedPsbtDoc()),
         RPCExampleText{FormatCliExample("decodepsbt", "\"psbt\"")},
         [](const RPCCall& call) { return PsbtToJSON(ParsePsbtArgument(call["psbt"])); },
     };

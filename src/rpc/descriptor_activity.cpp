@@ -209,7 +209,7 @@ RPCHelpMan getdescriptoractivity()
             {"include_mempool", RPCArg::Type::BOOL, RPCArg::Default{true},
              "Whether to include unconfirmed activity"},
         },
-        RPCResult{Result::OBJ, "", "", {DescribeActivity()}},
+        ObjectResult({DescribeActivity()}),
         RPCExampleText{
             FormatCliExample("getdescriptoractivity",
                              "'[\"000000000000000000001347062c12fded7c528943c8ce133987e2e2f5a840ee\"]' "

@@ -84,20 +84,17 @@ RPCHelpMan estimatesmartfee()
             {"estimate_mode", RPCArg::Type::STR, RPCArg::Default{"economical"},
              "The fee estimate mode.\n" + common::FeeModesHelp("economical is used")},
         },
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {Type::NUM, "feerate", true,
-                       "estimate fee rate in " + std::string{COIN_NAME} +
-                           "/kvB (only present if no errors were encountered)"},
-                      {Type::ARR,
-                       "errors",
-                       true,
-                       "Errors encountered during processing (if there are any)",
-                       {{Type::STR, "", "error"}}},
-                      {Type::NUM, "blocks", "block number where estimate was found"},
-                  }},
+        ObjectResult({
+            {Type::NUM, "feerate", true,
+             "estimate fee rate in " + std::string{COIN_NAME} +
+                 "/kvB (only present if no errors were encountered)"},
+            {Type::ARR,
+             "errors",
+             true,
+             "Errors encountered during processing (if there are any)",
+             {{Type::STR, "", "error"}}},
+            {Type::NUM, "blocks", "block number where estimate was found"},
+        }),
         BothExamples("estimatesmartfee", "6"),
         EstimateSmartFee,
     };

@@ -231,7 +231,7 @@ RPCHelpMan getmempoolentry()
         "\nReturns mempool data for given transaction\n",
         {{"txid", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED,
           "The transaction id (must be in mempool)"}},
-        RPCResult{Type::OBJ, "", "", EntryDescription()},
+        ObjectResult(EntryDescription()),
         BothExamples("getmempoolentry", "\"mytxid\""),
         [](const RPCCall& call) {
             const uint256 txid = ParseHashValue(call["txid"], "parameter 1");

@@ -70,10 +70,7 @@ RPCHelpMan savemempool()
         "savemempool",
         "\nDumps the mempool to disk. It will fail until the previous dump is fully loaded.\n",
         {},
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {{Type::STR, "filename", "the directory and file where the mempool was saved"}}},
+        ObjectResult({{Type::STR, "filename", "the directory and file where the mempool was saved"}}),
         BothExamples("savemempool"),
         [](const RPCCall& call) {
             const CTxMemPool& mempool = RequireAnyMemPool(call.request.context);
@@ -133,7 +130,7 @@ RPCHelpMan importmempool()
                       std::string{UNTRUSTED_METADATA}},
              }},
         },
-        RPCResult{Type::OBJ, "", "", std::vector<RPCResult>{}},
+        ObjectResult({}),
         BothExamples("importmempool", "\"/path/to/mempool.dat\""),
         [](const RPCCall& call) {
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);

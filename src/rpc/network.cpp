@@ -358,7 +358,7 @@ RPCHelpMan getpeerinfo()
         "getpeerinfo",
         "Returns data about each connected network peer as a json array of objects.",
         {},
-        RPCResult{Result::ARR, "", "", {{Result::OBJ, "", "", PeerResult()}}},
+        ListResult(PeerResult()),
         BothExamples("getpeerinfo"),
         [](const RPCCall& call) -> UniValue {
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
@@ -384,26 +384,23 @@ RPCHelpMan getnettotals()
         "Returns information about network traffic, including bytes in, bytes out,\nand current system "
         "time.",
         {},
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::NUM, "totalbytesrecv", "Total bytes received"},
-                      {Result::NUM, "totalbytessent", "Total bytes sent"},
-                      {Result::TIMESTAMP, "timemillis",
-                       std::string{"Current system "} + UNIX_EPOCH_TIME + " in milliseconds"},
-                      {Result::OBJ,
-                       "uploadtarget",
-                       "",
-                       {
-                           {Result::NUM, "timeframe", "Length of the measuring timeframe in seconds"},
-                           {Result::NUM, "target", "Target in bytes"},
-                           {Result::BOOL, "target_reached", "True if target is reached"},
-                           {Result::BOOL, "serve_historical_blocks", "True if serving historical blocks"},
-                           {Result::NUM, "bytes_left_in_cycle", "Bytes left in current time cycle"},
-                           {Result::NUM, "time_left_in_cycle", "Seconds left in current time cycle"},
-                       }},
-                  }},
+        ObjectResult({
+            {Result::NUM, "totalbytesrecv", "Total bytes received"},
+            {Result::NUM, "totalbytessent", "Total bytes sent"},
+            {Result::TIMESTAMP, "timemillis",
+             std::string{"Current system "} + UNIX_EPOCH_TIME + " in milliseconds"},
+            {Result::OBJ,
+             "uploadtarget",
+             "",
+             {
+                 {Result::NUM, "timeframe", "Length of the measuring timeframe in seconds"},
+                 {Result::NUM, "target", "Target in bytes"},
+                 {Result::BOOL, "target_reached", "True if target is reached"},
+                 {Result::BOOL, "serve_historical_blocks", "True if serving historical blocks"},
+                 {Result::NUM, "bytes_left_in_cycle", "Bytes left in current time cycle"},
+                 {Result::NUM, "time_left_in_cycle", "Seconds left in current time cycle"},
+             }},
+        }),
         BothExamples("getnettotals"),
         [](const RPCCall& call) -> UniValue {
             const CConnman& connman = RequireConnman(EnsureAnyNodeContext(call.request.context));
@@ -424,7 +421,7 @@ RPCHelpMan getnetworkinfo()
         "getnetworkinfo",
         "Returns an object containing various state info regarding P2P networking.\n",
         {},
-        RPCResult{Result::OBJ, "", "", NetworkInfoResult()},
+        ObjectResult(NetworkInfoResult()),
         BothExamples("getnetworkinfo"),
         [](const RPCCall& call) -> UniValue {
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);

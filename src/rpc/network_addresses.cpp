@@ -197,14 +197,11 @@ RPCHelpMan addpeeraddress()
             {"tried", RPCArg::Type::BOOL, RPCArg::Default{false},
              "If true, attempt to add the peer to the tried addresses table"},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::BOOL, "success",
-                       "whether the peer address was successfully added to the address manager table"},
-                      {Result::STR, "error", true, "error description, if the address could not be added"},
-                  }},
+        ObjectResult({
+            {Result::BOOL, "success",
+             "whether the peer address was successfully added to the address manager table"},
+            {Result::STR, "error", true, "error description, if the address could not be added"},
+        }),
         RPCExampleText{FormatCliExample("addpeeraddress", "\"1.2.3.4\" 7777 true") +
                        FormatRpcCurlExample("addpeeraddress", "\"1.2.3.4\", 7777, true")},
         [](const RPCCall& call) -> UniValue {

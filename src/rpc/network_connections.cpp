@@ -207,26 +207,20 @@ RPCHelpMan getaddednodeinfo()
             {"node", RPCArg::Type::STR, RPCArg::DefaultText{"all nodes"},
              "If provided, return information about this specific node, otherwise all nodes are returned."},
         },
-        RPCResult{Result::ARR,
-                  "",
-                  "",
-                  {{Result::OBJ,
-                    "",
-                    "",
-                    {
-                        {Result::STR, "addednode", "The node IP address or name (as provided to addnode)"},
-                        {Result::BOOL, "connected", "If connected"},
-                        {Result::ARR,
-                         "addresses",
-                         "Only when connected = true",
-                         {{Result::OBJ,
-                           "",
-                           "",
-                           {
-                               {Result::STR, "address", "The quorvane server IP and port we're connected to"},
-                               {Result::STR, "connected", "connection, inbound or outbound"},
-                           }}}},
-                    }}}},
+        ListResult({
+            {Result::STR, "addednode", "The node IP address or name (as provided to addnode)"},
+            {Result::BOOL, "connected", "If connected"},
+            {Result::ARR,
+             "addresses",
+             "Only when connected = true",
+             {{Result::OBJ,
+               "",
+               "",
+               {
+                   {Result::STR, "address", "The quorvane server IP and port we're connected to"},
+                   {Result::STR, "connected", "connection, inbound or outbound"},
+               }}}},
+        }),
         BothExamples("getaddednodeinfo", "\"192.168.0.201\""),
         [](const RPCCall& call) -> UniValue {
             const std::string* node = call.OptionalArg<std::string>("node");
@@ -308,13 +302,10 @@ RPCHelpMan addconnection()
             {"v2transport", RPCArg::Type::BOOL, RPCArg::Presence::REQUIRED,
              "Attempt to connect using BIP324 v2 transport protocol"},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::STR, "address", "Address of newly added connection."},
-                      {Result::STR, "connection_type", "Type of connection opened."},
-                  }},
+        ObjectResult({
+            {Result::STR, "address", "Address of newly added connection."},
+            {Result::STR, "connection_type", "Type of connection opened."},
+        }),
         RPCExampleText{
             FormatCliExample("addconnection", "\"192.168.0.6:7777\" \"outbound-full-relay\" true") +
             FormatRpcCurlExample("addconnection", "\"192.168.0.6:7777\", \"outbound-full-relay\", true")},

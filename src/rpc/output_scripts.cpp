@@ -90,7 +90,7 @@ RPCHelpMan validateaddress()
         "validateaddress",
         "\nReturn information about the given quorvane address.\n",
         {{"address", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The quorvane address to validate"}},
-        RPCResult{Result::OBJ, "", "", ValidatedAddressResult()},
+        ObjectResult(ValidatedAddressResult()),
         BothExamples("validateaddress", std::string{"\""} + ExampleAddresses[0] + "\""),
         [](const RPCCall& call) -> UniValue {
             std::string error_msg;

@@ -183,14 +183,11 @@ RPCHelpMan descriptorprocesspsbt()
              "Include BIP 32 derivation paths for public keys if we know them"},
             {"finalize", RPCArg::Type::BOOL, RPCArg::Default{true}, "Also finalize inputs if possible"},
         },
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {Type::STR, "psbt", "The base64-encoded partially signed transaction"},
-                      {Type::BOOL, "complete", "If the transaction has a complete set of signatures"},
-                      {Type::STR_HEX, "hex", true, "The hex-encoded network transaction if complete"},
-                  }},
+        ObjectResult({
+            {Type::STR, "psbt", "The base64-encoded partially signed transaction"},
+            {Type::BOOL, "complete", "If the transaction has a complete set of signatures"},
+            {Type::STR_HEX, "hex", true, "The hex-encoded network transaction if complete"},
+        }),
         RPCExampleText{FormatCliExample(METHOD, R"("psbt" "[\"descriptor1\", \"descriptor2\"]")") +
                        FormatCliExample(METHOD, R"("psbt" "[{\"desc\":\"mydescriptor\", \"range\":21}]")")},
         ProcessWithDescriptors,

@@ -175,7 +175,7 @@ RPCHelpMan signrawtransactionwithkey()
         "The third optional argument (may be null) is an array of previous transaction outputs that\n"
         "this transaction depends on but may not yet be in the block chain.\n",
         SigningArguments(),
-        RPCResult{Type::OBJ, "", "", SigningResultDoc()},
+        ObjectResult(SigningResultDoc()),
         RPCExampleText{FormatCliExample(METHOD, "\"myhex\" " + keys) +
                        FormatRpcCurlExample(METHOD, "\"myhex\", " + keys)},
         SignTransaction,

@@ -286,7 +286,7 @@ RPCHelpMan decoderawtransaction()
             {"hexstring", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, "The transaction hex string"},
             IsWitnessArgument(),
         },
-        RPCResult{Type::OBJ, "", "", DecodedTransactionDoc("The transaction id")},
+        ObjectResult(DecodedTransactionDoc("The transaction id")),
         BothExamples("decoderawtransaction", "\"hexstring\""),
         [](const RPCCall& call) {
             const CTransaction tx{DecodeTransactionArgument(call["hexstring"], call["iswitness"])};

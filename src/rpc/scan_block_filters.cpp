@@ -305,13 +305,10 @@ RPCHelpMan getblockfilter()
             {"filtertype", RPCArg::Type::STR, RPCArg::Default{FilterTypeName(BlockFilterType::BASIC)},
              "The type name of the filter"},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::STR_HEX, "filter", "the hex-encoded filter data"},
-                      {Result::STR_HEX, "header", "the hex-encoded filter header"},
-                  }},
+        ObjectResult({
+            {Result::STR_HEX, "filter", "the hex-encoded filter data"},
+            {Result::STR_HEX, "header", "the hex-encoded filter header"},
+        }),
         RPCExampleText{FormatCliExample("getblockfilter", hash + " \"basic\"") +
                        FormatRpcCurlExample("getblockfilter", hash + ", \"basic\"")},
         [](const RPCCall& call) -> UniValue {

@@ -23,24 +23,21 @@ RPCHelpMan getrpcinfo()
         "getrpcinfo",
         "\nReturns details of the RPC server.\n",
         {},
-        RPCResult{RPCResult::Type::OBJ,
+        ObjectResult({
+            {RPCResult::Type::ARR,
+             "active_commands",
+             "All active commands",
+             {
+                 {RPCResult::Type::OBJ,
                   "",
-                  "",
+                  "Information about an active command",
                   {
-                      {RPCResult::Type::ARR,
-                       "active_commands",
-                       "All active commands",
-                       {
-                           {RPCResult::Type::OBJ,
-                            "",
-                            "Information about an active command",
-                            {
-                                {RPCResult::Type::STR, "method", "The name of the RPC command"},
-                                {RPCResult::Type::NUM, "duration", "The running time in microseconds"},
-                            }},
-                       }},
-                      {RPCResult::Type::STR, "logpath", "The complete file path to the debug log"},
+                      {RPCResult::Type::STR, "method", "The name of the RPC command"},
+                      {RPCResult::Type::NUM, "duration", "The running time in microseconds"},
                   }},
+             }},
+            {RPCResult::Type::STR, "logpath", "The complete file path to the debug log"},
+        }),
         BothExamples("getrpcinfo"),
         [](const RPCCall& call) -> UniValue {
             const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;

@@ -394,18 +394,15 @@ RPCHelpMan dumptxoutset()
                   RPCArgSettings{.no_type_check = true, .type_words = {"", "string or numeric"}}},
              }},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::NUM, "coins_written", "the number of coins written in the snapshot"},
-                      {Result::STR_HEX, "base_hash", "the hash of the base of the snapshot"},
-                      {Result::NUM, "base_height", "the height of the base of the snapshot"},
-                      {Result::STR, "path", "the absolute path that the snapshot was written to"},
-                      {Result::STR_HEX, "txoutset_hash", "the hash of the UTXO set contents"},
-                      {Result::NUM, "nchaintx",
-                       "the number of transactions in the chain up to and including the base block"},
-                  }},
+        ObjectResult({
+            {Result::NUM, "coins_written", "the number of coins written in the snapshot"},
+            {Result::STR_HEX, "base_hash", "the hash of the base of the snapshot"},
+            {Result::NUM, "base_height", "the height of the base of the snapshot"},
+            {Result::STR, "path", "the absolute path that the snapshot was written to"},
+            {Result::STR_HEX, "txoutset_hash", "the hash of the UTXO set contents"},
+            {Result::NUM, "nchaintx",
+             "the number of transactions in the chain up to and including the base block"},
+        }),
         RPCExampleText{
             FormatCliExample("-rpcclienttimeout=0 dumptxoutset", "utxo.dat latest") +
             FormatCliExample("-rpcclienttimeout=0 dumptxoutset", "utxo.dat rollback") +
@@ -476,15 +473,12 @@ RPCHelpMan loadtxoutset()
             {"path", RPCArg::Type::STR, RPCArg::Presence::REQUIRED,
              "path to the snapshot file. If relative, will be prefixed by datadir."},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::NUM, "coins_loaded", "the number of coins loaded from the snapshot"},
-                      {Result::STR_HEX, "tip_hash", "the hash of the base of the snapshot"},
-                      {Result::NUM, "base_height", "the height of the base of the snapshot"},
-                      {Result::STR, "path", "the absolute path that the snapshot was loaded from"},
-                  }},
+        ObjectResult({
+            {Result::NUM, "coins_loaded", "the number of coins loaded from the snapshot"},
+            {Result::STR_HEX, "tip_hash", "the hash of the base of the snapshot"},
+            {Result::NUM, "base_height", "the height of the base of the snapshot"},
+            {Result::STR, "path", "the absolute path that the snapshot was loaded from"},
+        }),
         RPCExampleText{FormatCliExample("-rpcclienttimeout=0 loadtxoutset", "utxo.dat")},
         LoadUtxoSet,
     };

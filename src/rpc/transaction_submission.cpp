@@ -473,18 +473,12 @@ RPCHelpMan gettxspendingprevout()
                 {"txid", RPCArg::Type::STR_HEX, RPCArg::Presence::REQUIRED, "The transaction id"},
                 {"vout", RPCArg::Type::NUM, RPCArg::Presence::REQUIRED, "The output number"},
             }}}}},
-        RPCResult{Type::ARR,
-                  "",
-                  "",
-                  {{Type::OBJ,
-                    "",
-                    "",
-                    {
-                        {Type::STR_HEX, "txid", "The transaction id of the output"},
-                        {Type::NUM, "vout", "The output number"},
-                        {Type::STR_HEX, "spendingtxid", true,
-                         "The id of the transaction that spends the output, if there is one"},
-                    }}}},
+        ListResult({
+            {Type::STR_HEX, "txid", "The transaction id of the output"},
+            {Type::NUM, "vout", "The output number"},
+            {Type::STR_HEX, "spendingtxid", true,
+             "The id of the transaction that spends the output, if there is one"},
+        }),
         RPCExampleText{FormatCliExample("gettxspendingprevout", R"("[{\"txid\":\"mytxid\",\"vout\":3}]")") +
                        FormatRpcCurlExample("gettxspendingprevout", R"([{"txid":"mytxid","vout":3}])")},
         [](const RPCCall& call) {

@@ -234,7 +234,7 @@ RPCHelpMan gettxoutsetinfo()
              RPCArgSettings{.no_type_check = true, .type_words = {"", "string or numeric"}}},
             {"use_index", RPCArg::Type::BOOL, RPCArg::Default{true}, "Use coinstatsindex, if available."},
         },
-        RPCResult{Result::OBJ, "", "", DescribeStats()},
+        ObjectResult(DescribeStats()),
         RPCExampleText{FormatCliExample(method, "") + FormatCliExample(method, R"("none")") +
                        FormatCliExample(method, R"("none" 1000)") +
                        FormatCliExample(method, R"("none" )" + hash) +

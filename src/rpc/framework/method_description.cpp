@@ -257,6 +257,16 @@ UniValue RPCResult::TypeCheck(const UniValue& value) const
     return m_type == Type::OBJ_MAP ? CheckAlikeMembers(value, m_inner.front()) : CheckMembers(value, m_inner);
 }
 
+RPCResult ObjectResult(std::vector<RPCResult> fields)
+{
+    return {RPCResult::Type::OBJ, "", "", std::move(fields)};
+}
+
+RPCResult ListResult(std::vector<RPCResult> fields)
+{
+    return {RPCResult::Type::ARR, "", "", {ObjectResult(std::move(fields))}};
+}
+
 const UniValue& RPCCall::operator[](std::string_view name) const
 {
     const size_t position = method.GetParamIndex(name);

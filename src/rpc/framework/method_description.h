@@ -149,6 +149,10 @@ private:
     void CheckInnerDoc() const;
 };
 
+// What most methods return: one object, or a list of objects with the same fields.
+RPCResult ObjectResult(std::vector<RPCResult> fields);
+RPCResult ListResult(std::vector<RPCResult> fields);
+
 struct RPCResultSet {
     std::vector<RPCResult> m_alternatives;
 

@@ -184,15 +184,12 @@ RPCHelpMan getbalances()
         "getbalances",
         "Returns an object with all balances in " + UNIT + ".\n",
         {},
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {Type::OBJ, "mine", "balances from outputs that the wallet can sign", std::move(mine)},
-                      {Type::OBJ, "watchonly", true,
-                       "watchonly balances (not present if wallet does not watch anything)", BalanceResult()},
-                      LastProcessedBlockResult(),
-                  }},
+        ObjectResult({
+            {Type::OBJ, "mine", "balances from outputs that the wallet can sign", std::move(mine)},
+            {Type::OBJ, "watchonly", true,
+             "watchonly balances (not present if wallet does not watch anything)", BalanceResult()},
+            LastProcessedBlockResult(),
+        }),
         BothExamples("getbalances"),
         GetBalances,
     };

@@ -218,20 +218,17 @@ RPCHelpMan DescribeBump(const std::string& method, bool want_psbt)
             {"txid", Type::STR_HEX, Presence::REQUIRED, "The txid to be bumped"},
             {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", BumpOptionArguments()},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      want_psbt ? RPCResult{Result::STR, "psbt",
-                                            "The base64-encoded unsigned PSBT of the new transaction."}
-                                : RPCResult{Result::STR_HEX, "txid", "The id of the new transaction."},
-                      {Result::AMOUNT, "origfee", "The fee of the replaced transaction."},
-                      {Result::AMOUNT, "fee", "The fee of the new transaction."},
-                      {Result::ARR,
-                       "errors",
-                       "Errors encountered during processing (may be empty).",
-                       {{Result::STR, "", ""}}},
-                  }},
+        ObjectResult({
+            want_psbt
+                ? RPCResult{Result::STR, "psbt", "The base64-encoded unsigned PSBT of the new transaction."}
+                : RPCResult{Result::STR_HEX, "txid", "The id of the new transaction."},
+            {Result::AMOUNT, "origfee", "The fee of the replaced transaction."},
+            {Result::AMOUNT, "fee", "The fee of the new transaction."},
+            {Result::ARR,
+             "errors",
+             "Errors encountered during processing (may be empty).",
+             {{Result::STR, "", ""}}},
+        }),
         RPCExampleText{std::string{"\nBump the fee, get the new transaction's "} +
                        (want_psbt ? "psbt" : "txid") + "\n" + FormatCliExample(method, "<txid>")},
         [want_psbt](const RPCCall& call) { return BumpFee(call, want_psbt); },

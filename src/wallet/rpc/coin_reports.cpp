@@ -348,16 +348,10 @@ RPCHelpMan listlockunspent()
         "\nReturns list of temporarily unspendable outputs.\n"
         "See the lockunspent call to lock and unlock transactions for spending.\n",
         {},
-        RPCResult{Type::ARR,
-                  "",
-                  "",
-                  {{Type::OBJ,
-                    "",
-                    "",
-                    {
-                        {Type::STR_HEX, "txid", "The transaction id locked"},
-                        {Type::NUM, "vout", "The vout value"},
-                    }}}},
+        ListResult({
+            {Type::STR_HEX, "txid", "The transaction id locked"},
+            {Type::NUM, "vout", "The vout value"},
+        }),
         RPCExampleText{LockExamples() + "\nAs a JSON-RPC call\n" +
                        FormatRpcCurlExample("listlockunspent", "")},
         ListLockUnspent,
@@ -386,7 +380,7 @@ RPCHelpMan listunspent()
             {"query_options", RPCArg::Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "",
              CoinQueryArgs(), RPCArgSettings{.oneline_description = "query_options"}},
         },
-        RPCResult{Type::ARR, "", "", {{Type::OBJ, "", "", CoinResult()}}},
+        ListResult(CoinResult()),
         RPCExampleText{
             FormatCliExample("listunspent", "") +
             FormatCliExample("listunspent", "6 9999999 '" + addresses + "'") +

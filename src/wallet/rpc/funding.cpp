@@ -470,14 +470,11 @@ RPCHelpMan fundrawtransaction()
              RPCArgSettings{.no_type_check = true, .oneline_description = "options"}},
             IsWitnessArgument(),
         },
-        RPCResult{RPCResult::Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {RPCResult::Type::STR_HEX, "hex", "The resulting raw transaction (hex-encoded string)"},
-                      {RPCResult::Type::AMOUNT, "fee", "Fee in ZEMT the resulting transaction pays"},
-                      {RPCResult::Type::NUM, "changepos", "The position of the added change output, or -1"},
-                  }},
+        ObjectResult({
+            {RPCResult::Type::STR_HEX, "hex", "The resulting raw transaction (hex-encoded string)"},
+            {RPCResult::Type::AMOUNT, "fee", "Fee in ZEMT the resulting transaction pays"},
+            {RPCResult::Type::NUM, "changepos", "The position of the added change output, or -1"},
+        }),
         RPCExampleText{
             "\nCreate a transaction with no inputs\n" +
             FormatCliExample("createrawtransaction", R"("[]" "{\"myaddress\":0.01}")") +

@@ -205,7 +205,7 @@ RPCHelpMan dumpwallet()
         "dumpfile).\nNote: This command is only compatible with legacy wallets.\n",
         {{"filename", RPCArg::Type::STR, Presence::REQUIRED,
           "The filename with path (absolute path recommended)"}},
-        RPCResult{Type::OBJ, "", "", {{Type::STR, "filename", "The filename with full absolute path"}}},
+        ObjectResult({{Type::STR, "filename", "The filename with full absolute path"}}),
         BothExamples("dumpwallet", "\"test\""),
         DumpWallet,
     };

@@ -199,13 +199,10 @@ RPCHelpMan loadwallet()
              "folder within the data directory."},
             LoadOnStartupArg(),
         },
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {
-                      {Type::STR, "name", "The wallet name if loaded successfully."},
-                      WarningsResult("Warning messages, if any, related to loading the wallet."),
-                  }},
+        ObjectResult({
+            {Type::STR, "name", "The wallet name if loaded successfully."},
+            WarningsResult("Warning messages, if any, related to loading the wallet."),
+        }),
         RPCExampleText{examples("\nLoad wallet from the wallet dir:\n", "\"walletname\"") +
                        examples("\nLoad wallet using absolute path (Unix):\n", "\"/path/to/walletname/\"") +
                        examples("\nLoad wallet using absolute path (Windows):\n",
@@ -228,10 +225,7 @@ RPCHelpMan unloadwallet()
              "identical."},
             LoadOnStartupArg(),
         },
-        RPCResult{Type::OBJ,
-                  "",
-                  "",
-                  {WarningsResult("Warning messages, if any, related to unloading the wallet.")}},
+        ObjectResult({WarningsResult("Warning messages, if any, related to unloading the wallet.")}),
         BothExamples("unloadwallet", "wallet_name"),
         UnloadWallet,
     };

@@ -325,7 +325,7 @@ RPCHelpMan sendall()
             {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", SendAllOptions(),
              RPCArgSettings{.oneline_description = "options"}},
         },
-        RPCResult{RPCResult::Type::OBJ, "", "", FinishSpendResult()},
+        ObjectResult(FinishSpendResult()),
         SendAllExamples(),
         SendAll,
     };

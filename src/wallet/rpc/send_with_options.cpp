@@ -299,7 +299,7 @@ RPCHelpMan send()
             {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", SendOptions(),
              RPCArgSettings{.oneline_description = "options"}},
         },
-        RPCResult{RPCResult::Type::OBJ, "", "", FinishSpendResult()},
+        ObjectResult(FinishSpendResult()),
         SendExamples(),
         Send,
     };
@@ -328,14 +328,11 @@ RPCHelpMan walletcreatefundedpsbt()
             {"bip32derivs", Type::BOOL, RPCArg::Default{true},
              "Include BIP 32 derivation paths for public keys if we know them"},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::STR, "psbt", "The resulting raw transaction (base64-encoded string)"},
-                      {Result::AMOUNT, "fee", "Fee in ZEMT the resulting transaction pays"},
-                      {Result::NUM, "changepos", "The position of the added change output, or -1"},
-                  }},
+        ObjectResult({
+            {Result::STR, "psbt", "The resulting raw transaction (base64-encoded string)"},
+            {Result::AMOUNT, "fee", "Fee in ZEMT the resulting transaction pays"},
+            {Result::NUM, "changepos", "The position of the added change output, or -1"},
+        }),
         RPCExampleText{"\nCreate a transaction with no inputs\n" +
                        FormatCliExample("walletcreatefundedpsbt",
                                         R"("[{\"txid\":\"myid\",\"vout\":0}]" "[{\"data\":\"00010203\"}]")")},

@@ -77,26 +77,25 @@ RPCHelpMan walletprocesspsbt()
     using Result = RPCResult::Type;
     return {
         "walletprocesspsbt",
-        std::string{"\nUpdate a PSBT with input information from our wallet and then sign inputs\nthat we can "
-                    "sign for."} +
+        std::string{
+            "\nUpdate a PSBT with input information from our wallet and then sign inputs\nthat we can "
+            "sign for."} +
             PASSPHRASE_HELP_NOTE,
         {
             {"psbt", Type::STR, Presence::REQUIRED, "The transaction base64 string"},
             {"sign", Type::BOOL, RPCArg::Default{true},
              "Also sign the transaction when updating (requires wallet to be unlocked)"},
-            SighashTypeArg("The signature hash type to sign with if not specified by the PSBT. Must be one of"),
+            SighashTypeArg(
+                "The signature hash type to sign with if not specified by the PSBT. Must be one of"),
             {"bip32derivs", Type::BOOL, RPCArg::Default{true},
              "Include BIP 32 derivation paths for public keys if we know them"},
             {"finalize", Type::BOOL, RPCArg::Default{true}, "Also finalize inputs if possible"},
         },
-        RPCResult{Result::OBJ,
-                  "",
-                  "",
-                  {
-                      {Result::STR, "psbt", "The base64-encoded partially signed transaction"},
-                      {Result::BOOL, "complete", "If the transaction has a complete set of signatures"},
-                      {Result::STR_HEX, "hex", true, "The hex-encoded network transaction if complete"},
-                  }},
+        ObjectResult({
+            {Result::STR, "psbt", "The base64-encoded partially signed transaction"},
+            {Result::BOOL, "complete", "If the transaction has a complete set of signatures"},
+            {Result::STR_HEX, "hex", true, "The hex-encoded network transaction if complete"},
+        }),
         RPCExampleText{FormatCliExample("walletprocesspsbt", "\"psbt\"")},
         ProcessPsbt,
     };
@@ -116,7 +115,7 @@ RPCHelpMan signrawtransactionwithwallet()
             PreviousOutputsArg("The output script"),
             SighashTypeArg("The signature hash type. Must be one of"),
         },
-        RPCResult{RPCResult::Type::OBJ, "", "", SigningResultDoc()},
+        ObjectResult(SigningResultDoc()),
         BothExamples("signrawtransactionwithwallet", "\"myhex\""),
         SignRawTransaction,
     };

@@ -118,11 +118,8 @@ RPCHelpMan simulaterawtransaction()
                RPCArg::DefaultText{"true for watch-only wallets, otherwise false"},
                "Whether to include watch-only addresses (see RPC importaddress)"}}},
         },
-        RPCResult{RPCResult::Type::OBJ,
-                  "",
-                  "",
-                  {{RPCResult::Type::AMOUNT, "balance_change",
-                    "The wallet balance change (negative means decrease)."}}},
+        ObjectResult({{RPCResult::Type::AMOUNT, "balance_change",
+                       "The wallet balance change (negative means decrease)."}}),
         BothExamples("simulaterawtransaction", "[\"myhex\"]"),
         Simulate,
     };

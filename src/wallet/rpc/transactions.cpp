@@ -352,13 +352,9 @@ RPCHelpMan listtransactions()
             {"skip", RPCArg::Type::NUM, RPCArg::Default{0}, "The number of transactions to skip"},
             IncludeWatchOnlyArg("Include transactions to watch-only addresses (see 'importaddress')"),
         },
-        RPCResult{Type::ARR,
-                  "",
-                  "",
-                  {{Type::OBJ, "", "",
-                    Join({WatchedResult(), AddressResult(), CategoryResult("The transaction category.\n"),
-                          SignedAmountResult(), LabelResult(), OutputIndexResult(), SentFeeResult()},
-                         WalletTxResultFields(), {AbandonedResult()})}}},
+        ListResult(Join({WatchedResult(), AddressResult(), CategoryResult("The transaction category.\n"),
+                         SignedAmountResult(), LabelResult(), OutputIndexResult(), SentFeeResult()},
+                        WalletTxResultFields(), {AbandonedResult()})),
         RPCExampleText{"\nList the most recent 10 transactions in the systems\n" +
                        FormatCliExample("listtransactions", "") + "\nList transactions 100 to 120\n" +
                        FormatCliExample("listtransactions", "\"*\" 20 100") + "\nAs a JSON-RPC call\n" +
@@ -458,22 +454,22 @@ RPCHelpMan gettransaction()
              "Whether to include a `decoded` field containing the decoded transaction (equivalent to RPC "
              "decoderawtransaction)"},
         },
-        RPCResult{Type::OBJ, "", "",
-                  Join({{Type::AMOUNT, "amount", std::string{"The amount in "} + COIN_NAME}, SentFeeResult()},
-                       WalletTxResultFields(),
-                       {
-                           {Type::ARR, "details", "", {{Type::OBJ, "", "", detail}}},
-                           {Type::STR_HEX, "hex", "Raw data for transaction"},
-                           {Type::OBJ,
-                            "decoded",
-                            true,
-                            "The decoded transaction (only present when `verbose` is passed)",
-                            {{Type::ELLIPSIS, "",
-                              "Equivalent to the RPC decoderawtransaction method, or the RPC "
-                              "getrawtransaction method "
-                              "when `verbose` is passed."}}},
-                           LastProcessedBlockResult(),
-                       })},
+        ObjectResult(
+            Join({{Type::AMOUNT, "amount", std::string{"The amount in "} + COIN_NAME}, SentFeeResult()},
+                 WalletTxResultFields(),
+                 {
+                     {Type::ARR, "details", "", {{Type::OBJ, "", "", detail}}},
+                     {Type::STR_HEX, "hex", "Raw data for transaction"},
+                     {Type::OBJ,
+                      "decoded",
+                      true,
+                      "The decoded transaction (only present when `verbose` is passed)",
+                      {{Type::ELLIPSIS, "",
+                        "Equivalent to the RPC decoderawtransaction method, or the RPC "
+                        "getrawtransaction method "
+                        "when `verbose` is passed."}}},
+                     LastProcessedBlockResult(),
+                 })),
         RPCExampleText{FormatCliExample("gettransaction", txid) +
                        FormatCliExample("gettransaction", txid + " true") +
                        FormatCliExample("gettransaction", txid + " false true") +
