@@ -288,7 +288,7 @@ TEST_F(HttpServer, ARequestIsDroppedWhenItsClientGaveUpBeforeItsTurn)
         LoopbackConnection impatient{busy.Port()};
         impatient.Send(payment);
         EXPECT_EQ(busy.Get("/other").status, 404); // the server has both payments now
-        std::this_thread::sleep_for(std::chrono::milliseconds{1100});
+        std::this_thread::sleep_for(std::chrono::seconds{2});
     }
     gate.Open();
     EXPECT_EQ(running.get().status, 200);
