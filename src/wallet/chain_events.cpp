@@ -76,7 +76,7 @@ void CWallet::FinishRecording()
 void CWallet::NoteMissedWrite(std::string_view reason)
 {
     WalletLogPrintf("An event of the chain could not be written: %s\n", reason);
-    m_missed_writes = true;
+    ++m_missed_writes;
 }
 
 // ---- Mempool ----

@@ -97,7 +97,14 @@ public:
     {
         auto next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
         while (const std::optional<WalkedBlock> block = m_walk->Next()) {
-            if (!ScanFrom(*block)) break;
+            const uint32_t missed_writes = m_wallet.MissedWrites();
+            const bool go_on = ScanFrom(*block);
+            // The next start looks again at the blocks from which this scan goes on, but not at older ones.
+            if (!save_progress && m_wallet.MissedWrites() != missed_writes &&
+                !m_outcome.last_scanned_block.IsNull()) {
+                NoteFailure(m_outcome.last_scanned_block);
+            }
+            if (!go_on) break;
             m_progress.Show();
             if (std::chrono::steady_clock::now() < next_report) continue;
             next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
@@ -129,8 +136,7 @@ private:
         if (IsStopped(block.height)) return false;
         m_progress.Reach(block);
         if (block.block && block.block->vtx.empty()) {
-            m_outcome.last_failed_block = block.hash;
-            m_outcome.status = ScanOutcome::FAILURE;
+            NoteFailure(block.hash);
             return true;
         }
         // The wallet hears by events of blocks that came in the place of others.
@@ -142,6 +148,12 @@ private:
         m_outcome.last_scanned_block = block.hash;
         m_outcome.last_scanned_height = block.height;
         return true;
+    }
+
+    void NoteFailure(const uint256& block)
+    {
+        m_outcome.last_failed_block = block;
+        if (m_outcome.status == ScanOutcome::SUCCESS) m_outcome.status = ScanOutcome::FAILURE;
     }
 
     bool IsStopped(int height)

@@ -71,7 +71,9 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
     ForgetAmounts(wtx);
     WalletLogPrintf("AddToWallet %s  %s%s %s\n", txid.ToString(), inserted ? "new" : "",
                     updated ? "update" : "", TxStateText(wtx.m_state));
-    if ((inserted || updated) && !batch.WriteTxRecord(wtx)) return nullptr;
+    // What was missed may be this transaction.
+    const bool is_due = inserted || updated || m_missed_writes > 0;
+    if (is_due && !batch.WriteTxRecord(wtx)) return nullptr;
 
     batch.WhenStored([this, txid, change = inserted ? ChangeType::NEW : ChangeType::UPDATED,
                       command = NotifyCommandFor(wtx)] {
@@ -92,7 +94,7 @@ void CWallet::MarkSpentAddressesUsed(WalletBatch& batch, const CTransaction& tx)
         if (!DestinationFromScript(spent->tx->vout[input.prevout.n].scriptPubKey, destination)) continue;
         if (IsDestinationUsed(destination) || IsMineDestination(destination) == ISMINE_NO) continue;
         m_address_book[destination].used = true;
-        if (!batch.WriteAddressUsedRecord(destination, true)) m_missed_writes = true;
+        if (!batch.WriteAddressUsedRecord(destination, true)) ++m_missed_writes;
         // A payment that could not be stored has spent nothing. What the chain shows is true all the same.
         if (m_recording_depth == 0) {
             batch.AddTxnCallbacks(
@@ -115,7 +117,7 @@ void CWallet::ForgetAmountsOfUsedAddresses()
 int64_t CWallet::TakeOrderPosition(WalletBatch& batch)
 {
     const int64_t position = m_next_order_position++;
-    if (!batch.WriteOrderPosNextRecord(m_next_order_position)) m_missed_writes = true;
+    if (!batch.WriteOrderPosNextRecord(m_next_order_position)) ++m_missed_writes;
     return position;
 }
 
@@ -280,7 +282,7 @@ bool CWallet::SyncWalletTransaction(WalletBatch& batch, const TransactionRef& tx
     for (const CTxOut& output : tx->vout) NoteAddressesAsUsed(batch, output.scriptPubKey);
     if (!AddToWalletInBatch(batch, tx, ToTxState(state), {}, rescanning_old_block)) {
         WalletLogPrintf("DB error adding transaction to wallet, write failed\n");
-        m_missed_writes = true;
+        ++m_missed_writes;
     }
     MarkSpentInputsDirty(*tx);
     return true;
@@ -340,7 +342,7 @@ bool CWallet::UpdateTxStateRecursively(WalletBatch* batch, const uint256& txid,
             batch->WhenStored([this, now] { NotifyTransactionUpdated(now, ChangeType::UPDATED); });
         }
     }
-    if (!stored) m_missed_writes = true;
+    if (!stored) ++m_missed_writes;
     return stored;
 }
 

@@ -37,6 +37,22 @@ TEST_F(Rescan, AReopenedWalletCatchesUpFromItsLastBlock)
     EXPECT_EQ(locator.vHave.at(0), chain.getBlockHash(2));
 }
 
+TEST_F(Rescan, WhatCannotBeStoredHasToBeLookedForAgain)
+{
+    const TransactionRef payment = Payment();
+    chain.Connect({payment});
+    Mine(1);
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()}));
+
+    store->refuse_commit = true;
+    EXPECT_EQ(Scan(0).status, ScanOutcome::FAILURE);
+    store->refuse_commit = false;
+    EXPECT_EQ(Scan(0).status, ScanOutcome::SUCCESS);
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 1);
+}
+
 // As of somebody who restores them while a new node fetches the chain, or whose clock was wrong.
 TEST_F(Rescan, OldBlocksThatComeLateMayPayToKeysAndVaults)
 {
