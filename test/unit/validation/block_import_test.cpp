@@ -17,6 +17,8 @@
 
 using Rebuild = StoredChain::Rebuild;
 
+#include <fstream>
+
 namespace {
 
 const std::vector<CBlock>& Blocks()
@@ -79,6 +81,7 @@ TEST_F(BlockImport, OnlyAReindexWaitsForParents)
     std::filesystem::remove_all(chain.directory);
     std::filesystem::create_directories(chain.directory / "blocks");
     std::filesystem::copy_file(file, chain.directory / "blocks" / "blk00000.dat");
+    std::ofstream{chain.directory / "blocks" / "xor.dat"} << std::string(8, '\0');
     chain.Open(Rebuild::EVERYTHING);
     EXPECT_EQ(chain.Height(), 6);
 }
