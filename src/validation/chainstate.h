@@ -205,9 +205,9 @@ private:
     bool FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int manual_prune_height);
     std::set<int> FindFilesToPrune(int manual_prune_height);
     int LastPrunableHeight() const;
-    bool WriteBlockData(BlockValidationState& state);
+    bool WriteBlockData(BlockValidationState& state, bool is_pruning);
     bool Prune(BlockValidationState& state, const std::set<int>& files);
-    bool WriteCoins(BlockValidationState& state, bool empty_cache);
+    bool WriteCoins(BlockValidationState& state, bool empty_cache, bool is_pruning);
 
     // tip_replay.cpp
     bool RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache);

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <limits>
 #include <stdexcept>
 
@@ -36,6 +37,13 @@ public:
     {
     }
 };
+
+// Pruning makes room, and may use the reserve for that.
+bool HasRoom(const std::filesystem::path& directory, uint64_t bytes, bool is_pruning)
+{
+    return is_pruning ? std::filesystem::space(directory).available >= bytes
+                      : HasEnoughDiskSpace(directory, bytes);
+}
 
 bool FlushOrLog(Chainstate& chainstate, const char* caller, FlushMode mode, int manual_prune_height = 0)
 {
@@ -80,15 +88,16 @@ bool Chainstate::FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int
     if (!flush_coins && !(is_periodic && now > m_last_write + INDEX_WRITE_INTERVAL)) return true;
 
     // The coins refer to blocks, so these reach the disk first.
-    if (!WriteBlockData(state)) return false;
+    const bool is_pruning = !files_to_prune.empty();
+    if (!WriteBlockData(state, is_pruning)) return false;
     m_last_write = now;
     const bool have_coins = !CoinsTip().GetBestBlock().IsNull();
     if (flush_coins && have_coins) {
-        if (!WriteCoins(state, empty_cache)) return false;
+        if (!WriteCoins(state, empty_cache, is_pruning)) return false;
         m_last_flush = now;
     }
     // A start after a crash makes the coins current with blocks, so these go last.
-    if (!files_to_prune.empty() && !Prune(state, files_to_prune)) return false;
+    if (is_pruning && !Prune(state, files_to_prune)) return false;
 
     file_lock.unlock();
     ValidationSignals* signals = m_chainman.GetSignals();
@@ -153,12 +162,12 @@ int Chainstate::LastPrunableHeight() const
     return last_prunable;
 }
 
-bool Chainstate::WriteBlockData(BlockValidationState& state)
+bool Chainstate::WriteBlockData(BlockValidationState& state, bool is_pruning)
 {
     const auto fail = [&](const TranslatableText& reason) {
         return ReportFatalError(m_chainman.GetNotifications(), state, TranslatedLiteralToBilingual(reason));
     };
-    if (!HasEnoughDiskSpace(m_blockman.Options().blocks_dir)) return fail(Tr("Disk space is too low!"));
+    if (!HasRoom(m_blockman.Options().blocks_dir, 0, is_pruning)) return fail(Tr("Disk space is too low!"));
     {
         const FlushTimer timer{"write block and undo data to disk"};
         if (!m_blockman.FlushChangedFiles()) {
@@ -170,7 +179,7 @@ bool Chainstate::WriteBlockData(BlockValidationState& state)
     return m_blockman.WriteDirtyBlockIndex() || fail(INDEX_FAILURE);
 }
 
-bool Chainstate::WriteCoins(BlockValidationState& state, bool empty_cache)
+bool Chainstate::WriteCoins(BlockValidationState& state, bool empty_cache, bool is_pruning)
 {
     CCoinsViewCache& coins = CoinsTip();
     const size_t usage = coins.DynamicMemoryUsage();
@@ -183,7 +192,7 @@ bool Chainstate::WriteCoins(BlockValidationState& state, bool empty_cache)
     const auto fail = [&](const TranslatableText& reason) {
         return ReportFatalError(m_chainman.GetNotifications(), state, TranslatedLiteralToBilingual(reason));
     };
-    if (!HasEnoughDiskSpace(m_chainman.m_options.datadir, DISK_BYTES_PER_COIN * coins.CachedCoinCount())) {
+    if (!HasRoom(m_chainman.m_options.datadir, DISK_BYTES_PER_COIN * coins.CachedCoinCount(), is_pruning)) {
         return fail(Tr("Disk space is too low!"));
     }
     const bool is_written = empty_cache ? coins.FlushToBase() : coins.SyncToBase();

@@ -4,6 +4,25 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/statvfs.h>
+
+namespace {
+
+bool g_disk_is_nearly_full{false};
+
+} // namespace
+
+// The standard library asks this one.
+extern "C" int statvfs(const char* /*path*/, struct statvfs* result) noexcept
+{
+    constexpr uint64_t MIB = 1 << 20;
+    *result = {};
+    result->f_frsize = result->f_bsize = MIB;
+    result->f_blocks = 1'000'000;
+    result->f_bfree = result->f_bavail = g_disk_is_nearly_full ? 10 : 500'000;
+    return 0;
+}
+
 namespace {
 
 using std::chrono::hours;
@@ -90,6 +109,19 @@ TEST_F(FlushingTest, TheCacheMayUseWhatTheMempoolLeaves)
         EXPECT_EQ(chainstate.GetCoinsCacheSizeState(one.coins, one.mempool), one.level)
             << one.coins << " " << one.mempool;
     }
+}
+
+TEST_F(FlushingTest, PruningMakesRoomOnAFullDisk)
+{
+    RegtestChainOptions options{.prune_target = node::MANUAL_PRUNE_TARGET, .check_block_index = 0};
+    options.network.fastPrune = true;
+    Open(std::move(options));
+    chain->MineBlocks(700);
+    g_disk_is_nearly_full = true;
+    PruneBlockFilesManual(chain->ActiveChainstate(), 700);
+    EXPECT_FALSE(BlockFileExists("blk00000.dat"));
+    EXPECT_FALSE(Flush(FlushMode::Full));
+    g_disk_is_nearly_full = false;
 }
 
 TEST_F(FlushingTest, ManualPruningStopsAtLocksAndAtTheNewestBlocks)
