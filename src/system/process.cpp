@@ -73,9 +73,11 @@ std::thread StartThreadFor(const std::string& command, const std::function<void(
 // Some commands go on for ever.
 constexpr std::chrono::seconds LONGEST_TURN{1};
 
+constexpr auto NOT_STARTED = std::chrono::steady_clock::time_point::max();
+
 // Of a command that runs now or will; the next one waits for it.
 struct Turn {
-    std::atomic<std::chrono::steady_clock::time_point> start{std::chrono::steady_clock::time_point::max()};
+    std::atomic<std::chrono::steady_clock::time_point> start{NOT_STARTED};
     std::promise<void> end;
     std::future<void> has_ended{end.get_future()};
 };
@@ -100,6 +102,7 @@ void AwaitEndOf(const Turn& turn)
            turn.has_ended.wait_for(TIME_BETWEEN_LOOKS) != std::future_status::ready) {
         if (std::chrono::steady_clock::now() - turn.start.load() > LONGEST_TURN) return;
     }
+    turn.start.wait(NOT_STARTED); // they start in their order even at the end of the process
 }
 
 // Waits for the end of a command and logs its failure.
@@ -174,6 +177,7 @@ void RunCommandInTurn(const std::string& subject, std::string command)
         if (previous) AwaitEndOf(*previous);
         const pid_t child = StartShell(command);
         turn->start = std::chrono::steady_clock::now();
+        turn->start.notify_all();
         --turns.waiting;
         turns.waiting.notify_all();
         FinishCommand(command, child);

@@ -62,7 +62,7 @@ TEST(Process, CommandsAboutOneSubjectRunInTheirOrder)
     const TemporaryDirectory directory;
     const std::string file = directory.Path() / "output";
     const auto say = [&file](const std::string& text) { return "echo " + text + " >>" + file; };
-    RunCommandInTurn("coin", "until grep -q other " + file + "; do sleep 0.01; done; " + say("first"));
+    RunCommandInTurn("coin", "until grep -qs other " + file + "; do sleep 0.01; done; " + say("first"));
     RunCommandInTurn("coin", say("second") + "; sleep 2");
     RunCommandInTurn("coin", say("third"));
     RunCommandInTurn("block", say("other"));
