@@ -69,13 +69,8 @@ std::shared_ptr<const CBlock> ReadBlock(std::span<const unsigned char> bytes, si
     SpanReader reader{bytes};
     auto block = std::make_shared<CBlock>();
     reader >> static_cast<CBlockHeader&>(*block);
+    CutProofPadding(*block);
     size_t memory_left = bytes.size() * memory_per_byte;
-    // When it is the block's turn, what somebody has padded its proof with is cut off.
-    if (block->auxpow && memory_per_byte == MAX_MEMORY_AHEAD) {
-        const size_t memory = TransactionMemoryUsage(*block->auxpow->parentCoinbase);
-        if (memory > memory_left) return nullptr;
-        memory_left -= memory;
-    }
     for (uint64_t count = ReadCompactSize(reader); count > 0; --count) {
         TransactionRef tx;
         reader >> WithParams(WITH_WITNESS, tx);
@@ -93,37 +88,6 @@ std::shared_ptr<const CBlock> TakeBlock(CNetMessage& message)
         if (std::shared_ptr<const CBlock> block = message.m_block.get()) return block;
     }
     return ReadBlock(message.m_payload, MAX_MEMORY_PER_BLOCK_BYTE);
-}
-
-// The only witness that an honest parent coinbase carries: the value that goes with its commitment.
-constexpr size_t COINBASE_WITNESS_SIZE = 32;
-
-bool IsPadded(const CTransaction& parent_coinbase)
-{
-    if (!parent_coinbase.HasWitness()) return false;
-    const auto& stack = parent_coinbase.vin.front().scriptWitness.stack;
-    return parent_coinbase.vin.size() != 1 || stack.size() != 1 ||
-           stack.front().size() != COINBASE_WITNESS_SIZE;
-}
-
-// Nothing commits to the witness of a parent coinbase, so anybody could blow up a genuine block's header with
-// it until the header is too large to be sent on. Gives the same block without what does not belong there.
-std::shared_ptr<const CBlock> WithoutProofPadding(const std::shared_ptr<const CBlock>& block)
-{
-    if (!block->auxpow || !IsPadded(*block->auxpow->parentCoinbase)) return block;
-
-    CMutableTransaction coinbase{*block->auxpow->parentCoinbase};
-    for (CTxIn& input : coinbase.vin) {
-        auto& stack = input.scriptWitness.stack;
-        const bool starts_well = &input == &coinbase.vin.front() && !stack.empty() &&
-                                 stack.front().size() == COINBASE_WITNESS_SIZE;
-        stack.resize(starts_well ? 1 : 0);
-    }
-    auto proof = std::make_shared<CAuxPow>(*block->auxpow);
-    proof->parentCoinbase = MakeTransactionRef(std::move(coinbase));
-    auto cleaned = std::make_shared<CBlock>(*block);
-    cleaned->auxpow = std::move(proof);
-    return cleaned;
 }
 
 } // namespace
@@ -227,14 +191,15 @@ void PeerManagerImpl::HandleHeaders(CNode& node, Peer& peer, DataStream& payload
         return;
     }
     std::vector<CBlockHeader> headers(count);
+    uint64_t size = 0; // as sent, or a full message would pass for the last one
     for (CBlockHeader& header : headers) {
+        const size_t size_left = payload.size();
         payload >> header;
-        if (header.auxpow && WastesMemory(*header.auxpow->parentCoinbase)) {
-            return Misbehaving(peer, "headers with padded proofs");
-        }
+        size += size_left - payload.size();
+        CutProofPadding(header);
         ReadCompactSize(payload); // the number of transactions that follow: none
     }
-    ProcessHeadersMessage(node, peer, std::move(headers), /*via_compact_block=*/false);
+    ProcessHeadersMessage(node, peer, std::move(headers), size, /*via_compact_block=*/false);
     if (const auto news = m_presync_progress.TakeNews()) {
         m_chainman.ReportHeadersPresync(news->work, news->position->height, news->position->time);
     }
@@ -350,7 +315,7 @@ void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlo
 {
     const uint256 hash = block->GetHash();
     bool is_new = false;
-    m_chainman.ProcessNewBlock(WithoutProofPadding(block), force_processing, min_pow_checked, &is_new);
+    m_chainman.ProcessNewBlock(block, force_processing, min_pow_checked, &is_new);
     if (is_new) {
         node.m_last_block_time = std::chrono::seconds{GetMockableTimeSeconds()};
         m_open_blocks.clear();

@@ -39,6 +39,7 @@ void PeerManagerImpl::HandleCompactBlock(CNode& node, Peer& peer, DataStream& pa
     }
     CBlockHeaderAndShortTxIDs compact_block;
     payload >> compact_block;
+    CutProofPadding(compact_block.header);
     const std::optional<AnnouncedHeader> header = AcceptCompactBlockHeader(node, peer, compact_block.header);
     if (!header) return;
 
@@ -48,7 +49,8 @@ void PeerManagerImpl::HandleCompactBlock(CNode& node, Peer& peer, DataStream& pa
     case CompactBlockUse::NONE: return;
     case CompactBlockUse::COMPLETE: return ProcessCompactBlockTxns(node, peer, BlockTxns{hash, {}});
     case CompactBlockUse::HEADER_ONLY:
-        return ProcessHeadersMessage(node, peer, {compact_block.header}, /*via_compact_block=*/true);
+        return ProcessHeadersMessage(node, peer, {compact_block.header},
+                                     GetSerializedSize(compact_block.header), /*via_compact_block=*/true);
     case CompactBlockUse::RECONSTRUCTED: break;
     }
     {

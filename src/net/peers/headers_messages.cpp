@@ -29,7 +29,7 @@ constexpr int MAX_PROTECTED_OUTBOUND_PEERS = 4;
 } // namespace
 
 void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector<CBlockHeader>&& headers,
-                                            bool via_compact_block)
+                                            uint64_t size, bool via_compact_block)
 {
     if (headers.empty()) {
         const UniqueLock lock{peer.m_headers_sync_lock};
@@ -37,16 +37,16 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
         peer.m_last_getheaders_time = {};
         return;
     }
-    if (!CheckHeadersMessage(node, peer, headers)) return;
+    if (!CheckHeadersMessage(node, peer, headers, size)) return;
 
     // What the peer sent says whether it has more; the list may soon be another one.
     const size_t message_count = headers.size();
-    const bool message_is_full = HeadersMessageIsFull(node, headers);
+    const bool message_is_full = HeadersMessageIsFull(node, message_count, size);
     bool already_validated = false;
     bool presync_goes_on = false;
     {
         const UniqueLock lock{peer.m_headers_sync_lock};
-        already_validated = IsContinuationOfLowWorkHeadersSync(peer, node, headers);
+        already_validated = IsContinuationOfLowWorkHeadersSync(peer, node, headers, message_is_full);
         if (headers.empty()) return;
         presync_goes_on = peer.m_headers_sync != nullptr;
     }
@@ -88,7 +88,7 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
 // ---- Checks of the message itself ----
 
 bool PeerManagerImpl::CheckHeadersMessage(const CNode& node, Peer& peer,
-                                          const std::vector<CBlockHeader>& headers)
+                                          const std::vector<CBlockHeader>& headers, uint64_t size)
 {
     if (!HeadersHaveValidPoW(headers, m_chain_params.consensus)) {
         Misbehaving(peer, "header with invalid proof of work");
@@ -100,25 +100,17 @@ bool PeerManagerImpl::CheckHeadersMessage(const CNode& node, Peer& peer,
             return false;
         }
     }
-    if (node.m_version < HEADERS_BYTE_LIMIT_VERSION) return true;
-    uint64_t size = 0;
-    for (const CBlockHeader& header : headers) {
-        size += GetSerializedSize(header);
-        if (size > m_options.max_headers_bytes) {
-            Misbehaving(peer, tinyformat::formatString("headers message size = %u", size));
-            return false;
-        }
+    if (node.m_version >= HEADERS_BYTE_LIMIT_VERSION && size > m_options.max_headers_bytes) {
+        Misbehaving(peer, tinyformat::formatString("headers message size = %u", size));
+        return false;
     }
     return true;
 }
 
-bool PeerManagerImpl::HeadersMessageIsFull(const CNode& node, const std::vector<CBlockHeader>& headers) const
+bool PeerManagerImpl::HeadersMessageIsFull(const CNode& node, size_t count, uint64_t size) const
 {
-    if (headers.size() == m_options.max_headers_result) return true;
-    if (node.m_version < HEADERS_BYTE_LIMIT_VERSION) return false;
-    uint64_t size = 0;
-    for (const CBlockHeader& header : headers) size += GetSerializedSize(header);
-    return size >= m_options.headers_bytes_soft_limit;
+    return count == m_options.max_headers_result ||
+           (node.m_version >= HEADERS_BYTE_LIMIT_VERSION && size >= m_options.headers_bytes_soft_limit);
 }
 
 // ---- Chains that show little work so far ----
@@ -144,7 +136,7 @@ bool PeerManagerImpl::TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBloc
         const UniqueLock lock{peer.m_headers_sync_lock};
         peer.m_headers_sync =
             std::make_unique<HeadersSyncState>(peer.m_id, m_chain_params.consensus, chain_start, threshold);
-        IsContinuationOfLowWorkHeadersSync(peer, node, headers);
+        IsContinuationOfLowWorkHeadersSync(peer, node, headers, /*message_is_full=*/true);
     } else {
         LOG_DEBUG(LogCategory::NET, "Ignoring low-work chain (height=%u) from peer=%d\n",
                   chain_start.nHeight + headers.size(), node.m_id);
@@ -154,11 +146,12 @@ bool PeerManagerImpl::TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBloc
 }
 
 bool PeerManagerImpl::IsContinuationOfLowWorkHeadersSync(Peer& peer, CNode& node,
-                                                         std::vector<CBlockHeader>& headers)
+                                                         std::vector<CBlockHeader>& headers,
+                                                         bool message_is_full)
 {
     if (!peer.m_headers_sync) return false;
     HeadersSyncState::ProcessingResult result =
-        peer.m_headers_sync->ProcessNextHeaders(headers, HeadersMessageIsFull(node, headers));
+        peer.m_headers_sync->ProcessNextHeaders(headers, message_is_full);
     if (result.success) peer.m_last_getheaders_time = {};
     if (result.request_more) {
         const CBlockLocator locator = peer.m_headers_sync->NextHeadersRequestLocator();

@@ -41,6 +41,11 @@ struct HeaderListFormatter {
     }
 };
 
+// Nothing commits to the witness of a parent coinbase: anybody could blow up a genuine block's header with
+// it, until it takes gigabytes or is too large to be sent on. Honest peers pass such headers on, so nobody is
+// to blame for them. Removes what does not belong there.
+void CutProofPadding(CBlockHeader& header);
+
 inline CSerializedNetMsg MakeHeadersMessage(const std::vector<CBlockHeader>& headers)
 {
     return MakeNetMessage(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));

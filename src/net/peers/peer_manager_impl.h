@@ -149,14 +149,17 @@ private:
 
     // [headers_messages.cpp]
 
-    void ProcessHeadersMessage(CNode& node, Peer& peer, std::vector<CBlockHeader>&& headers,
+    // The size is that of the headers in the message.
+    void ProcessHeadersMessage(CNode& node, Peer& peer, std::vector<CBlockHeader>&& headers, uint64_t size,
                                bool via_compact_block);
     // With the peer's m_headers_sync_lock held. On true the list has become what is ready to be validated.
-    bool IsContinuationOfLowWorkHeadersSync(Peer& peer, CNode& node, std::vector<CBlockHeader>& headers);
+    bool IsContinuationOfLowWorkHeadersSync(Peer& peer, CNode& node, std::vector<CBlockHeader>& headers,
+                                            bool message_is_full);
     // True when the headers were dealt with, or dropped.
     bool TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBlockIndex& chain_start,
                                std::vector<CBlockHeader>& headers);
-    bool CheckHeadersMessage(const CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
+    bool CheckHeadersMessage(const CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers,
+                             uint64_t size);
     // Both with the peer's m_headers_sync_lock held.
     void EndHeadersPresync(Peer& peer);
     void NotePresyncProgress(const Peer& peer);
@@ -169,7 +172,7 @@ private:
     // The blocks that lead to the header from our chain, the newest first; none when they are too many.
     std::vector<const CBlockIndex*> FindDirectFetchBlocks(const Peer& peer,
                                                           const CBlockIndex& last_header) const;
-    bool HeadersMessageIsFull(const CNode& node, const std::vector<CBlockHeader>& headers) const;
+    bool HeadersMessageIsFull(const CNode& node, size_t count, uint64_t size) const;
     // True when the message went out: there is one at a time.
     bool MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer);
     // Remembers headers that were refused because they lead through a failed block or lie in the future.

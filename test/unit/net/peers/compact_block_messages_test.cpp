@@ -196,17 +196,36 @@ TEST_F(CompactBlockMessagesTest, ANewBlockClosesTheFilesThatOthersWerePickedFrom
     EXPECT_TRUE(peer.IsDisconnected());
 }
 
-TEST_F(ProofPaddingTest, HeadersOfNothingButPaddingArePunished)
+// Peers that do not cut it off are no worse for it, and their messages are as full as they made them.
+TEST_F(ProofPaddingTest, HonestPeersMayPassOnPaddedHeaders)
 {
-    CBlockHeader header{*chain.MakeBlock(*chain.Tip())};
-    AttachProof(header);
-    CMutableTransaction coinbase{*header.auxpow->parentCoinbase};
-    coinbase.vin[0].scriptWitness.stack.resize(10'000);
-    header.auxpow->parentCoinbase = MakeTransactionRef(std::move(coinbase));
-    const CapturedLog log;
-    TestPeer& peer = ConnectPeer();
-    peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(std::vector{header}));
-    EXPECT_THAT(log.Text(), HasSubstr("headers with padded proofs"));
+    chain.MineBlocks(chain.params->consensus.auxpowStartHeight);
+    const std::vector<unsigned char> large_item(4'200'000);
+    const struct {
+        std::vector<std::vector<unsigned char>> padding;
+        bool is_full;
+    } cases[]{{std::vector<std::vector<unsigned char>>(10'000), false}, {{large_item}, true}};
+    for (const auto& test : cases) {
+        CBlockHeader header{*chain.MakeBlock(*chain.Tip())};
+        SetMockTime(header.GetBlockTime());
+        header.nVersion = 4 | chain.params->consensus.auxpowChainId << 16;
+        header.nTime += test.is_full;
+        CPureHeader& parent = AttachProof(header);
+        while (!CheckProofOfWorkHash(parent.GetHash(), header.nBits, chain.params->consensus))
+            ++parent.nNonce;
+        CMutableTransaction coinbase{*header.auxpow->parentCoinbase};
+        coinbase.vin[0].scriptWitness.stack = test.padding;
+        header.auxpow->parentCoinbase = MakeTransactionRef(std::move(coinbase));
+
+        TestPeer& peer = ConnectPeer();
+        peer.Heard();
+        peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(std::vector{header}));
+        EXPECT_EQ(peer.HeardPayload(NetMsgType::GETHEADERS).has_value(), test.is_full);
+        peer.Pass();
+        EXPECT_FALSE(peer.IsDisconnected());
+        const UniqueLock lock{cs_main};
+        EXPECT_TRUE(chain.chainman->m_tree.Find(header.GetHash()));
+    }
 }
 
 // Nothing commits to the witness of the other chain's coinbase.
