@@ -142,6 +142,7 @@ TEST_F(BestChainTest, AnExceptionInAReorganisationStopsTheNodeInOrder)
     Failure failure;
     chain.signals.RegisterValidationInterface(&failure);
     EXPECT_FALSE(chain.Process(block));
+    chain.signals.SyncWithValidationInterfaceQueue(); // it may be hearing of a block
     chain.signals.UnregisterValidationInterface(&failure);
     EXPECT_THAT(chain.notifications.fatal_errors, ElementsAre("System error in a reorganisation: no memory"));
     EXPECT_EQ(chain.Tip(), fork);

@@ -11,13 +11,12 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include <sys/stat.h>
 
 using Rebuild = StoredChain::Rebuild;
-
-#include <fstream>
 
 namespace {
 
