@@ -10,8 +10,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <system_error>
 #include <utility>
 
@@ -91,6 +93,16 @@ leveldb::Status DestroyDatabase(const std::filesystem::path& path, const leveldb
     return leveldb::DestroyDB(PathToUtf8String(path), options);
 }
 
+// LevelDB speaks of an input or output error, too, when a file is too short or lies on a bad part of the
+// disk.
+bool IsAccessRefused(const leveldb::Status& status)
+{
+    const auto is_due_to = [text = status.ToString()](int code) {
+        return text.ends_with(std::strerror(code));
+    };
+    return status.IsIOError() && !is_due_to(EINVAL) && !is_due_to(EIO);
+}
+
 } // namespace
 
 void HandleError(const leveldb::Status& status)
@@ -99,7 +111,7 @@ void HandleError(const leveldb::Status& status)
     const std::string message = "Fatal LevelDB error: " + status.ToString();
     LOG_INFO("%s\n", message);
     LOG_INFO("You can use -debug=leveldb to get more complete diagnostic messages\n");
-    if (status.IsIOError()) throw database_access_error(message);
+    if (IsAccessRefused(status)) throw database_access_error(message);
     throw dbwrapper_error(message);
 }
 

@@ -72,6 +72,33 @@ TEST_F(KeyValueDatabaseTest, DamagedAndMissingValuesAreAbsent)
     EXPECT_FALSE(database.Exists(uint8_t{1}));
 }
 
+// To build it anew helps then, but not when the system refuses a file.
+TEST_F(KeyValueDatabaseTest, ADatabaseThatWasCutOffIsNoMatterOfAccess)
+{
+    const auto is_refused = [this] {
+        try {
+            CDBWrapper{Params(true)};
+        } catch (const database_access_error&) {
+            return true;
+        } catch (const dbwrapper_error&) {
+            return false;
+        }
+        ADD_FAILURE() << "opened";
+        return false;
+    };
+    {
+        const CDBWrapper database{Params(true)};
+        EXPECT_TRUE(is_refused()); // it is open
+    }
+    DatabaseParams compacting = Params(true);
+    compacting.tuning.compact_on_open = true;
+    CDBWrapper{compacting};
+    for (const auto& file : std::filesystem::directory_iterator{directory.Path() / "db"}) {
+        if (file.path().extension() == ".ldb") std::filesystem::resize_file(file, 0);
+    }
+    EXPECT_FALSE(is_refused());
+}
+
 TEST_F(KeyValueDatabaseTest, BatchesEstimateTheirSize)
 {
     DatabaseParams params = Params(true);
