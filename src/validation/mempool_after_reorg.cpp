@@ -56,9 +56,9 @@ private:
         return std::ranges::any_of(tx.vin, [&](const CTxIn& input) {
             if (m_mempool.exists(GenTxid::Txid(input.prevout.hash))) return false;
             const UnspentCoin& coin = m_coins_tip.PeekCoin(input.prevout);
-            FATAL_CHECK(!coin.IsSpent());
-            return coin.IsFromCoinbase() &&
-                   m_spend_height - static_cast<int>(coin.nHeight) < COINBASE_MATURITY;
+            // When a full disk ends the move to another block, the coins have made it already.
+            return coin.IsSpent() || (coin.IsFromCoinbase() &&
+                                      m_spend_height - static_cast<int>(coin.nHeight) < COINBASE_MATURITY);
         });
     }
 

@@ -1,6 +1,8 @@
 #include "kernel/cs_main.h"
+#include "mempool/mempool.h"
 #include "test/support/regtest_chain.h"
 #include "util/clock.h"
+#include "validation/transaction_acceptance.h"
 
 #include <gtest/gtest.h>
 
@@ -122,6 +124,26 @@ TEST_F(FlushingTest, PruningMakesRoomOnAFullDisk)
     EXPECT_FALSE(BlockFileExists("blk00000.dat"));
     EXPECT_FALSE(Flush(FlushMode::Full));
     g_disk_is_nearly_full = false;
+}
+
+// Its coins are a block ahead of the chain by then.
+TEST_F(FlushingTest, ABlockThatFindsTheDiskFullStopsTheNodeInOrder)
+{
+    bilingual_str error;
+    CTxMemPool mempool{{.max_size_bytes = 20'000}, error};
+    Open({.mempool = &mempool});
+    const TransactionRef coinbase = chain->Mine()->vtx[0];
+    chain->MineBlocks(100);
+    const TransactionRef spend = MakeTransactionRef(RegtestChain::Spend(*coinbase, 10'000));
+    {
+        const UniqueLock lock{cs_main};
+        ASSERT_EQ(chain->chainman->SubmitTransaction(spend).m_tx_state.ToString(), "Valid");
+        ASSERT_TRUE(chain->ActiveChainstate().ResizeCoinsCaches(/*coinstip_bytes=*/0, 1 << 20));
+    }
+    g_disk_is_nearly_full = true;
+    EXPECT_FALSE(chain->Process(chain->MakeBlock(*chain->Tip(), {spend})));
+    g_disk_is_nearly_full = false;
+    EXPECT_EQ(chain->notifications.fatal_errors, std::vector<std::string>{"Disk space is too low!"});
 }
 
 TEST_F(FlushingTest, ManualPruningStopsAtLocksAndAtTheNewestBlocks)
