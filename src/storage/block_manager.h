@@ -153,8 +153,9 @@ public:
     void FindFilesToPrune(std::set<int>& files, const PruneRequest& request) const;
     void FindFilesToPruneManual(std::set<int>& files, int manual_height, const PruneRequest& request) const;
     // Records that the blocks of the files are gone, and then deletes the files. The coins on the disk must
-    // not need them any more. False when the record could not be written; the files are then still there.
-    bool PruneFiles(const std::set<int>& files);
+    // not need them any more. False when the record could not be written; the files are then still there. One
+    // that cannot be opened waits for the next time.
+    bool PruneFiles(std::set<int> files);
     // Deletes what a prune left behind that did not come to its end.
     void UnlinkAlreadyPrunedFiles() const;
     // An index needs every block from this height on.

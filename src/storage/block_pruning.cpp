@@ -77,14 +77,14 @@ bool BlockManager::IsPrunable(int file, const PruneRequest& request) const
            int64_t{info.nMinHeight} >= request.min_height;
 }
 
-bool BlockManager::PruneFiles(const std::set<int>& files)
+bool BlockManager::PruneFiles(std::set<int> files)
 {
     FATAL_CHECK(cs_main.IsHeld());
     if (!m_have_pruned) {
         m_block_tree_db->WriteFlag(PRUNED_FLAG, true);
         m_have_pruned = true;
     }
-    if (!std::ranges::all_of(files, [this](int file) { return KeepProofs(file); })) return false;
+    std::erase_if(files, [this](int file) { return !KeepProofs(file); });
     for (const int file : files) MarkBlockFilePruned(file);
     // The index must never point into a file that is gone.
     if (!WriteDirtyBlockIndex()) return false;

@@ -212,9 +212,9 @@ TEST_F(BlockFilesTest, PruningKeepsTheProofsOfHeaders)
     const CBlock block = MakeMergedMinedBlock();
     Store(params->genesis);
     Store(block);
-    // A file that cannot be opened for a moment is not given up.
+    // A file that cannot be opened for a moment waits for the next time.
     std::filesystem::rename(BlockFile("blk00000.dat"), BlockFile("away"));
-    EXPECT_FALSE(manager->PruneFiles({0}));
+    EXPECT_TRUE(manager->PruneFiles({0}));
     std::filesystem::rename(BlockFile("away"), BlockFile("blk00000.dat"));
     ASSERT_TRUE(manager->PruneFiles({0}));
     EXPECT_FALSE(std::filesystem::exists(BlockFile("blk00000.dat")));
