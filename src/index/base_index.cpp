@@ -37,6 +37,19 @@ bool Attempt(const std::string& index_name, Step&& step)
     }
 }
 
+// An error of the database in this directory then tells the user what to do.
+template <typename Step>
+auto WithAdvice(const std::filesystem::path& directory, Step&& step)
+{
+    try {
+        return step();
+    } catch (const dbwrapper_error& error) {
+        throw dbwrapper_error{tinyformat::formatString(
+            "Cannot open the index in %s: %s. If it is damaged, remove this directory to have it built anew.",
+            QuotedPathText(directory), error.what())};
+    }
+}
+
 // Where the chain goes on after the block, or after the last ancestor of it that is on the chain. With
 // cs_main held.
 const CBlockIndex* NextBlockToIndex(const CBlockIndex* previous, const CBlockIndexChain& chain)
@@ -78,13 +91,7 @@ void BaseIndex::IndexDB::WriteBestLocator(CDBWriteBatch& batch, const CBlockLoca
 std::unique_ptr<BaseIndex::IndexDB> BaseIndex::OpenDatabase(const std::filesystem::path& directory,
                                                             const IndexDatabaseOptions& options) const
 {
-    try {
-        return std::make_unique<IndexDB>(m_services, directory, options);
-    } catch (const dbwrapper_error& error) {
-        throw dbwrapper_error{tinyformat::formatString(
-            "Cannot open the index in %s: %s. If it is damaged, remove this directory to have it built anew.",
-            QuotedPathText(directory), error.what())};
-    }
+    return WithAdvice(directory, [&] { return std::make_unique<IndexDB>(m_services, directory, options); });
 }
 
 BaseIndex::BaseIndex(IndexServices services, std::string name)
@@ -123,7 +130,8 @@ bool BaseIndex::Initialize()
                 Tr("%s: best block of the index not found. Please rebuild the index."), m_name));
         }
     }
-    if (best && !FitsStoredBlocks(*best)) {
+    const auto directory = GetIndexDB().StoragePath().value_or("");
+    if (best && !WithAdvice(directory, [&] { return FitsStoredBlocks(*best); })) {
         LOG_WARNING("%s: the blocks were fetched again since; the index is built anew\n", m_name);
         best = nullptr;
     }

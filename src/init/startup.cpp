@@ -309,10 +309,10 @@ bool NodeStart::MakeIndexes()
 {
     try {
         OpenIndexes();
+        return std::ranges::all_of(m_node.indexes, [](BaseIndex* index) { return index->Initialize(); });
     } catch (const dbwrapper_error& error) {
         return InitError(UntranslatedString(error.what()));
     }
-    return std::ranges::all_of(m_node.indexes, [](BaseIndex* index) { return index->Initialize(); });
 }
 
 void NodeStart::OpenIndexes()
