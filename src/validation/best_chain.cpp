@@ -136,6 +136,12 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
                                        bool& invalid_found, std::vector<ConnectedBlock>& connected)
 {
     const CBlockIndex* old_tip = m_chain.Tip();
+    // The last move failed when the coins had made it, on a full disk, say. The next start puts that right.
+    if (CoinsTip().GetBestBlock() != (old_tip ? old_tip->GetBlockHash() : uint256{})) {
+        if (m_chainman.m_interrupt) return state.Error("The node is stopping");
+        return ReportFatalError(m_chainman.GetNotifications(), state,
+                                TranslatedLiteralToBilingual(Tr("Failed to move to another block.")));
+    }
     const CBlockIndex* fork = m_chain.FindFork(target);
     const CBlockIndex* lowest_to_leave = fork && fork != old_tip ? m_chain.Next(*fork) : nullptr;
     if (lowest_to_leave && m_chainman.IsHeldBySnapshot(*this, *lowest_to_leave)) {

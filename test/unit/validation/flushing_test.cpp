@@ -142,6 +142,8 @@ TEST_F(FlushingTest, ABlockThatFindsTheDiskFullStopsTheNodeInOrder)
     }
     g_disk_is_nearly_full = true;
     EXPECT_FALSE(chain->Process(chain->MakeBlock(*chain->Tip(), {spend})));
+    chain->interrupt.Trigger(); // peers go on sending
+    EXPECT_FALSE(chain->Process(chain->MakeBlock(*chain->Tip())));
     g_disk_is_nearly_full = false;
     EXPECT_EQ(chain->notifications.fatal_errors, std::vector<std::string>{"Disk space is too low!"});
 }
