@@ -157,8 +157,9 @@ TEST_F(PaymentsTest, TodayIsAnotherDayTomorrow)
 
 TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
 {
-    const auto name_last = [&](const char* label) {
-        const TxDestination& destination = wallet.transactions.back().txout_address[0];
+    for (int i = 0; i < 3; ++i) AddPayment(COIN, 0);
+    const auto name = [&](size_t payment, const char* label) {
+        const TxDestination& destination = wallet.transactions[payment].txout_address[0];
         wallet.on_address_book(destination, label, /*is_mine=*/true, wallet::AddressPurpose::RECEIVE,
                                wallet::ChangeType::NEW);
     };
@@ -166,6 +167,7 @@ TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
     TransactionFilterProxy proxy{nullptr};
     proxy.setSourceModel(model->transactionTable());
     proxy.sort(TransactionTableModel::Label);
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
     const auto labels = [&] {
         std::string text;
         for (int row = 0; row < proxy.rowCount(); ++row) {
@@ -173,12 +175,10 @@ TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
         }
         return text;
     };
-    for (const char* label : {"b", "d", "a"}) {
-        const uint256 txid = AddPayment(COIN, 0);
-        wallet.on_transaction(txid, wallet::ChangeType::NEW);
-        name_last(label);
-    }
+    name(0, "b");
+    name(1, "d");
+    name(2, "a");
     EXPECT_TRUE(WaitUntil([&] { return labels() == "a b d "; })) << labels();
-    name_last("c");
+    name(2, "c");
     EXPECT_TRUE(WaitUntil([&] { return labels() == "b c d "; })) << labels();
 }
