@@ -200,11 +200,7 @@ TEST_F(RecordLoading, ADamagedLegacyRecordTellsHowBadItIs)
         {"a key with an empty hash", {{"key", key, der + ZEROS}}, OK},
         {"a key with another hash", {{"key", key, der + Hex(ID)}}, CORRUPTED},
         {"a key for another one",
-         {{"key",
-           "21"
-           "03" +
-               key.substr(4, 62) + "00",
-           der}},
+         {{"key", (key[3] == '2' ? "2103" : "2102") + key.substr(4), der}},
          CORRUPTED},
         {"a key that is none", {{"key", "0105", der}}, CORRUPTED},
         {"an encrypted key", {{"ckey", key, crypted + checksum}}, OK},
