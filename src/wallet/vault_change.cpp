@@ -28,6 +28,13 @@ std::optional<uint256> FindCommonVault(const CWallet& wallet, const std::vector<
     return common;
 }
 
+bool HaveOneOwner(const CWallet& wallet, const std::vector<CScript>& scripts)
+{
+    return FindCommonVault(wallet, scripts) || std::ranges::none_of(scripts, [&](const CScript& script) {
+               return FindVault(wallet, script).has_value();
+           });
+}
+
 bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output)
 {
     const auto vault = FindVault(wallet, output.scriptPubKey);

@@ -16,6 +16,10 @@ class CWallet;
 // The vault that all the scripts pay to.
 std::optional<uint256> FindCommonVault(const CWallet& wallet, const std::vector<CScript>& scripts);
 
+// Whether the scripts pay to one vault, or none of them to any. Change of coins that are mixed otherwise
+// would carry money out of a vault.
+bool HaveOneOwner(const CWallet& wallet, const std::vector<CScript>& scripts);
+
 // Outputs to vaults are change exactly when all inputs come from the same vault.
 bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output);
 

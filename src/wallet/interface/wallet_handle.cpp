@@ -12,6 +12,7 @@
 #include "wallet/spend/coin_selection.h"
 #include "wallet/spend/fee_bumping.h"
 #include "wallet/spend/fee_levels.h"
+#include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
 #include <ios>
@@ -357,17 +358,20 @@ public:
     {
         const UniqueLock lock{m_wallet->m_wallet_mutex};
         CAmount available = 0;
+        std::optional<uint256> vault;
         if (coin_control.HasSelected()) {
             FastRandomGenerator random;
             const SelectionParams no_fees{random};
             const auto preset = LoadPresetInputs(*m_wallet, coin_control, no_fees);
-            if (preset) available += preset->total_value;
+            if (!preset) return 0;
+            available += preset->total_value;
+            vault = FindCommonVault(*m_wallet, preset->scripts);
         }
-        if (coin_control.m_add_wallet_inputs) {
-            available +=
-                CollectAvailableCoins(*m_wallet, &coin_control, {}, {.payable_only = true}).total_value;
-        }
-        return available;
+        if (!coin_control.m_add_wallet_inputs) return available;
+        const CoinsByOwner owners =
+            DivideByOwner(CollectAvailableCoins(*m_wallet, &coin_control, {}, {.payable_only = true}));
+        const auto owner = coin_control.HasSelected() ? owners.find(vault) : owners.begin();
+        return owner == owners.end() ? available : available + owner->second.total_value;
     }
     IsMineResult inputIsMine(const CTxIn& input) override
     {

@@ -18,6 +18,7 @@
 #include "wallet/spend/coin_control.h"
 #include "wallet/spend/fee_levels.h"
 #include "wallet/spend/signed_size.h"
+#include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -103,6 +104,7 @@ CAmount ValueOfGivenInputs(const CWallet& wallet, const CMutableTransaction& tx,
 {
     const OwnershipFilter filter = watch_only ? OWNED_ANYHOW : ISMINE_SPENDABLE;
     CAmount total = 0;
+    std::vector<CScript> scripts;
     for (const CTxIn& input : tx.vin) {
         const auto refuse = [&](const char* format) {
             Refuse(RPC_INVALID_PARAMETER, formatString(tinyformat::RuntimeFormat{format},
@@ -117,8 +119,22 @@ CAmount ValueOfGivenInputs(const CWallet& wallet, const CMutableTransaction& tx,
             refuse("Input not found. UTXO (%s:%d) is not part of wallet.");
         }
         total += wtx->tx->vout[input.prevout.n].nValue;
+        scripts.push_back(wtx->tx->vout[input.prevout.n].scriptPubKey);
+    }
+    if (!HaveOneOwner(wallet, scripts)) {
+        Refuse(RPC_INVALID_PARAMETER, "Coins of a vault can only be spent by themselves.");
     }
     return total;
+}
+
+// The wallet's own coins, or those of one vault when the others cannot pay what is assigned.
+std::vector<COutput> CoinsOfOneOwner(const CoinsByType& available, CAmount assigned)
+{
+    const CoinsByOwner owners = DivideByOwner(available);
+    const auto can_pay = [&](const auto& owner) { return owner.second.UsableValue() > assigned; };
+    const auto found = std::ranges::find_if(owners, can_pay);
+    if (found != owners.end()) return found->second.Flatten();
+    return owners.empty() ? std::vector<COutput>{} : owners.begin()->second.Flatten();
 }
 
 CAmount AddAllCoins(const CWallet& wallet, const CoinControlSettings& settings, CFeeRatePerKvB fee_rate,
@@ -127,9 +143,11 @@ CAmount AddAllCoins(const CWallet& wallet, const CoinControlSettings& settings, 
     uint32_t sequence = CTxIn::SEQUENCE_FINAL - 2;
     // A lock time counts only with an input that is not final.
     if (!*settings.m_rbf) sequence = tx.nLockTime == 0 ? CTxIn::SEQUENCE_FINAL : CTxIn::SEQUENCE_FINAL - 1;
+    CAmount assigned = 0;
+    for (const CTxOut& output : tx.vout) assigned += output.nValue;
+    const CoinsByType available = CollectAvailableCoins(wallet, &settings, fee_rate, {.min_value = 0});
     CAmount total = 0;
-    for (const COutput& coin :
-         CollectAvailableCoins(wallet, &settings, fee_rate, {.min_value = 0}).Flatten()) {
+    for (const COutput& coin : CoinsOfOneOwner(available, assigned)) {
         NONFATAL_CHECK(coin.input_size.charged_bytes > 0);
         const auto size = static_cast<uint32_t>(coin.input_size.charged_bytes);
         if (send_max && fee_rate.FeeFor(size) > coin.txout.nValue) continue;

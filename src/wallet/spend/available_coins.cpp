@@ -47,6 +47,24 @@ size_t CoinsByType::Count() const
     return count;
 }
 
+CAmount CoinsByType::UsableValue() const
+{
+    CAmount usable = 0;
+    for (const auto& [type, coins] : by_type) {
+        for (const CoinRef& coin : coins) usable += std::max<CAmount>(coin->EffectiveValue(), 0);
+    }
+    return usable;
+}
+
+CoinsByOwner DivideByOwner(const CoinsByType& coins)
+{
+    CoinsByOwner divided;
+    for (const auto& [type, coins_of_type] : coins.by_type) {
+        for (const CoinRef& coin : coins_of_type) divided[coin->vault].Add(type, coin);
+    }
+    return divided;
+}
+
 namespace {
 
 OutputType TypeOfTemplate(ScriptTemplateType type, bool from_p2sh)
@@ -103,6 +121,7 @@ private:
         InputSize size;
         OutputType type{OutputType::UNKNOWN};
         bool is_p2qr{false};
+        std::optional<uint256> vault;
     };
 
     std::optional<Origin> Judge(const CWalletTx& wtx)
@@ -143,9 +162,11 @@ private:
             if (!spendable && m_query.spendable_only) continue;
             if (m_query.payable_only && !(facts.is_p2qr && spendable)) continue;
 
-            m_coins.Add(facts.type, std::make_shared<COutput>(
-                                        outpoint, output, origin.depth, facts.size, spendable, solvable,
-                                        origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate));
+            const auto coin =
+                std::make_shared<COutput>(outpoint, output, origin.depth, facts.size, spendable, solvable,
+                                          origin.safe, wtx.EffectiveTime(), origin.from_me, m_fee_rate);
+            coin->vault = facts.vault;
+            m_coins.Add(facts.type, coin);
             ++m_count;
             if (HasEnough()) return false;
         }
@@ -190,6 +211,7 @@ private:
         if (const auto info = m_wallet.GetP2QRSpendInfo(output.scriptPubKey)) {
             facts.size = SignedInputSize(*info);
             facts.is_p2qr = true;
+            if (info->multisig) facts.vault = info->program;
             return facts;
         }
         const auto provider = m_wallet.GetSolvingProvider(output.scriptPubKey);

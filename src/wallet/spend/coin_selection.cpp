@@ -9,6 +9,7 @@
 #include "wallet/spend/coin_control.h"
 #include "wallet/spend/selection_solvers.h"
 #include "wallet/spend/signed_size.h"
+#include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -98,21 +99,16 @@ util::Outcome<PresetInputs> LoadPresetInputs(const CWallet& wallet, const CoinCo
         }
         preset.total_value += params.subtract_fee_outputs ? coin->txout.nValue : coin->EffectiveValue();
         preset.coins.insert(coin);
+        preset.scripts.push_back(coin->txout.scriptPubKey);
     }
     return preset;
 }
 
 namespace {
 
-// Coins that cost more than they bring stay where they are: anybody can send a wallet many of them.
 CAmount UsableValue(const CoinsByType& available, const SelectionParams& params)
 {
-    if (params.subtract_fee_outputs) return available.total_value;
-    CAmount usable = 0;
-    for (const auto& [type, coins] : available.by_type) {
-        for (const CoinRef& coin : coins) usable += std::max<CAmount>(coin->EffectiveValue(), 0);
-    }
-    return usable;
+    return params.subtract_fee_outputs ? available.total_value : available.UsableValue();
 }
 
 } // namespace
@@ -152,6 +148,27 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
     }
     chosen->Combine(manual);
     chosen->ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
+    return chosen;
+}
+
+SelectionOutcome CoverTargetFromOneOwner(const CWallet& wallet, CoinsByOwner& available,
+                                         const PresetInputs& preset, CAmount target,
+                                         const CoinControlSettings& coin_control,
+                                         const SelectionParams& params)
+{
+    const auto cover_from = [&](const std::optional<uint256>& vault) {
+        SelectionParams for_owner{params};
+        // Everybody knows a vault by its one address: nothing is gained by spending all of its coins.
+        if (vault) for_owner.group_by_address = false;
+        return CoverTarget(wallet, available[vault], preset, target, coin_control, for_owner);
+    };
+    if (!preset.coins.empty()) return cover_from(FindCommonVault(wallet, preset.scripts));
+
+    SelectionOutcome chosen{cover_from(std::nullopt)};
+    for (const auto& [vault, coins] : available) {
+        if (chosen || HasDetailedError(chosen)) break;
+        if (vault) chosen = cover_from(vault);
+    }
     return chosen;
 }
 

@@ -106,13 +106,14 @@ struct PaymentRequest {
     bool saves_fee{false};
 
     // Listing the coins is most of the work.
-    std::optional<CoinsByType> available{};
+    std::optional<CoinsByOwner> available{};
     CFeeRatePerKvB available_rate{};
 
-    CoinsByType& AvailableCoins(const CoinControlSettings& coin_control, CFeeRatePerKvB fee_rate)
+    CoinsByOwner& AvailableCoins(const CoinControlSettings& coin_control, CFeeRatePerKvB fee_rate)
     {
         if (!available || available_rate != fee_rate) {
-            available = CollectAvailableCoins(wallet, &coin_control, fee_rate, {.payable_only = true});
+            available =
+                DivideByOwner(CollectAvailableCoins(wallet, &coin_control, fee_rate, {.payable_only = true}));
             available_rate = fee_rate;
         }
         return *available;
@@ -295,12 +296,16 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
         auto loaded = LoadPresetInputs(m_wallet, m_coin_control, m_params);
         if (!loaded) return util::OutcomeErrorText(loaded);
         preset = std::move(*loaded);
+        // A payment that has mixed them already can still be replaced.
+        if (m_purpose != Purpose::REPLACE && !HaveOneOwner(m_wallet, preset.scripts)) {
+            return Translatable(Tr("Coins of a vault can only be spent by themselves."));
+        }
     }
-    CoinsByType none;
-    CoinsByType& available = m_coin_control.m_add_wallet_inputs
-                                 ? m_request.AvailableCoins(m_coin_control, m_params.effective_feerate)
-                                 : none;
-    auto chosen = CoverTarget(m_wallet, available, preset, target, m_coin_control, m_params);
+    CoinsByOwner none;
+    CoinsByOwner& available = m_coin_control.m_add_wallet_inputs
+                                  ? m_request.AvailableCoins(m_coin_control, m_params.effective_feerate)
+                                  : none;
+    auto chosen = CoverTargetFromOneOwner(m_wallet, available, preset, target, m_coin_control, m_params);
     if (HasDetailedError(chosen)) return util::OutcomeErrorText(chosen);
     if (!chosen) return Translatable(Tr("Insufficient funds"));
     m_selection = std::move(*chosen);

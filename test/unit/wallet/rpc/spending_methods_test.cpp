@@ -14,6 +14,11 @@ class SpendingMethods : public SpendingMethodTest
 {
 protected:
     std::string Pay1() const { return R"({")" + payee + R"(": 1})"; }
+    static std::string OtherPayee()
+    {
+        return DestinationToAddress(QuorvaneP2QRDestination{
+            *ParseUint256Hex("0000000000000000000000000000000000000000000000000000000000000001")});
+    }
     std::string Unfunded()
     {
         CMutableTransaction tx;
@@ -122,13 +127,11 @@ TEST_F(SpendingMethods, SendReadsItsFeeFromOnePlace)
 TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
 {
     const COutPoint coin = Fund(3);
-    const std::string other = DestinationToAddress(QuorvaneP2QRDestination{
-        *ParseUint256Hex("0000000000000000000000000000000000000000000000000000000000000001")});
     const std::string input =
         R"({"txid": ")" + coin.hash.GetHex() + R"(", "vout": )" + std::to_string(coin.n) + "}";
     // In capitals, as QR codes hold it.
     const UniValue sent =
-        Call(sendall(), R"([[{")" + payee + R"(": 1}, ")" + UppercaseAscii(other) +
+        Call(sendall(), R"([[{")" + payee + R"(": 1}, ")" + UppercaseAscii(OtherPayee()) +
                             R"("], null, null, 1, {"inputs": [)" + input + R"(], "add_to_wallet": false}])");
     EXPECT_TRUE(sent["complete"].get_bool());
     CMutableTransaction tx;
@@ -149,6 +152,20 @@ TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
         error(R"({"inputs": []})"),
         "-6 Total value of UTXO pool too low to pay for transaction. Try using lower feerate or excluding "
         "uneconomic UTXOs with 'send_max' option.");
+}
+
+TEST_F(SpendingMethods, AllCoinsAreThoseOfOneOwner)
+{
+    const uint256 key = wallet->GetNewP2QRDestination("")->program;
+    const CScript vault = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {key, uint256{}}, ""));
+    const TransactionRef in_vault = Pay({}, {{5, vault}});
+    chain.Connect({in_vault});
+    EXPECT_EQ(CallError(sendall(), R"([[{")" + payee + R"(": 52}, ")" + OtherPayee() + R"("]])"),
+              "-6 Assigned more value to outputs than available funds.");
+    const auto input = [](const uint256& txid) { return R"({"txid": )" + Quoted(txid) + R"(, "vout": 0})"; };
+    EXPECT_EQ(CallError(sendall(), R"([[")" + payee + R"("], null, null, 1, {"inputs": [)" +
+                                       input(in_vault->GetHash()) + ", " + input(AddCoin(1).hash) + "]}]"),
+              "-8 Coins of a vault can only be spent by themselves.");
 }
 
 TEST_F(SpendingMethods, AFeeIsRaisedOnce)

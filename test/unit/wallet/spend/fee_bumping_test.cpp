@@ -140,5 +140,15 @@ TEST_F(FeeBumpingTest, ChangeOfAVaultStaysThereAndPays)
               1);
 }
 
+TEST_F(FeeBumpingTest, AVaultPaysForNoOtherPayment)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    AddCoin(5 * COIN, GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, "vault")));
+    AddCoin();
+    const uint256 txid = Pay({To(payee, COIN - 30'000)}); // without change
+    EXPECT_EQ(Create(txid), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Unable to create transaction. Insufficient funds");
+}
+
 } // namespace
 } // namespace wallet

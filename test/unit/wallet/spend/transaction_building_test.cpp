@@ -5,6 +5,8 @@
 #include "util/clock.h"
 #include "wallet/spend/selection_types.h"
 
+#include <set>
+
 namespace wallet {
 namespace {
 
@@ -109,6 +111,37 @@ TEST_F(TransactionBuildingTest, VaultsKeepTheirChangeAndNeedAllTheirKeys)
     const auto payment = BuildTransaction(*wallet, {To(wrapped_payee, COIN / 2)}, 0, settings);
     ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
     EXPECT_EQ(payment->tx->vout[0].scriptPubKey, GetScriptForP2SHCarriedP2QR(vault));
+}
+
+TEST_F(TransactionBuildingTest, APaymentTakesOwnCoinsOrThoseOfOneVault)
+{
+    const uint256 key = wallet->GetNewP2QRDestination("")->program;
+    const CScript vault = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {key, uint256{}}, ""));
+    const uint256 second_key = wallet->GetNewP2QRDestination("")->program;
+    const CScript other_vault = GetScriptForP2QR(*wallet->AddP2QRMultisig(2, {key, second_key}, ""));
+    const COutPoint own = AddCoin(COIN), in_vault = AddCoin(5 * COIN, vault);
+    AddCoin(5 * COIN, vault);
+    AddCoin(5 * COIN, other_vault);
+    const auto spent_values = [&](const util::Outcome<BuiltTransaction>& payment) {
+        std::multiset<CAmount> values;
+        if (!payment) return values;
+        for (const CTxIn& input : payment->tx->vin) values.insert(chain.coins.at(input.prevout).out.nValue);
+        return values;
+    };
+    using Values = std::multiset<CAmount>;
+    EXPECT_EQ(spent_values(Send({To(payee, COIN / 2)})), Values{COIN});
+    EXPECT_EQ(spent_values(Send({To(payee, 2 * COIN)})), Values{5 * COIN});
+    EXPECT_EQ(ErrorOf({To(payee, 11 * COIN)}), "Insufficient funds");
+
+    // Others join given coins only when they are of the same owner.
+    settings.SelectInput(own);
+    EXPECT_EQ(ErrorOf({To(payee, 2 * COIN)}), "Insufficient funds");
+    settings.SelectInput(in_vault);
+    EXPECT_EQ(ErrorOf({To(payee, 2 * COIN)}), "Coins of a vault can only be spent by themselves.");
+    settings.RemoveInput(own);
+    const auto payment = Send({To(payee, 7 * COIN)});
+    EXPECT_EQ(spent_values(payment), (Values{5 * COIN, 5 * COIN}));
+    EXPECT_EQ(payment->tx->vout.at(*payment->change_pos).scriptPubKey, vault);
 }
 
 TEST_F(TransactionBuildingTest, AKeyForChangeIsMadeOnlyWhenThereIsChange)
