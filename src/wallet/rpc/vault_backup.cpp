@@ -275,6 +275,8 @@ UniValue ImportVaultBackupPackage(CWallet& wallet, const UniValue& package, cons
                                                    AddressPurpose::RECEIVE);
     });
     if (!stored) Fail("Failed to import Quorvane P2QR multisig vault policy");
+    // What the wallet paid into the vault before counts now.
+    wallet.ResetCachedAmounts();
     return ReportImport(program, policy, std::move(imported));
 }
 

@@ -3,6 +3,8 @@
 
 #include "address/address_text.h"
 #include "common/args.h"
+#include "consensus/p2qr_multisig.h"
+#include "script/p2qr_scripts.h"
 #include "system/files.h"
 
 #include <filesystem>
@@ -77,6 +79,22 @@ TEST_F(P2QRBackups, AVaultMovesInAFileWithTheSeedsOfItsSigners)
     }
     const UniqueLock lock{wallet->m_wallet_mutex};
     EXPECT_EQ(wallet->LookupAddressBookEntry(ParseAddress(vault))->label, "mine");
+}
+
+TEST_F(P2QRBackups, WhatWasPaidIntoAVaultBeforeItsImportCounts)
+{
+    const uint256 signer;
+    const uint256 program = ComputeP2QRSignerPolicyProgram(1, {signer});
+    chain.Connect({Pay({Fund(3)}, {{3, GetScriptForP2QR(program)}})});
+    EXPECT_TRUE(Call(getbalances())["watchonly"].IsNull());
+    const TemporaryDirectory directory;
+    const std::string file = directory.Path() / "vault.json";
+    const std::string address = DestinationToAddress(QuorvaneP2QRDestination{signer});
+    ASSERT_TRUE(WriteWholeFile(file, R"({"type":"quorvane_p2qr_multisig_vault_backup","required":1,)"
+                                     R"("signer_addresses":[")" +
+                                         address + R"("]})"));
+    Call(importquorvanevaultbackup(), "[\"" + file + "\"]");
+    EXPECT_EQ(Call(getbalances())["watchonly"]["trusted"].get_number_text(), "3.00000000");
 }
 
 TEST_F(P2QRBackups, ASeedThatAPackageRepeatsCountsOnce)
