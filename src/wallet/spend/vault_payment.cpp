@@ -12,6 +12,7 @@
 #include "wallet/keys/p2qr_key_pair.h"
 #include "wallet/spend/coin_control.h"
 #include "wallet/spend/p2qr_spend_rules.h"
+#include "wallet/time_locks.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -31,9 +32,11 @@ bilingual_str Error(tinyformat::FormatLiteral<sizeof...(Args)> format, const Arg
     return UntranslatedString(tinyformat::formatString(tinyformat::RuntimeFormat{format.text}, args...));
 }
 
-// Of a vault's coins only these can be paid from; those under a time lock cannot.
 bool PaysToVault(const CScript& script, const uint256& program)
 {
+    uint256 locked_program;
+    P2QRTimeLockDescriptor lock;
+    if (ExtractP2QRTimeLockProgram(script, locked_program, lock)) return locked_program == program;
     return script == GetScriptForP2QR(program) || script == GetScriptForP2SHCarriedP2QR(program);
 }
 
@@ -59,9 +62,8 @@ util::Outcome<P2QRSpendInfo> FindVaultOfCoin(const CWallet& wallet, const COutPo
     if (!info->multisig) {
         return Error("vault package input %s:%u is not a Quorvane P2QR multisig vault output", txid, coin.n);
     }
-    if (!PaysToVault(script, info->program)) {
-        return Error("vault package input %s:%u is not a native or wrapped Quorvane vault output", txid,
-                     coin.n);
+    if (TimeLocks{wallet}.StateOf(script) == TimeLock::Closed) {
+        return Error("vault package input %s:%u is time-locked and cannot be spent yet", txid, coin.n);
     }
     return *info;
 }
@@ -172,9 +174,29 @@ util::Outcome<void> CheckPackage(const VaultPaymentPackage& package)
         const COutPoint& coin = inputs[i].prevout;
         if (package.inputs[i].outpoint != coin ||
             !PaysToVault(package.inputs[i].script_pub_key, vault.program)) {
-            return Error("vault package input %s:%u is not a native or wrapped Quorvane vault output",
+            return Error("vault package input %s:%u is not a native or wrapped Quorvane P2QR vault output",
                          coin.hash.GetHex(), coin.n);
         }
+    }
+    return {};
+}
+
+// The network refuses a payment whose coins are gone, or worth something else than its signers have read.
+util::Outcome<void> CheckCoins(const CWallet& wallet, const VaultPaymentPackage& package)
+{
+    std::map<COutPoint, UnspentCoin> coins;
+    for (const VaultInput& input : package.inputs) coins[input.outpoint];
+    wallet.chain().lookUpCoins(coins);
+    for (const VaultInput& input : package.inputs) {
+        const COutPoint& outpoint = input.outpoint;
+        if (wallet.IsOutputSpent(outpoint)) {
+            return Error("vault package input %s:%u was already spent", outpoint.hash.GetHex(), outpoint.n);
+        }
+        // A node that is behind, or never connected, does not know them.
+        const UnspentCoin& coin = coins.at(outpoint);
+        if (coin.IsSpent() || coin.out == CTxOut{input.amount, input.script_pub_key}) continue;
+        return Error("vault package input %s:%u is another coin than the payment says",
+                     outpoint.hash.GetHex(), outpoint.n);
     }
     return {};
 }
@@ -283,6 +305,8 @@ util::Outcome<VaultPaymentPackage> ApproveVaultPaymentPackage(CWallet& wallet, V
 {
     const auto sound = CheckPackage(package);
     if (!sound) return OutcomeErrorText(sound);
+    const auto spendable = CheckCoins(wallet, package);
+    if (!spendable) return OutcomeErrorText(spendable);
     const QuorvaneP2QRScriptPubKeyMan* manager = wallet.P2QRKeyManager();
     if (!manager) return Error("QUORVANE_P2QR ScriptPubKeyMan not available");
 

@@ -134,6 +134,34 @@ TEST_F(VaultPaymentTest, OnlyApprovalsThatVerifyCount)
     EXPECT_EQ(FinalError(forged), "QUORVANE_P2QR vault approval has invalid signer index");
 }
 
+TEST_F(VaultPaymentTest, CoinsWithATimeLockArePaidFromOnceItIsOpen)
+{
+    const auto locked_until = [&](int height) {
+        return GetScriptForP2QRTimeLock(vault, {.lock_value = static_cast<uint64_t>(height)});
+    };
+    SelectCoin(locked_until(*chain.getTipHeight()));
+    const auto draft = Create({To(payee, COIN / 2)});
+    ASSERT_TRUE(draft) << OutcomeErrorText(draft).untranslated;
+    const auto approved = ApproveElsewhere(*draft);
+    ASSERT_TRUE(approved) << OutcomeErrorText(approved).untranslated;
+    EXPECT_EQ(FinalError(*approved), "");
+    SelectCoin(locked_until(*chain.getTipHeight() + 9));
+    EXPECT_THAT(ErrorOf({To(payee, COIN / 2)}), testing::EndsWith("is time-locked and cannot be spent yet"));
+}
+
+TEST_F(VaultPaymentTest, NobodySignsForCoinsThatAreGoneOrWorthSomethingElse)
+{
+    const COutPoint coin = SelectCoin(GetScriptForP2QR(vault));
+    auto package = *Create({To(payee, COIN / 2)});
+    ++package.inputs[0].amount;
+    EXPECT_THAT(OutcomeErrorText(ApproveElsewhere(package)).untranslated,
+                testing::EndsWith("is another coin than the payment says"));
+    --package.inputs[0].amount;
+    chain.Connect({Pay({coin}, {{1, payee}})});
+    EXPECT_THAT(OutcomeErrorText(ApproveVaultPaymentPackage(*wallet, package)).untranslated,
+                testing::EndsWith("was already spent"));
+}
+
 TEST_F(VaultPaymentTest, TheWholeFeeIsPaidAndNoOutputIsDust)
 {
     SelectCoin(GetScriptForP2QR(vault));
