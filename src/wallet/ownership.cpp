@@ -1,6 +1,7 @@
 #include "script/descriptor/descriptor.h"
 #include "script/signing/input_signatures.h"
 #include "util/checks.h"
+#include "wallet/address_forms.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -56,14 +57,8 @@ bool CWallet::TransactionHasOwnOutput(const CTransaction& tx) const
 bool CWallet::IsChangeScript(const CScript& script) const
 {
     if (IsMine(script) == ISMINE_NO) return false;
-    const auto is_given = [this](const CScript& paid) {
-        TxDestination destination;
-        return DestinationFromScript(paid, destination) && LookupAddressBookEntry(destination);
-    };
-    if (is_given(script)) return false;
-    // Whoever has a P2QR address may also pay to its wrapped form, or with a time lock.
-    const auto info = GetP2QRSpendInfo(script);
-    return !info || !is_given(info->script);
+    TxDestination destination;
+    return !DestinationFromScript(script, destination) || !FindEntryOfAnyForm(*this, destination);
 }
 
 KeyManagers CWallet::KeyManagersForScript(const CScript& script) const

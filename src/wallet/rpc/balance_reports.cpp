@@ -1,6 +1,7 @@
 #include "codec/json_encoding.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
+#include "wallet/address_forms.h"
 #include "wallet/balances.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
@@ -84,6 +85,21 @@ std::vector<TxDestination> DestinationsWithLabel(const CWallet& wallet, const st
     return found;
 }
 
+// The wallet's scripts that were paid to as other forms of addresses with the label.
+void AddOtherForms(const CWallet& wallet, const std::string& label, ScriptSet& scripts)
+{
+    for (const auto& [txid, wtx] : wallet.Transactions()) {
+        for (const CTxOut& output : wtx.tx->vout) {
+            TxDestination destination;
+            if (!DestinationFromScript(output.scriptPubKey, destination)) continue;
+            const AddressBookEntry* entry = FindEntryOfAnyForm(wallet, destination);
+            if (entry && entry->label == label && wallet.IsMineOutput(output) != ISMINE_NO) {
+                scripts.insert(output.scriptPubKey);
+            }
+        }
+    }
+}
+
 CAmount ComputeReceivedAmount(const CWallet& wallet, const ScriptSet& scripts, int min_depth,
                               bool include_immature)
 {
@@ -102,10 +118,12 @@ UniValue GetReceived(const RPCCall& call, bool by_label)
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
     wallet->WaitUntilChainSynced();
     const UniqueLock lock{wallet->m_wallet_mutex};
+    const std::string label = by_label ? ParseLabelParam(call["label"]) : "";
     const std::vector<TxDestination> destinations =
-        by_label ? DestinationsWithLabel(*wallet, ParseLabelParam(call["label"]))
+        by_label ? DestinationsWithLabel(*wallet, label)
                  : std::vector{ParseAddressParam(call.ArgOrDefault<std::string>("address"))};
-    const ScriptSet scripts = OwnScripts(*wallet, destinations);
+    ScriptSet scripts = OwnScripts(*wallet, destinations);
+    if (by_label) AddOtherForms(*wallet, label, scripts);
     return AmountToUniv(ComputeReceivedAmount(*wallet, scripts, call.ArgOrDefault<int>("minconf"),
                                               call.ArgOrDefault<bool>("include_immature_coinbase")));
 }

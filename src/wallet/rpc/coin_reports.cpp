@@ -6,6 +6,7 @@
 #include "rpc/framework/help_text.h"
 #include "script/descriptor/descriptor.h"
 #include "util/hex.h"
+#include "wallet/address_forms.h"
 #include "wallet/rpc/transaction_entries.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
@@ -182,7 +183,7 @@ UniValue CoinToJSON(const CWallet& wallet, const COutput& coin, const TxDestinat
     entry.Add("vout", static_cast<int>(coin.outpoint.n));
     if (DestinationHasAddress(destination)) {
         AddAddressField(entry, destination);
-        const AddressBookEntry* book_entry = wallet.LookupAddressBookEntry(destination);
+        const AddressBookEntry* book_entry = FindEntryOfAnyForm(wallet, destination);
         if (book_entry) entry.Add("label", *book_entry->label);
         if (provider) AddInnerScripts(entry, destination, *provider);
     }

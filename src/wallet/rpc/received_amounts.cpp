@@ -2,6 +2,7 @@
 #include "codec/json_encoding.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
+#include "wallet/address_forms.h"
 #include "wallet/balances.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
@@ -90,7 +91,7 @@ void ForEachWantedEntry(const CWallet& wallet, const ReceivedQuery& query, const
         if (query.include_empty) visit(destination, label, nothing);
     };
     if (query.only) {
-        const AddressBookEntry* entry = wallet.LookupAddressBookEntry(*query.only);
+        const AddressBookEntry* entry = FindEntryOfAnyForm(wallet, *query.only);
         if (entry) visit_entry(*query.only, *entry->label);
         return;
     }
@@ -98,6 +99,12 @@ void ForEachWantedEntry(const CWallet& wallet, const ReceivedQuery& query, const
                                        bool is_change, const std::optional<AddressPurpose>&) {
         if (!is_change) visit_entry(destination, label);
     });
+    // Payments to other forms of these addresses.
+    for (const auto& [destination, tally] : tallies) {
+        if (wallet.LookupAddressBookEntry(destination)) continue;
+        const AddressBookEntry* entry = FindEntryOfAnyForm(wallet, destination);
+        if (entry) visit(destination, *entry->label, tally);
+    }
 }
 
 void AddSums(UniValue& object, const ReceivedTally& tally, const std::string& label)

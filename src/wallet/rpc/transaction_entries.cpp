@@ -5,6 +5,7 @@
 #include "interfaces/chain_interface.h"
 #include "rpc/framework/help_text.h"
 #include "util/checks.h"
+#include "wallet/address_forms.h"
 #include "wallet/balances.h"
 #include "wallet/rpc/wallet_requests.h"
 #include "wallet/wallet.h"
@@ -51,7 +52,7 @@ public:
         if (m_depth < query.min_depth) m_amounts.received.clear();
         if (!query.label) return;
         std::erase_if(m_amounts.received, [&](const OutputAmount& output) {
-            const AddressBookEntry* book_entry = wallet.LookupAddressBookEntry(output.destination);
+            const AddressBookEntry* book_entry = FindEntryOfAnyForm(wallet, output.destination);
             return (book_entry ? *book_entry->label : "") != *query.label;
         });
     }
@@ -106,7 +107,7 @@ private:
     }
     void AddLabel(UniValue& entry, const OutputAmount& output) const
     {
-        const AddressBookEntry* book_entry = m_wallet.LookupAddressBookEntry(output.destination);
+        const AddressBookEntry* book_entry = FindEntryOfAnyForm(m_wallet, output.destination);
         if (book_entry) entry.Add("label", *book_entry->label);
     }
     // An annotation may have the name of any field, and takes its place.

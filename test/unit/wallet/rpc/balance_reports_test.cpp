@@ -1,6 +1,7 @@
 #include "test/unit/wallet/rpc/wallet_method_test.h"
 
 #include "address/address_text.h"
+#include "script/p2qr_scripts.h"
 
 namespace wallet {
 namespace {
@@ -68,6 +69,18 @@ TEST_F(BalanceReports, ReceivedAmountsCountEveryPaymentToAnAddress)
     EXPECT_EQ(CallError(getreceivedbylabel(), R"(["nobody"])"), "-4 Label not found in wallet");
     EXPECT_EQ(CallError(listreceivedbyaddress(), R"([1,false,false,"nonsense"])"),
               "-4 address_filter parameter was invalid");
+}
+
+TEST_F(BalanceReports, WhatIsPaidToAnotherFormOfAnAddressHasItsLabel)
+{
+    const TxDestination address = *wallet->GetNewP2QRDestination("shop");
+    const CScript wrapped = GetScriptForP2SHCarriedP2QR(std::get<QuorvaneP2QRDestination>(address).program);
+    chain.Connect({Pay({}, {{1, ScriptForDestination(address)}, {2, wrapped}})});
+    EXPECT_EQ(CallText(getreceivedbylabel(), R"(["shop"])"), "3.00000000");
+    EXPECT_EQ(CallText(listreceivedbylabel()), R"([{"amount":3.00000000,"confirmations":1,"label":"shop"}])");
+    EXPECT_EQ(Call(listreceivedbyaddress()).size(), 2);
+    EXPECT_EQ(Call(listtransactions(), R"(["shop"])").size(), 2);
+    EXPECT_EQ(CallText(getreceivedbyaddress(), "[\"" + DestinationToAddress(address) + "\"]"), "1.00000000");
 }
 
 TEST_F(BalanceReports, AReplacedPaymentIsReceivedOnce)
