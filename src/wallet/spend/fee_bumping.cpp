@@ -46,6 +46,16 @@ OwnershipFilter OwnInputsFilter(const CWallet& wallet)
     return watches ? ISMINE_WATCHED : ISMINE_SPENDABLE;
 }
 
+bool NeedsOtherSigners(const CWallet& wallet, const CTransaction& tx)
+{
+    return std::ranges::any_of(tx.vin, [&](const CTxIn& input) {
+        const CWalletTx* previous = wallet.GetWalletTx(input.prevout.hash);
+        if (!previous || input.prevout.n >= previous->tx->vout.size()) return false;
+        const auto info = wallet.GetP2QRSpendInfo(previous->tx->vout[input.prevout.n].scriptPubKey);
+        return info && info->multisig && info->own_signers < info->required;
+    });
+}
+
 BumpResult CheckBumpPreconditions(const CWallet& wallet, const CWalletTx& wtx, bool require_mine,
                                   std::vector<bilingual_str>& errors)
 {
@@ -66,6 +76,19 @@ BumpResult CheckBumpPreconditions(const CWallet& wallet, const CWalletTx& wtx, b
         return Fail(errors, BumpResult::WalletError,
                     formatString("Cannot bump transaction %s which was already bumped by transaction %s",
                                  wtx.GetHash().GetHex(), replacement->second));
+    }
+    if (wtx.IsAbandoned()) {
+        return Fail(errors, BumpResult::WalletError, "Cannot bump a transaction that was abandoned");
+    }
+    // The replacement would also replace that one.
+    if (!wtx.mempool_conflicts.empty()) {
+        return Fail(errors, BumpResult::WalletError,
+                    "Transaction conflicts with another one in the mempool: " +
+                        wtx.mempool_conflicts.begin()->GetHex());
+    }
+    if (NeedsOtherSigners(wallet, *wtx.tx)) {
+        return Fail(errors, BumpResult::WalletError,
+                    "Transaction spends coins of a vault that needs other signers");
     }
     if (require_mine && !AllInputsOwned(wallet, *wtx.tx, OwnInputsFilter(wallet))) {
         return Fail(errors, BumpResult::WalletError,

@@ -107,6 +107,36 @@ TEST_F(FeeBumpingTest, WhatCannotBeReplacedSaysWhy)
     EXPECT_EQ(Error(), "Transaction has descendants in the wallet");
 }
 
+TEST_F(FeeBumpingTest, WhatWasGivenUpOrHasARivalIsNotReplaced)
+{
+    AddCoin();
+    chain.refusal = "fee too low";
+    const uint256 txid = Pay({To(payee, COIN / 2)});
+    ASSERT_TRUE(wallet->AbandonTransaction(txid));
+    EXPECT_EQ(Create(txid), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Cannot bump a transaction that was abandoned");
+
+    const uint256 waiting = Pay({To(payee, COIN / 2)});
+    const TransactionRef rival =
+        WalletTest::Pay({wallet->GetWalletTx(waiting)->tx->vin[0].prevout}, {{1, payee}});
+    chain.AddToMempool(rival);
+    EXPECT_EQ(Create(waiting), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Transaction conflicts with another one in the mempool: " + rival->GetHash().GetHex());
+}
+
+TEST_F(FeeBumpingTest, APaymentThatOthersMustSignIsNotReplaced)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const COutPoint coin =
+        AddCoin(COIN, GetScriptForP2QR(*wallet->AddP2QRMultisig(2, {own, uint256{}}, "vault")));
+    CMutableTransaction payment{*WalletTest::Pay({coin}, {{1, payee}})};
+    payment.vin[0].nSequence = 0;
+    chain.AddToMempool(MakeTransactionRef(payment));
+    EXPECT_FALSE(feebumper::TransactionCanBeBumped(*wallet, payment.GetHash()));
+    EXPECT_EQ(Create(payment.GetHash()), BumpResult::WalletError);
+    EXPECT_EQ(Error(), "Transaction spends coins of a vault that needs other signers");
+}
+
 TEST_F(FeeBumpingTest, ChangeOfAnotherFormThanThePaymentIsMadeAnew)
 {
     AddCoin();
