@@ -51,8 +51,9 @@ util::Outcome<P2QRDomain> DetermineP2QRContext(const CWallet& wallet,
         context = std::max(context, domain);
     }
     for (const COutPoint& outpoint : coin_control.SelectedOutpoints()) {
+        // Others pay with coins of their own.
+        if (wallet.IsMineOutPoint(outpoint) == ISMINE_NO) continue;
         const CWalletTx* wtx = wallet.GetWalletTx(outpoint.hash);
-        if (!wtx || outpoint.n >= wtx->tx->vout.size()) continue;
         const P2QRDomain domain = WalletP2QRDomain(wallet, wtx->tx->vout[outpoint.n].scriptPubKey);
         if (domain == P2QRDomain::NOT_P2QR) {
             return Translatable(Tr("Quorvane wallet refuses to spend non-P2QR wallet inputs."));

@@ -629,6 +629,10 @@ util::Outcome<BuiltTransaction> FundExistingTransaction(CWallet& wallet, const C
             const UnspentCoin& coin = coins.at(input.prevout);
             if (coin.IsSpent()) return Translatable(Tr("Unable to find UTXO for external input"));
             selected.txout = coin.out;
+        } else if (coins.at(input.prevout).IsSpent() &&
+                   wallet.TxDepthInMainChain(*wallet.GetWalletTx(input.prevout.hash)) > 0) {
+            return formatBilingual(Tr("Input not available. UTXO (%s:%d) was already spent."),
+                                   input.prevout.hash.GetHex(), input.prevout.n);
         }
         selected.sequence = input.nSequence;
         selected.sig_script = input.scriptSig;

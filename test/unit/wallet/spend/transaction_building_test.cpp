@@ -314,6 +314,23 @@ TEST_F(TransactionBuildingTest, FundingKeepsWhatItIsGiven)
     EXPECT_EQ(result.nLockTime, 77);
     EXPECT_EQ(wallet->ListLockedOutputs().size(), 3);
 
+    // A block has spent it.
+    const COutPoint spent = tx.vin[0].prevout;
+    const UnspentCoin coin = std::exchange(chain.coins[spent], {});
+    EXPECT_EQ(
+        util::OutcomeErrorText(FundExistingTransaction(*wallet, tx, {To(payee, COIN)}, {}, false, settings))
+            .untranslated,
+        "Input not available. UTXO (" + spent.hash.GetHex() + ":0) was already spent.");
+
+    // A friend's, out of a payment that the wallet knows.
+    const TransactionRef shared = Pay({}, {{1, payee}, {1, NewP2QRScript()}});
+    chain.Connect({shared});
+    chain.coins[{shared->GetHash(), 0}] = UnspentCoin{shared->vout[0], 1, false};
+    tx.vin = {CTxIn{{shared->GetHash(), 0}}};
+    settings.SetPresetWeight(tx.vin[0].prevout, 30'000);
+    settings.m_change_dest = QuorvaneP2QRDestination{wallet->GetNewP2QRDestination("")->program};
+    EXPECT_TRUE(FundExistingTransaction(*wallet, tx, {To(payee, COIN / 2)}, {}, false, settings));
+
     tx.vin[0].prevout = ForeignCoin();
     EXPECT_EQ(
         util::OutcomeErrorText(FundExistingTransaction(*wallet, tx, {To(payee, COIN)}, {}, false, settings))
