@@ -159,7 +159,11 @@ bool CWallet::IsUsedDestinationScript(const CScript& script) const
 {
     TxDestination destination;
     if (!DestinationFromScript(script, destination)) return false;
-    if (IsDestinationUsed(destination)) return true;
+    if (IsDestinationUsed(destination)) {
+        // A vault has one address, to which its change returns.
+        const auto info = GetP2QRSpendInfo(script);
+        return !info || !info->multisig;
+    }
     const LegacyDataSPKM* legacy = LegacyDataKeyManager();
     if (!legacy) return false;
     // Other addresses of the same key tell as much.

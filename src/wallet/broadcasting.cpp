@@ -58,6 +58,8 @@ bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool r
     WalletLogPrintf("Submitting wtx %s to mempool for relay\n", wtx.GetHash().ToString());
     if (!chain().submitTransaction(wtx.tx, m_settings.max_tx_fee, relay, error)) return false;
     wtx.m_state = TxInMempool{};
+    WalletBatch batch{Database(), /*flush_on_close=*/false};
+    MarkSpentAddressesUsed(batch, *wtx.tx);
     ForgetAmounts(wtx);
     NoteMempoolConflicts(*wtx.tx);
     return true;

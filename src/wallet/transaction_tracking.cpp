@@ -40,7 +40,8 @@ CWalletTx* CWallet::AddToWallet(TransactionRef tx, const TxState& state, const U
 CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, const TxState& state,
                                        const UpdateWalletTx& update, bool rescanning_old_block)
 {
-    if (IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE)) MarkSpentAddressesUsed(batch, *tx);
+    // Nobody has seen the others, and some are given up before anybody does.
+    if (!std::holds_alternative<TxInactive>(state)) MarkSpentAddressesUsed(batch, *tx);
 
     const uint256 txid = tx->GetHash();
     const auto [position, inserted] = mapWallet.try_emplace(txid, tx, state);
@@ -86,6 +87,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
 // A payment from an address that was spent from before shows that both have one owner.
 void CWallet::MarkSpentAddressesUsed(WalletBatch& batch, const CTransaction& tx)
 {
+    if (!IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE)) return;
     bool marked = false;
     for (const CTxIn& input : tx.vin) {
         TxDestination destination;
@@ -95,12 +97,6 @@ void CWallet::MarkSpentAddressesUsed(WalletBatch& batch, const CTransaction& tx)
         if (IsDestinationUsed(destination) || IsMineDestination(destination) == ISMINE_NO) continue;
         m_address_book[destination].used = true;
         if (!batch.WriteAddressUsedRecord(destination, true)) ++m_missed_writes;
-        // A payment that could not be stored has spent nothing. What the chain shows is true all the same.
-        if (m_recording_depth == 0) {
-            batch.AddTxnCallbacks(
-                {.commit_action = [] {},
-                 .abort_action = [this, destination] { m_address_book[destination].used = false; }});
-        }
         marked = true;
     }
     if (!marked) return;

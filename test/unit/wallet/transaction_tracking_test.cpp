@@ -268,5 +268,21 @@ TEST_F(TransactionTracking, UsedAddressesStayOutOfTheBalanceOfACarefulWallet)
     EXPECT_EQ(ComputeBalance(*wallet, 0, /*avoid_reuse=*/false).mine_trusted, 2 * COIN);
 }
 
+TEST_F(TransactionTracking, APaymentThatNobodyHasSeenUsesNoAddress)
+{
+    wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
+    const CScript address = NewScript();
+    const TransactionRef coins = Pay({}, {{1, address}, {2, address}});
+    chain.Connect({coins});
+    chain.refusal = "fee too low";
+    const TransactionRef payment = Pay({{coins->GetHash(), 0}}, {{1, foreign}});
+    wallet->CommitTransaction(payment, {}, {});
+    EXPECT_TRUE(wallet->AbandonTransaction(payment->GetHash()));
+    EXPECT_EQ(Trusted(), 3);
+    chain.refusal.clear();
+    wallet->CommitTransaction(Pay({{coins->GetHash(), 0}}, {{1, foreign}, {0, foreign}}), {}, {});
+    EXPECT_EQ(Trusted(), 0);
+}
+
 } // namespace
 } // namespace wallet

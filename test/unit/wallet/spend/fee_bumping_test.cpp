@@ -58,9 +58,13 @@ TEST_F(FeeBumpingTest, AReplacementPaysForItsSizeAndForThePlaceItTakes)
 
 TEST_F(FeeBumpingTest, ARefusedReplacementChangesNothing)
 {
+    wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
     AddCoin();
-    const uint256 txid = Pay({To(payee, COIN / 2)});
+    const uint256 txid = Pay({To(payee, COIN - 30'000)}); // without change
+    const CScript untouched = NewP2QRScript();
+    AddCoin(COIN, untouched);
     ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_EQ(replacement.vin.size(), 2);
     const size_t transactions = wallet->Transactions().size();
     chain.refusal = "too many potential replacements";
     uint256 new_txid;
@@ -68,6 +72,7 @@ TEST_F(FeeBumpingTest, ARefusedReplacementChangesNothing)
               BumpResult::WalletError);
     EXPECT_EQ(Error(), "The replacement was refused: too many potential replacements");
     EXPECT_EQ(wallet->Transactions().size(), transactions);
+    EXPECT_FALSE(wallet->IsUsedDestinationScript(untouched));
     EXPECT_TRUE(feebumper::TransactionCanBeBumped(*wallet, txid));
 }
 

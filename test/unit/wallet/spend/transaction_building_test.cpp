@@ -144,6 +144,21 @@ TEST_F(TransactionBuildingTest, APaymentTakesOwnCoinsOrThoseOfOneVault)
     EXPECT_EQ(payment->tx->vout.at(*payment->change_pos).scriptPubKey, vault);
 }
 
+TEST_F(TransactionBuildingTest, AVaultsAddressIsNeverUsedUp)
+{
+    wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
+    const uint256 key = wallet->GetNewP2QRDestination("")->program;
+    const CScript vault = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {key, uint256{}}, ""));
+    for (int i = 0; i < 2; ++i) AddCoin(COIN, vault);
+    for (int i = 0; i < 2; ++i) {
+        const auto payment = Send({To(payee, COIN / 2)});
+        ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+        EXPECT_EQ(payment->tx->vin.size(), 1);
+        Commit(*payment);
+        EXPECT_GT(ComputeBalance(*wallet).mine_trusted + ComputeBalance(*wallet).mine_untrusted_pending, 0);
+    }
+}
+
 TEST_F(TransactionBuildingTest, AKeyForChangeIsMadeOnlyWhenThereIsChange)
 {
     AddCoin();
