@@ -2,8 +2,8 @@
 
 #include "chain/block_index.h"
 #include "chain/coins.h"
+#include "consensus/large_transactions.h"
 #include "consensus/limits.h"
-#include "consensus/p2qr_spend.h"
 #include "primitives/block.h"
 #include "primitives/transaction.h"
 #include "script/input_verification.h"
@@ -71,24 +71,6 @@ bool CheckTimeLock(const CScript& script, const SpendPoint& now, TxValidationSta
         return RejectTimeLock(state, "bad-txns-timelock-bad-type",
                               formatString("unsupported lock_type %d", lock.lock_type));
     }
-}
-
-bool SpendsP2QR(const CTxIn& input, const CCoinsViewCache& coins, bool zeip3_active)
-{
-    const CScript& script = SpentCoinOf(input, coins).out.scriptPubKey;
-    return PaysToP2QRProgram(script) || IsP2SHCarriedP2QRSpend(script, input.scriptSig, zeip3_active);
-}
-
-// Each ordinary signature may hash the whole transaction again, those of P2QR share their hashes.
-bool CheckInputsOfLargeTransaction(const CTransaction& tx, const CCoinsViewCache& coins, bool zeip3_active,
-                                   TxValidationState& state)
-{
-    if (TransactionWeight(tx) <= MAX_ORDINARY_TX_WEIGHT) return true;
-    const auto spends_p2qr = [&](const CTxIn& input) { return SpendsP2QR(input, coins, zeip3_active); };
-    return std::ranges::all_of(tx.vin, spends_p2qr) ||
-           state.Invalid(TxValidationResult::TX_CONSENSUS, "bad-txns-large-ordinary-input",
-                         formatString("a transaction above weight %d may only spend P2QR coins",
-                                      MAX_ORDINARY_TX_WEIGHT));
 }
 
 bool CheckRelease(const UnspentCoin& coin, const SpendPoint& now, TxValidationState& state)
@@ -193,7 +175,11 @@ bool Consensus::CheckTxInputs(const CTransaction& tx, TxValidationState& state, 
                              "CheckTxInputs: inputs missing/spent");
     }
     const bool zeip3_active = spend_height >= zeip3_activation_height;
-    if (!CheckInputsOfLargeTransaction(tx, coins, zeip3_active, state)) return false;
+    if (IsTooLargeForItsInputs(tx, coins, zeip3_active)) {
+        return state.Invalid(
+            TxValidationResult::TX_CONSENSUS, "bad-txns-large-ordinary-input",
+            formatString("a transaction above weight %d may only spend P2QR coins", MAX_ORDINARY_TX_WEIGHT));
+    }
     if (!zeip3_active && CreatesTimeLockOutput(tx)) {
         return RejectTimeLock(state, "bad-txns-timelock-output-premature",
                               "output creation is not enabled until the ZEIP-3 activation height");

@@ -49,7 +49,7 @@ private:
     bool ConnectTransaction(size_t index);
     bool CheckCoinbaseOutputs(const CTransaction& coinbase);
     bool CheckInputs(const CTransaction& tx);
-    bool CountSignatures(const CTransaction& tx);
+    bool CountSignatures(size_t index);
     bool CheckScripts(size_t index);
     void ApplyToCoins(const CTransaction& tx);
     bool CheckWeight();
@@ -65,15 +65,13 @@ private:
 
     const Consensus::ConsensusParams& m_consensus;
     const int64_t m_parent_median_time;
-    const uint32_t m_script_flags;
     const int m_lock_time_flags;
     const bool m_p2qr_active;
     const bool m_zeip3_active;
 
     CAmount m_fees{0};
     size_t m_input_count{0};
-    int64_t m_sigop_cost{0};
-    int64_t m_mldsa_verifications{0};
+    SignatureCounts m_signatures;
     int64_t m_adjusted_weight{0};
     std::vector<int> m_coin_heights; // of the transaction at hand
 };
@@ -83,8 +81,7 @@ BlockConnector::BlockConnector(const CBlock& block, const CBlockIndex& entry, CC
                                BlockScriptChecks& script_checks)
     : m_block{block}, m_entry{entry}, m_view{view}, m_chainman{chainman}, m_state{state},
       m_script_checks{script_checks}, m_consensus{chainman.GetConsensus()},
-      m_parent_median_time{entry.pprev->MedianTimePast()}, m_script_flags{GetBlockScriptFlags(entry,
-                                                                                              chainman)},
+      m_parent_median_time{entry.pprev->MedianTimePast()},
       m_lock_time_flags{entry.nHeight >= m_consensus.csvHeight ? LOCKTIME_ENFORCE_SEQUENCE : 0},
       m_p2qr_active{entry.nHeight >= m_consensus.p2qrActivationHeight},
       m_zeip3_active{entry.nHeight >= m_consensus.nZEIP3ActivationHeight}
@@ -142,7 +139,7 @@ bool BlockConnector::ConnectTransaction(size_t index)
     const CTransaction& tx = *m_block.vtx[index];
     m_input_count += tx.vin.size();
     if (tx.IsCoinBase() ? !CheckCoinbaseOutputs(tx) : !CheckInputs(tx)) return false;
-    if (!CountSignatures(tx) || !CheckScripts(index)) return false;
+    if (!CountSignatures(index) || !CheckScripts(index)) return false;
     if (m_p2qr_active) {
         m_adjusted_weight +=
             tx.IsCoinBase() ? TransactionWeight(tx) : GetP2QRAdjustedTransactionWeight(tx, m_view);
@@ -188,17 +185,16 @@ bool BlockConnector::CheckInputs(const CTransaction& tx)
     return true;
 }
 
-bool BlockConnector::CountSignatures(const CTransaction& tx)
+bool BlockConnector::CountSignatures(size_t index)
 {
-    m_sigop_cost += TransactionSigOpCost(tx, m_view, m_script_flags);
-    if (m_sigop_cost > MAX_BLOCK_SIGOPS_COST) return Reject(m_state, "bad-blk-sigops", "too many sigops");
-    if (!m_zeip3_active) return true;
-
-    m_mldsa_verifications += GetTransactionMLDSAVerificationCount(tx, m_view, /*extended_limit=*/true);
-    if (m_mldsa_verifications > MAX_MLDSA_VERIFICATIONS) {
+    m_signatures += m_script_checks.CountSignatures(index, m_view);
+    if (m_signatures.sigop_cost > MAX_BLOCK_SIGOPS_COST) {
+        return Reject(m_state, "bad-blk-sigops", "too many sigops");
+    }
+    if (m_signatures.mldsa_verifications > MAX_MLDSA_VERIFICATIONS) {
         return Reject(m_state, "bad-blk-mldsa-verifications",
                       tinyformat::formatString("too many ML-DSA-87 verifications: %d > %d",
-                                               m_mldsa_verifications, MAX_MLDSA_VERIFICATIONS));
+                                               m_signatures.mldsa_verifications, MAX_MLDSA_VERIFICATIONS));
     }
     return true;
 }

@@ -1,6 +1,10 @@
 #include "validation/block_script_checks.h"
 
 #include "chain/coins.h"
+#include "consensus/large_transactions.h"
+#include "consensus/limits.h"
+#include "consensus/p2qr_weight.h"
+#include "consensus/transaction_inputs.h"
 #include "validation/chainstate_manager.h"
 
 #include <utility>
@@ -16,9 +20,11 @@ BlockScriptChecks::BlockScriptChecks(const CBlock& block, const CBlockIndex& ent
                                      ChainstateManager& chainman, bool just_test)
     : m_block{block}, m_chainman{chainman}, m_just_test{just_test},
       m_are_wanted{!ScriptsAreAssumedValid(entry, chainman)}, m_flags{GetBlockScriptFlags(entry, chainman)},
-      m_begun(block.vtx.size()), m_queue{m_are_wanted && chainman.GetCheckQueue().HasWorkers()
-                                             ? &chainman.GetCheckQueue()
-                                             : nullptr},
+      m_zeip3_active{entry.nHeight >= chainman.GetConsensus().nZEIP3ActivationHeight},
+      m_begun(block.vtx.size()),
+      m_counts(block.vtx.size()), m_queue{m_are_wanted && chainman.GetCheckQueue().HasWorkers()
+                                              ? &chainman.GetCheckQueue()
+                                              : nullptr},
       m_txdata(block.vtx.size()), m_queue_guard{m_queue}
 {
 }
@@ -26,12 +32,32 @@ BlockScriptChecks::BlockScriptChecks(const CBlock& block, const CBlockIndex& ent
 void BlockScriptChecks::BeginAhead(const CCoinsViewCache& coins)
 {
     if (!m_queue) return;
+    SignatureCounts total;
     for (size_t i = 1; i < m_block.vtx.size(); ++i) {
-        if (!coins.HaveAllInputs(*m_block.vtx[i])) continue;
+        const CTransaction& tx = *m_block.vtx[i];
+        if (!coins.HaveAllInputs(tx)) continue;
+        // Such a block will fail, but only when its turn has come.
+        if (IsTooLargeForItsInputs(tx, coins, m_zeip3_active)) break;
+        total += CountSignatures(i, coins);
+        if (total.sigop_cost > MAX_BLOCK_SIGOPS_COST || total.mldsa_verifications > MAX_MLDSA_VERIFICATIONS) {
+            break;
+        }
         TxValidationState unused; // queueing does not fail
         Begin(i, coins, unused);
     }
     QueueChecks();
+}
+
+const SignatureCounts& BlockScriptChecks::CountSignatures(size_t index, const CCoinsViewCache& coins)
+{
+    std::optional<SignatureCounts>& counts = m_counts[index];
+    if (!counts) {
+        const CTransaction& tx = *m_block.vtx[index];
+        counts = {TransactionSigOpCost(tx, coins, m_flags),
+                  m_zeip3_active ? GetTransactionMLDSAVerificationCount(tx, coins, /*extended_limit=*/true)
+                                 : 0};
+    }
+    return *counts;
 }
 
 bool BlockScriptChecks::Check(size_t index, const CCoinsViewCache& coins, TxValidationState& state)

@@ -15,6 +15,19 @@ class CBlockIndex;
 class CCoinsViewCache;
 class ChainstateManager;
 
+// The signature checks that transactions may ask for. Blocks limit both sums.
+struct SignatureCounts {
+    int64_t sigop_cost{0};
+    int64_t mldsa_verifications{0}; // none before the ZEIP-3 activation height
+
+    SignatureCounts& operator+=(const SignatureCounts& other)
+    {
+        sigop_cost += other.sigop_cost;
+        mldsa_verifications += other.mldsa_verifications;
+        return *this;
+    }
+};
+
 // The script checks of one block. Workers run them, if there are any, while the block is being connected;
 // they may have begun before.
 //
@@ -27,8 +40,11 @@ public:
                       bool just_test);
 
     // Begins with all transactions whose coins the view holds, while blocks before this one are still to be
-    // connected: an outpoint stands for the same output for ever.
+    // connected: an outpoint stands for the same output for ever. Ends where the block asks for more checks
+    // than a block may.
     void BeginAhead(const CCoinsViewCache& coins);
+    // What a transaction of the block asks for. The view holds its coins.
+    const SignatureCounts& CountSignatures(size_t index, const CCoinsViewCache& coins);
     // Checks a transaction of the block, or queues it. Not done again for one that has begun.
     bool Check(size_t index, const CCoinsViewCache& coins, TxValidationState& state);
     // Waits for what is queued.
@@ -43,11 +59,13 @@ private:
     const bool m_just_test;
     const bool m_are_wanted; // false when the block's scripts are assumed valid
     const uint32_t m_flags;
-    std::vector<bool> m_begun;              // by the transactions' places in the block
-    std::vector<CScriptCheck> m_new_checks; // not queued yet
+    const bool m_zeip3_active;
+    std::vector<bool> m_begun;                            // by the transactions' places in the block
+    std::vector<std::optional<SignatureCounts>> m_counts; // likewise
+    std::vector<CScriptCheck> m_new_checks;               // not queued yet
     // Null when scripts are checked by the caller's thread, or not at all.
     CCheckQueue<CScriptCheck, ScriptCheckFailure>* const m_queue;
-    // The queued checks read the data, so it goes after the guard, which waits for them.
+    // The running checks read the data, so it goes after the guard, which waits for them.
     std::vector<TxCheckData> m_txdata;
     CCheckQueueGuard<CScriptCheck, ScriptCheckFailure> m_queue_guard;
 };

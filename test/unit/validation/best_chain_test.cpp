@@ -1,5 +1,7 @@
+#include "consensus/limits.h"
 #include "kernel/cs_main.h"
 #include "test/support/regtest_chain.h"
+#include "validation/block_script_checks.h"
 
 #include <gmock/gmock.h>
 
@@ -92,6 +94,28 @@ TEST_F(BestChainTest, TheNextBlocksScriptsAreCheckedAhead)
         chain.Process(next);
         EXPECT_EQ(chain.Tip(), chain.Find(is_valid ? *next : *block));
     }
+}
+
+// Else a worthless block keeps all threads busy for hours.
+TEST_F(BestChainTest, NothingIsCheckedAheadThatABlockMayNotAskFor)
+{
+    const TransactionRef coinbase = chain.Mine()->vtx[0];
+    chain.MineBlocks(100);
+    const auto finds_the_bad_script = [&](CScript output) {
+        CMutableTransaction unsigned_spend = RegtestChain::Spend(*coinbase, 0);
+        unsigned_spend.vin[0].scriptSig = {};
+        unsigned_spend.vout.emplace_back(0, std::move(output));
+        const auto block = chain.MakeBlock(*chain.Tip(), {MakeTransactionRef(unsigned_spend)});
+        const CBlockIndex* entry = Announce(*block);
+        const UniqueLock lock{cs_main};
+        BlockScriptChecks checks{*block, *entry, *chain.chainman, /*just_test=*/false};
+        checks.BeginAhead(chain.ActiveChainstate().CoinsTip());
+        return checks.Finish().has_value();
+    };
+    const size_t most_signatures = MAX_BLOCK_SIGOPS_COST / WITNESS_SCALE_FACTOR;
+    EXPECT_TRUE(finds_the_bad_script(CScript(most_signatures, OP_CHECKSIG)));
+    EXPECT_FALSE(finds_the_bad_script(CScript(most_signatures + 1, OP_CHECKSIG)));
+    EXPECT_FALSE(finds_the_bad_script(CScript(MAX_ORDINARY_TX_WEIGHT / WITNESS_SCALE_FACTOR, OP_NOP)));
 }
 
 TEST_F(BestChainTest, BlocksExtendTheChainAndTheCoins)
