@@ -66,6 +66,18 @@ bool CheckBlockHeader(const CBlockHeader& header, BlockValidationState& state,
     return true;
 }
 
+bool HasMergedMiningHeader(const CScript& coinbase_script)
+{
+    return !std::ranges::search(coinbase_script, MERGED_MINING_HEADER).empty();
+}
+
+bool CheckAuxPowIsMarked(const CBlockHeader& header, BlockValidationState& state)
+{
+    if (!header.auxpow || HasMergedMiningHeader(header.auxpow->parentCoinbase->vin[0].scriptSig)) return true;
+    return state.Invalid(BlockValidationResult::BLOCK_INVALID_HEADER, "unmarked-auxpow",
+                         "no merged-mining header in the parent coinbase");
+}
+
 bool HeadersHaveValidPoW(std::span<const CBlockHeader> headers, const Consensus::ConsensusParams& params)
 {
     return std::ranges::all_of(headers,

@@ -1,4 +1,5 @@
 #include "consensus/block_checks.h"
+#include "consensus/header_checks.h"
 #include "consensus/transaction_inputs.h"
 #include "kernel/cs_main.h"
 #include "kernel/notifications.h"
@@ -26,6 +27,14 @@ bool SpeaksAgainstBlock(const BlockValidationState& state)
            state.GetResult() != BlockValidationResult::BLOCK_INVALID_HEADER;
 }
 
+// A block that carries the merged-mining header may be the parent of one of ours, unless its version has our
+// chain id: otherwise one proof of work would make both.
+bool MayProveOurBlocks(const CBlock& block, const Consensus::ConsensusParams& consensus)
+{
+    return block.GetAuxpowChainId() != consensus.auxpowChainId &&
+           HasMergedMiningHeader(block.vtx[0]->vin[0].scriptSig);
+}
+
 bool StartsWithHeight(const CScript& script, int height)
 {
     const CScript push = CScript{}.AppendNumber(height);
@@ -51,6 +60,10 @@ bool ContextualCheckBlock(const CBlock& block, BlockValidationState& state, cons
     if (height >= consensus.bip34Height && !StartsWithHeight(block.vtx[0]->vin[0].scriptSig, height)) {
         return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, "bad-cb-height",
                              "block height mismatch in coinbase");
+    }
+    if (height >= consensus.auxpowStartHeight && MayProveOurBlocks(block, consensus)) {
+        return state.Invalid(BlockValidationResult::BLOCK_CONSENSUS, "bad-cb-merged-mining",
+                             "merged-mining header in the coinbase without our chain id in the version");
     }
     // Signatures travel in the input scripts: no block has witness data.
     if (!CheckWitnessMalleation(block, /*expect_witness_commitment=*/false, state)) return false;
@@ -122,7 +135,7 @@ bool ChainstateManager::AcceptBlock(const std::shared_ptr<const CBlock>& block, 
     if (entry->nStatus & BLOCK_HAVE_DATA) return true;
     if (!requested && !IsUnsolicitedBlockWanted(*entry)) return true;
 
-    if (!CheckBlock(*block, state, GetConsensus()) ||
+    if (!CheckBlock(*block, state, GetConsensus()) || !CheckAuxPowIsMarked(*block, state) ||
         !ContextualCheckBlock(*block, state, *this, entry->pprev)) {
         if (SpeaksAgainstBlock(state)) m_tree.MarkFailed(*entry);
         LOG_ERROR("%s: %s\n", __func__, state.ToString());

@@ -150,7 +150,7 @@ bool ChainstateManager::CheckNewHeader(const CBlockHeader& header, const uint256
                   header.hashPrevBlock.ToString());
         return state.Invalid(BlockValidationResult::BLOCK_INVALID_PREV, "bad-prevblk");
     }
-    if (!ContextualCheckBlockHeader(header, state, *this, parent)) {
+    if (!ContextualCheckBlockHeader(header, state, *this, parent) || !CheckAuxPowIsMarked(header, state)) {
         LOG_DEBUG(LogCategory::VALIDATION,
                   "AcceptBlockHeader: Consensus::ContextualCheckBlockHeader: %s, %s\n", hash.ToString(),
                   state.ToString());

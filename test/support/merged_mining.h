@@ -7,15 +7,21 @@
 #include <memory>
 #include <utility>
 
+// What a parent coinbase says of a block that it proves alone.
+inline CScript CommitmentTo(const uint256& block_hash)
+{
+    // The header, the root of an empty branch, a tree of one leaf, and nonce 0.
+    std::array<unsigned char, MERGED_MINING_HEADER.size() + uint256::WIDTH + 8> commitment{};
+    const auto root_at = std::ranges::copy(MERGED_MINING_HEADER, commitment.begin()).out;
+    *std::reverse_copy(block_hash.begin(), block_hash.end(), root_at) = 1;
+    return CScript{}.AppendPushData(commitment);
+}
+
 // The smallest proof of work by another chain's block, which still has to be worked on.
 inline std::unique_ptr<CAuxPow> MakeProof(const uint256& block_hash)
 {
-    // The root of an empty branch, a tree of one leaf, and nonce 0.
-    std::array<unsigned char, uint256::WIDTH + 8> commitment{};
-    std::reverse_copy(block_hash.begin(), block_hash.end(), commitment.begin());
-    commitment[uint256::WIDTH] = 1;
     CMutableTransaction coinbase;
-    coinbase.vin.emplace_back(COutPoint{}, CScript{}.AppendPushData(commitment));
+    coinbase.vin.emplace_back(COutPoint{}, CommitmentTo(block_hash));
 
     auto proof = std::make_unique<CAuxPow>();
     proof->parentCoinbase = MakeTransactionRef(std::move(coinbase));

@@ -2,6 +2,7 @@
 #include "codec/json_encoding.h"
 #include "consensus/proof_of_work.h"
 #include "serialize/streams.h"
+#include "test/support/merged_mining.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
 #include "util/clock.h"
 #include "util/hex.h"
@@ -49,25 +50,11 @@ protected:
     {
         const uint256 hash = *ParseUint256Hex(aux_block["hash"].get_str());
         const uint32_t bits = std::stoul(aux_block["bits"].get_str(), nullptr, 16);
-        // The smallest proof commits to nothing but the block's hash.
-        CAuxPow proof;
-        CMutableTransaction coinbase;
-        std::vector<unsigned char> root(hash.begin(), hash.end());
-        std::reverse(root.begin(), root.end());
-        CScript script;
-        std::vector<unsigned char> commitment{MERGED_MINING_HEADER.begin(), MERGED_MINING_HEADER.end()};
-        commitment.insert(commitment.end(), root.begin(), root.end());
-        commitment.insert(commitment.end(), {1, 0, 0, 0, 0, 0, 0, 0});
-        script.AppendPushData(commitment);
-        coinbase.vin.emplace_back(COutPoint{}, script);
-        proof.parentCoinbase = MakeTransactionRef(coinbase);
-        proof.parentBlock.nVersion = 1;
-        proof.parentBlock.hashMerkleRoot = proof.parentCoinbase->GetHash();
-        while (CheckProofOfWorkHash(proof.parentBlock.GetHash(), bits, chain.params->consensus) != solved) {
-            ++proof.parentBlock.nNonce;
-        }
+        const std::unique_ptr<CAuxPow> proof = MakeProof(hash);
+        CPureHeader& work = proof->parentBlock;
+        while (CheckProofOfWorkHash(work.GetHash(), bits, chain.params->consensus) != solved) ++work.nNonce;
         DataStream bytes;
-        bytes << proof;
+        bytes << *proof;
         return BytesToHex(bytes);
     }
 };

@@ -25,6 +25,20 @@ protected:
         return state.GetRejectReason();
     }
 
+    // On the tip, without a proof yet.
+    std::shared_ptr<CBlock> MakeMergedBlock()
+    {
+        const auto block = chain.MakeBlock(*chain.Tip());
+        block->nVersion = 4 | CPureHeader::VERSION_AUXPOW | chain.params->consensus.auxpowChainId << 16;
+        return block;
+    }
+
+    void Work(const CBlock& proven, CPureHeader& parent) const
+    {
+        const Consensus::ConsensusParams& params = chain.params->consensus;
+        while (!CheckProofOfWorkHash(parent.GetHash(), proven.nBits, params)) ++parent.nNonce;
+    }
+
     RegtestChain chain;
     BlockValidationState state;
     bool is_new{false};
@@ -93,10 +107,8 @@ TEST(GenesisBlock, HasNoParentWhoseTimeCouldCount)
 TEST_F(BlockAcceptanceTest, ASpoiltProofSaysNothingAboutTheBlock)
 {
     chain.MineBlocks(149);
-    const auto block = chain.MakeBlock(*chain.Tip());
-    block->nVersion = 4 | CPureHeader::VERSION_AUXPOW | chain.params->consensus.auxpowChainId << 16;
-    CPureHeader& parent = AttachProof(*block);
-    while (!CheckProofOfWorkHash(parent.GetHash(), block->nBits, chain.params->consensus)) ++parent.nNonce;
+    const auto block = MakeMergedBlock();
+    Work(*block, AttachProof(*block));
     const CBlockHeader header = *block;
     ASSERT_TRUE(chain.chainman->ProcessNewBlockHeaders({&header, 1}, true, state));
 
@@ -104,8 +116,57 @@ TEST_F(BlockAcceptanceTest, ASpoiltProofSaysNothingAboutTheBlock)
     copy->auxpow = std::make_shared<CAuxPow>(*block->auxpow);
     copy->auxpow->parentBlock.hashMerkleRoot = {};
     EXPECT_EQ(Accept(copy), "high-hash");
+
+    // Sound, but for the missing header before the root.
+    CMutableTransaction coinbase{*block->auxpow->parentCoinbase};
+    CScript& script = coinbase.vin[0].scriptSig;
+    script.erase(script.begin(), script.begin() + 1 + MERGED_MINING_HEADER.size());
+    copy->auxpow->parentCoinbase = MakeTransactionRef(coinbase);
+    copy->auxpow->parentBlock.hashMerkleRoot = copy->auxpow->parentCoinbase->GetHash();
+    Work(*copy, copy->auxpow->parentBlock);
+    EXPECT_EQ(Accept(copy), "unmarked-auxpow");
     EXPECT_TRUE(chain.Process(block));
     EXPECT_EQ(chain.Tip()->GetBlockHash(), block->GetHash());
+}
+
+TEST_F(BlockAcceptanceTest, OneProofOfWorkMakesOneBlock)
+{
+    // A plain block that could prove another one, on the tip or on the block that it proves.
+    const auto make_plain = [&](const CBlock& proven, int32_t version, const CBlock* parent) {
+        const auto plain = chain.MakeBlock(*chain.Tip());
+        const int height = chain.Tip()->nHeight + (parent ? 2 : 1);
+        if (parent) plain->hashPrevBlock = parent->GetHash();
+        plain->nVersion = version;
+        ChangeCoinbase(*plain, [&](auto& coinbase) {
+            coinbase.vin[0].scriptSig =
+                CScript{}.AppendNumber(height).AppendScript(CommitmentTo(proven.GetHash()));
+        });
+        chain.Solve(*plain);
+        return plain;
+    };
+    const auto prove = [](CBlock& proven, const CBlock& plain) {
+        auto proof = std::make_unique<CAuxPow>();
+        proof->parentCoinbase = plain.vtx[0];
+        proof->parentBlock = plain;
+        proven.AttachAuxPow(std::move(proof));
+    };
+    constexpr int32_t USUAL_VERSION = 0x20000000;
+    const int32_t our_version = 4 | chain.params->consensus.auxpowChainId << 16;
+
+    chain.MineBlocks(148);
+    EXPECT_TRUE(chain.Process(make_plain(CBlock{}, USUAL_VERSION, nullptr))); // nothing can be proven yet
+    EXPECT_EQ(chain.Tip()->nHeight, 149);
+    EXPECT_EQ(Accept(make_plain(CBlock{}, USUAL_VERSION, nullptr)), "bad-cb-merged-mining");
+    EXPECT_EQ(Accept(make_plain(CBlock{}, our_version, nullptr)), "");
+
+    const auto proven = MakeMergedBlock();
+    prove(*proven, *make_plain(*proven, our_version, proven.get()));
+    EXPECT_EQ(Accept(proven), "high-hash");
+    const auto plain = make_plain(*proven, USUAL_VERSION, proven.get());
+    prove(*proven, *plain);
+    EXPECT_EQ(Accept(proven), "");
+    EXPECT_EQ(Accept(plain), "bad-cb-merged-mining");
+    EXPECT_TRUE(chain.Find(*plain)->nStatus & BLOCK_FAILED_VALID);
 }
 
 // The merkle root leaves witnesses out: a copy may have some that would make the inputs invalid.
