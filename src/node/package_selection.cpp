@@ -118,10 +118,9 @@ void PackageSelector::CollectMembers(const CTxMemPoolEntry& entry)
     }
 }
 
-// The mempool takes witnesses, but no block may hold one.
 bool PackageSelector::MayBeMined(const CTransaction& tx) const
 {
-    return !tx.HasWitness() && IsFinalTransaction(tx, m_height, m_lock_time_cutoff);
+    return IsFinalTransaction(tx, m_height, m_lock_time_cutoff);
 }
 
 bool PackageSelector::PaysEnough(CAmount fees, int64_t raw_size)

@@ -114,7 +114,9 @@ bool MemPoolAcceptor::CheckForm(Workspace& ws, std::string& deferred)
     if (m_pool.exists(GenTxid::Txid(ws.m_txid))) {
         return state.Invalid(TX_CONFLICTING, "txn-same-nonwitness-data-in-mempool");
     }
-    return true;
+    // No block may hold it: it would wait for ever, in the place of others. The transaction without it may
+    // still be sound.
+    return !tx.HasWitness() || state.Invalid(TX_WITNESS_BAD, "unexpected-witness");
 }
 
 bool MemPoolAcceptor::FindConflicts(const AcceptArgs& args, Workspace& ws)
@@ -200,13 +202,8 @@ bool MemPoolAcceptor::CheckInputs(Workspace& ws)
         return false;
     }
     if (!m_pool.m_opts.require_standard) return true;
-    if (!InputsAreStandard(tx, m_view)) {
-        return state.Invalid(TX_INPUTS_NOT_STANDARD, "bad-txns-nonstandard-inputs");
-    }
-    if (tx.HasWitness() && !WitnessIsStandard(tx, m_view)) {
-        return state.Invalid(TX_WITNESS_BAD, "bad-witness-nonstandard");
-    }
-    return true;
+    return InputsAreStandard(tx, m_view) ||
+           state.Invalid(TX_INPUTS_NOT_STANDARD, "bad-txns-nonstandard-inputs");
 }
 
 void MemPoolAcceptor::StageEntry(const AcceptArgs& args, Workspace& ws)

@@ -82,33 +82,34 @@ TEST_F(CommandLine, ClientWaitsForAServerOnlyWhenAsked)
 
 TEST_F(CommandLine, EditorSignsWhatTheNodeAccepts)
 {
-    // The witness form of a key in P2SH: miners pass such spendings over, yet the mempool takes them.
-    const UniValue info = node.Call(
-        "getdescriptorinfo", "sh(wpkh(0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798))");
-    const std::string address = node.Call("deriveaddresses", info["descriptor"])[0].get_str();
-    const std::string block = node.Mine(1, address.c_str());
+    const std::string key = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
+    const UniValue info = node.Call("getdescriptorinfo", "sh(pk(" + key + "))");
+    const UniValue address = node.Call("deriveaddresses", info["descriptor"])[0];
+    const std::string block = node.Mine(1, address.get_str().c_str());
     node.Mine(100);
     const std::string txid = node.Call("getblock", block)["tx"][0].get_str();
-    const std::string script = "a914bcfeb728b584253d5f3f70bcb780e9ef218a68f487";
 
-    const auto spend = [&](const std::string& amount) {
+    const auto spend = [&](const std::string& script, const std::string& redeem_script) {
         return RunProgram("quorvane-tx",
                           {"-regtest", "-create", "in=" + txid + ":0",
                            std::string{"outaddr=49.999:"} + ANYONE_CAN_SPEND_ADDRESS,
                            R"(set=privatekeys:["cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA"])",
                            R"(set=prevtxs:[{"txid":")" + txid + R"(","vout":0,"scriptPubKey":")" + script +
-                               "\"" + amount + "}]",
+                               R"(","redeemScript":")" + redeem_script + "\"}]",
                            "sign=ALL"});
     };
-    std::string tx = spend(R"(,"amount":50)").output;
+    std::string tx =
+        spend(node.Call("validateaddress", address)["scriptPubKey"].get_str(), "21" + key + "ac").output;
     tx.pop_back(); // the end of the line
     const UniValue results = node.Call("testmempoolaccept", std::vector<UniValue>{UniValue{tx}});
     EXPECT_TRUE(results[0]["allowed"].get_bool()) << results.Write();
 
-    const ProgramRun refused = spend("");
+    // The witness form of the key in P2SH, whose signatures cover the amount.
+    const std::string witness_script = "a914bcfeb728b584253d5f3f70bcb780e9ef218a68f487";
+    const ProgramRun refused = spend(witness_script, "0014751e76e8199196d454941c45d1b3a323f1433bd6");
     EXPECT_EQ(refused.status, 1);
     EXPECT_EQ(refused.output, "");
-    EXPECT_EQ(refused.errors, "error: Missing amount for CTxOut with scriptPubKey=" + script + "\n");
+    EXPECT_EQ(refused.errors, "error: Missing amount for CTxOut with scriptPubKey=" + witness_script + "\n");
 }
 
 } // namespace

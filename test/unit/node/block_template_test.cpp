@@ -2,7 +2,6 @@
 
 #include "common/args.h"
 #include "consensus/block_subsidy.h"
-#include "crypto/sha256.h"
 #include "net/relay/compact_blocks.h"
 #include "system/fast_random.h"
 #include "test/unit/validation/mempool_chain_fixture.h"
@@ -136,23 +135,8 @@ TEST_F(BlockTemplateTest, OneCheapLeftoverStopsNobody)
     EXPECT_EQ(Selected(), std::vector{leftover->GetHash()});
 }
 
-TEST_F(BlockTemplateTest, WhatNoBlockMayHoldIsPassedOver)
+TEST_F(BlockTemplateTest, WhatTheNextBlockMayNotHoldIsPassedOver)
 {
-    // A witness script behind a script hash: the mempool takes it, a block does not.
-    const CScript witness_script{CScript{} << OP_1};
-    uint256 hash;
-    Sha256Hasher{}.Write(witness_script.data(), witness_script.size()).Finalize(hash.data());
-    const CScript program{ScriptFromParts(OP_0, Bytes(hash.begin(), hash.end()))};
-    const ScriptId program_hash{program};
-    const TransactionRef funding{FundScript(
-        *coins[0], ScriptFromParts(OP_HASH160, Bytes(program_hash.begin(), program_hash.end()), OP_EQUAL))};
-    CMutableTransaction spend;
-    spend.vin.emplace_back(funding->GetHash(), 0, ScriptFromParts(Bytes(program.begin(), program.end())));
-    spend.vin[0].scriptWitness.stack = {Bytes(witness_script.begin(), witness_script.end())};
-    spend.vout.emplace_back(COIN - 90'000, AnyoneCanSpendScript());
-    ASSERT_EQ(Verdict(spend), "accepted");
-    ForceSpend(CTransaction{spend}, 80'000);
-
     CMutableTransaction late{RegtestChain::Spend(*coins[1], 70'000)};
     late.vin[0].nSequence = 0;
     late.nLockTime = chain.Tip()->nHeight + 1;

@@ -52,6 +52,7 @@ TEST_F(TransactionAcceptance, EveryRefusalHasItsReason)
              tx.nLockTime = chain.Tip()->nHeight + 1;
          }},
         {"non-BIP68-final", [&](auto& tx) { tx.vin[0].nSequence = chain.Tip()->nHeight + 1; }},
+        {"unexpected-witness", [](auto& tx) { tx.vin[0].scriptWitness.stack = {{1}}; }},
         {"min relay fee not met", [](auto& tx) { tx.vout[0].nValue += 999; }},
         {"txn-mempool-conflict", [&](auto& tx) { tx = RegtestChain::Spend(*coins[1], 50'000); }},
         {"bad-txns-premature-spends-coinbase", [&](auto& tx) { tx = RegtestChain::Spend(*immature, 1'000); }},
