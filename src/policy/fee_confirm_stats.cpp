@@ -18,6 +18,8 @@ constexpr double LOWEST_BOUNDARY = 1'000;
 constexpr double HIGHEST_FINITE_BOUNDARY = 10'000'000;
 constexpr double BOUNDARY_STEP = 1.05;
 constexpr double CATCH_ALL_BOUNDARY = 1e99;
+// By how much sums that fade with every block may miss each other.
+constexpr double ROUNDING = 1e-6;
 
 // One week of blocks.
 constexpr uint64_t MAX_TARGET_IN_FILE = 1'008;
@@ -69,6 +71,32 @@ double MedianFeerate(std::span<const double> transactions, std::span<const doubl
         half -= transactions[i];
     }
     return -1;
+}
+
+// False also when the value is no number.
+bool LiesBetween(double value, double lowest, double highest)
+{
+    return value >= lowest * (1 - ROUNDING) - ROUNDING && value <= highest * (1 + ROUNDING) + ROUNDING;
+}
+
+// Whether the average fee rate of each bucket's transactions lies in the bucket.
+bool FeeratesLieInBuckets(std::span<const double> boundaries, std::span<const double> transactions,
+                          std::span<const double> feerate_sums)
+{
+    for (size_t i = 0; i < boundaries.size(); ++i) {
+        const double lower = i > 0 ? boundaries[i - 1] : 0;
+        const double upper = i + 1 < boundaries.size() ? boundaries[i] : CATCH_ALL_BOUNDARY;
+        if (!LiesBetween(feerate_sums[i], transactions[i] * lower, transactions[i] * upper)) return false;
+    }
+    return true;
+}
+
+bool NoneExceeds(std::span<const double> counts, std::span<const double> limits)
+{
+    for (size_t i = 0; i < counts.size(); ++i) {
+        if (!LiesBetween(counts[i], 0, limits[i])) return false;
+    }
+    return true;
 }
 
 [[noreturn]] void FailAsCorrupt(const char* what)
@@ -294,6 +322,11 @@ void FeeConfirmStats::Read(AutoFile& file)
     ReadRows(file, confAvg, "Mismatch in feerate conf average bucket count");
     if (ReadCompactSize(file) != periods) FailAsCorrupt("Mismatch in confirms tracked for failures");
     ReadRows(file, failAvg, "Mismatch in one of failure average bucket counts");
+    bool is_sound = FeeratesLieInBuckets(m_buckets.Boundaries(), txCountAvg, feerateAvg);
+    for (uint32_t period = 0; period < m_shape.periods; ++period) {
+        is_sound = is_sound && NoneExceeds(std::span{confAvg[period], m_buckets.size()}, txCountAvg);
+    }
+    if (!is_sound) FailAsCorrupt("Averages contradict each other");
 
     ResizeUnconfirmedCounters();
     LOG_DEBUG(LogCategory::ESTIMATEFEE, "Reading estimates: %u buckets counting confirms up to %u blocks\n",

@@ -31,6 +31,8 @@ constexpr double DOUBLE_SUCCESS = 0.95;
 // Blocks after which the statistics of a file say nothing about the present.
 constexpr uint32_t OLDEST_USABLE_HISTORY = 6 * 1'008;
 constexpr std::chrono::hours MAX_FILE_AGE{60};
+// No chain is reorganised as deeply as that: the height came out of a damaged file.
+constexpr uint32_t IMPOSSIBLE_REORGANISATION = 100;
 
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
@@ -135,8 +137,20 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
                                          uint32_t height)
 {
     const UniqueLock lock{m_mutex};
-    // A height seen before belongs to a reorganisation, whose transactions have been counted.
-    if (height <= nBestSeenHeight) return;
+    // While a node catches up, its blocks take nothing out of the mempool.
+    if (!removed.empty() && height + IMPOSSIBLE_REORGANISATION < nBestSeenHeight) {
+        while (!trackedByTxid.empty()) RemoveTracked(trackedByTxid.begin()->first, /*in_block=*/true);
+        nBestSeenHeight = height - 1;
+        firstRecordedHeight = 0;
+    }
+    // A height seen before belongs to a reorganisation. How long its transactions waited says nothing, but
+    // they no longer do.
+    if (height <= nBestSeenHeight) {
+        for (const RemovedMempoolTransactionInfo& tx : removed) {
+            RemoveTracked(tx.tx->GetHash(), /*in_block=*/true);
+        }
+        return;
+    }
     // Before the removals, whose waiting times end with this block.
     nBestSeenHeight = height;
     for (FeeConfirmStats* stats : m_statistics->Horizons()) {

@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <set>
 #include <utility>
@@ -149,6 +150,27 @@ TEST_F(FeeEstimatorTest, TransactionsThatLeaveUnminedCountAsFailed)
     EXPECT_EQ(detail.fail.inMempool, 0);
 }
 
+TEST_F(FeeEstimatorTest, WhatAnyBlockConfirmsNoLongerWaits)
+{
+    const auto estimator = Load();
+    estimator->processBlock({}, 10);
+    const auto info = Enter(*estimator, 1'000, 10);
+    estimator->processBlock({}, 11); // loses against the next
+    estimator->processBlock({Removed(info)}, 11);
+    EXPECT_FALSE(estimator->ForgetTransaction(info.tx->GetHash()));
+}
+
+TEST_F(FeeEstimatorTest, AnImpossibleHeightIsForgotten)
+{
+    const auto estimator = Load();
+    Learn(*estimator, 100, 300);
+    estimator->processBlock({}, 1'000'000); // as out of a damaged file
+    estimator->processBlock({}, 301);       // may be a node that catches up
+    EXPECT_FALSE(estimator->ForgetTransaction(Enter(*estimator, 1'000, 301).tx->GetHash()));
+    estimator->processBlock({Removed(Enter(*estimator, 1'000, 301))}, 302);
+    EXPECT_TRUE(estimator->ForgetTransaction(Enter(*estimator, 1'000, 302).tx->GetHash()));
+}
+
 TEST_F(FeeEstimatorTest, TheFileRestoresWhatWasLearned)
 {
     auto estimator = Load();
@@ -212,18 +234,24 @@ TEST_F(FeeEstimatorTest, SenselessFilesAreRefused)
         uint32_t scale{1};
         uint32_t rows{12}, failure_rows{12};
         size_t row_size{2};
+        double feerate_sum{0}, confirmed{0}, confirmed_in_time{0}; // of the first bucket
 
         void Write(AutoFile& file) const
         {
             file << version << int32_t{0} << best_seen << first << best;
             WriteDoubles(file, boundaries);
             for (int horizon = 0; horizon < 3; ++horizon) {
-                const std::vector<double> row(row_size);
+                const auto write_row = [&](double first_bucket) {
+                    std::vector<double> row(row_size);
+                    row[0] = first_bucket;
+                    WriteDoubles(file, row);
+                };
                 file << PackDouble(decay) << scale;
-                for (int i = 0; i < 2; ++i) WriteDoubles(file, row);
-                for (const uint32_t count : {rows, failure_rows}) {
+                write_row(feerate_sum);
+                write_row(confirmed);
+                for (const auto& [count, value] : {std::pair{rows, confirmed_in_time}, {failure_rows, 0.0}}) {
                     WriteCompactSize(file, count);
-                    for (uint32_t i = 0; i < count; ++i) WriteDoubles(file, row);
+                    for (uint32_t i = 0; i < count; ++i) write_row(value);
                 }
             }
         }
@@ -244,6 +272,9 @@ TEST_F(FeeEstimatorTest, SenselessFilesAreRefused)
          "file.  Must maintain estimates for between 1 and 1008 (one week) confirms"},
         {{.failure_rows = 11}, "Mismatch in confirms tracked for failures"},
         {{.row_size = 3}, "Mismatch in feerate average bucket count"},
+        {{.feerate_sum = 2'002, .confirmed = 2}, "Averages contradict each other"},
+        {{.feerate_sum = std::nan("")}, "Averages contradict each other"},
+        {{.feerate_sum = 2'000, .confirmed = 2, .confirmed_in_time = 3}, "Averages contradict each other"},
     };
     for (const auto& test : cases) {
         WriteFile([&](AutoFile& file) { test.content.Write(file); });
