@@ -182,11 +182,17 @@ std::string PackageMessage(const PackageMempoolAcceptResult& verdict, const Pack
     return verdict.m_state.ToString();
 }
 
-void AnnounceAccepted(node::NodeContext& node, const Package& transactions, const CTxMemPool& mempool)
+void AnnounceAccepted(node::NodeContext& node, const Package& transactions,
+                      const PackageMempoolAcceptResult& verdict, CTxMemPool& mempool)
 {
     int announced = 0;
     for (const TransactionRef& tx : transactions) {
         if (!mempool.exists(GenTxid::Txid(tx->GetHash()))) continue;
+        // Broadcasting does not take it for new any more.
+        const auto result = verdict.m_tx_results.find(tx->GetWitnessHash());
+        if (result != verdict.m_tx_results.end() && result->second.m_result_type == ResultType::ACCEPTED) {
+            mempool.AddUnbroadcastTx(tx->GetHash());
+        }
         std::string error;
         const TxSubmitError code = node::BroadcastTransaction(node, tx, error, /*max_fee=*/0, /*relay=*/true,
                                                               /*wait_for_listeners=*/true);
@@ -267,7 +273,7 @@ UniValue SubmitTransactions(const RPCCall& call, CFeeRatePerKvB max_feerate, CAm
         message = PackageMessage(result, transactions, mempool);
         return result;
     }();
-    AnnounceAccepted(node, transactions, mempool);
+    AnnounceAccepted(node, transactions, verdict, mempool);
     return PackageResultToJSON(std::move(message), verdict, transactions);
 }
 

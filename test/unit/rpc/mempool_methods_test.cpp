@@ -211,6 +211,7 @@ TEST_F(MempoolMethodsTest, AChildPaysForItsParentsInAPackage)
     EXPECT_TRUE(Peers().announced.empty());
 
     const UniValue reply = Call("submitpackage", package);
+    EXPECT_EQ(mempool.GetUnbroadcastTxs(), (std::set{parent.GetHash(), child.GetHash()}));
     EXPECT_EQ(reply["package_msg"].get_str(), "success");
     EXPECT_EQ(reply["replaced-transactions"].Write(), "[" + IdOf(old) + "]");
     const UniValue& fees = reply["tx-results"][parent.GetHash().ToString()]["fees"];
