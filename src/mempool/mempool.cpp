@@ -78,9 +78,23 @@ MempoolTxInfo CTxMemPool::InfoForRelay(const GenTxid& id, uint64_t last_sequence
 std::vector<MempoolTxInfo> CTxMemPool::AllEntryInfo() const
 {
     const UniqueLock lock{cs_mempool};
+    // A transaction that came back with a disconnected block arrived after its children.
+    std::vector<std::pair<uint64_t, const CTxMemPoolEntry*>> entries;
+    std::vector<uint64_t> turns(mapTx.size()); // by position
+    entries.reserve(mapTx.size());
+    for (const CTxMemPoolEntry* entry : GetSortedEntries()) {
+        uint64_t turn = entry->GetArrival();
+        for (const CTxMemPoolEntry* parent : entry->GetMemPoolParentsConst()) {
+            turn = std::max(turn, turns[parent->GetRandomizedPosition()]);
+        }
+        turns[entry->GetRandomizedPosition()] = turn;
+        entries.emplace_back(turn, entry);
+    }
+    std::ranges::stable_sort(entries, {}, &std::pair<uint64_t, const CTxMemPoolEntry*>::first);
+
     std::vector<MempoolTxInfo> infos;
-    infos.reserve(mapTx.size());
-    for (const CTxMemPoolEntry* entry : GetSortedEntries()) infos.push_back(MakeTxInfo(entry));
+    infos.reserve(entries.size());
+    for (const auto& [turn, entry] : entries) infos.push_back(MakeTxInfo(entry));
     return infos;
 }
 

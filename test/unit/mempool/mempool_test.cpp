@@ -50,10 +50,18 @@ TEST_F(MempoolTest, ParentsAreAnnouncedBeforeChildrenAndDearOnesFirst)
     EXPECT_TRUE(mempool->DepthAndScoreBefore(absent->GetHash(), child, false));
     EXPECT_FALSE(mempool->DepthAndScoreBefore(child, absent->GetHash(), false));
 
+}
+
+TEST_F(MempoolTest, AllAreListedAsTheyArrived)
+{
+    const auto chain = AddChain(2, 9'000);
+    const auto last = Make();
+    Add(last, 100'000);
     const auto infos = mempool->AllEntryInfo();
     ASSERT_EQ(infos.size(), 3u);
     EXPECT_EQ(infos[0].tx, chain[0]);
-    EXPECT_EQ(infos[2].tx, chain[1]);
+    EXPECT_EQ(infos[1].tx, chain[1]);
+    EXPECT_EQ(infos[2].tx, last);
 }
 
 TEST_F(MempoolTest, PeersSeeOnlyWhatEnteredBefore)
