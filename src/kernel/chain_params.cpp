@@ -189,7 +189,7 @@ std::unique_ptr<const ChainParams> MakeMainNetParams()
         {15'000, uint256{"0000000000000069f686b3c5d1408489c3e4473181210240c2c1c2841c1606f4"}},
         {20'000, uint256{"000000000000004b5060bbdf8d373179046a19fd2b5db912ac0827989e9df1de"}},
     };
-    params->chainTxData = {1'784'191'776, 20'212, 0.01418786246267876};
+    params->chainTxData = {MAIN_GENESIS.time, 1, 0};
 
     ConsensusParams& consensus = params->consensus;
     consensus.subsidyHalvingInterval = 2'100'000;
@@ -210,12 +210,10 @@ std::unique_ptr<const ChainParams> MakeMainNetParams()
     consensus.powTargetLimit = MAIN_POW_LIMIT;
     consensus.targetSpacing = 60;
     consensus.targetTimespan = 86'400;
-    consensus.nMinimumChainWork = uint256{"0000000000000000000000000000000000000000000000edf98a8d14e3b7e431"};
     consensus.defaultAssumeValid = params->checkpointData.mapCheckpoints.rbegin()->second;
     SetAuxPow(consensus, 56'500);
 
     SetGenesis(*params, MAIN_GENESIS);
-    FATAL_CHECK(params->chainTxData.nTime >= params->genesis.GetBlockTime());
     return params;
 }
 

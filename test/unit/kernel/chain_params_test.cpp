@@ -29,6 +29,8 @@ TEST(ChainParams, MainNetworkKeepsItsRules)
     EXPECT_EQ(params->consensus.RetargetInterval(), 1'440);
     EXPECT_EQ(BuriedDeploymentHeight(params->consensus, Consensus::BuriedDeployment::SEGWIT),
               Consensus::ConsensusParams::NEVER);
+    // Else no node could leave the initial download before others have mined.
+    EXPECT_TRUE(params->consensus.nMinimumChainWork.IsNull());
     EXPECT_EQ(params->consensus.defaultAssumeValid.GetHex(),
               "000000000000004b5060bbdf8d373179046a19fd2b5db912ac0827989e9df1de");
     EXPECT_EQ(BytesToHex(params->fixedSeeds), "0104c00002011e610104c00002021e61");
