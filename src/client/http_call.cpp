@@ -22,8 +22,11 @@
 #include <utility>
 
 #include <event2/buffer.h>
+#include <event2/bufferevent.h>
 #include <event2/event.h>
 #include <event2/http.h>
+#include <netdb.h>
+#include <sys/socket.h>
 
 namespace {
 
@@ -37,6 +40,8 @@ struct HttpReply {
     int status{0};
     // The HTTP library's reason, or -1.
     int error{-1};
+    // From then on the server may have the call, whatever becomes of the answer.
+    bool was_connected{false};
     std::string body;
 };
 
@@ -48,6 +53,7 @@ struct Endpoint {
 struct Credentials {
     std::string user_and_password;
     bool cookie_missing{false};
+    bool operator==(const Credentials&) const = default;
 };
 
 template <auto Free>
@@ -163,19 +169,46 @@ void AddBody(evhttp_request& request, const std::string& body)
     evbuffer_add(output_buffer, body.data(), body.size());
 }
 
-HttpReply Exchange(const Endpoint& endpoint, const std::string& user_and_password, const std::string& body,
-                   const std::string& path)
+// As numbers, in the order in which they are to be tried.
+std::vector<std::string> LookUpAddresses(const std::string& host)
 {
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return {};
+    const std::unique_ptr<addrinfo, Freer<freeaddrinfo>> first{found};
+    std::vector<std::string> addresses;
+    for (const addrinfo* entry = found; entry; entry = entry->ai_next) {
+        char text[NI_MAXHOST];
+        if (getnameinfo(entry->ai_addr, entry->ai_addrlen, text, sizeof(text), nullptr, 0, NI_NUMERICHOST) ==
+            0) {
+            addresses.emplace_back(text);
+        }
+    }
+    return addresses;
+}
+
+// The library writes a request into the buffer once it is connected.
+void OnOutput(evbuffer*, const evbuffer_cb_info*, void* reply)
+{
+    static_cast<HttpReply*>(reply)->was_connected = true;
+}
+
+HttpReply Exchange(const std::string& address, const Endpoint& endpoint, const std::string& user_and_password,
+                   const std::string& body, const std::string& path)
+{
+    HttpReply reply;
     const EventBase base{event_base_new()};
     if (!base) throw std::runtime_error{"cannot create event_base"};
     const Connection connection{
-        evhttp_connection_base_new(base.get(), nullptr, endpoint.host.c_str(), endpoint.port)};
+        evhttp_connection_base_new(base.get(), nullptr, address.c_str(), endpoint.port)};
     if (!connection) throw std::runtime_error{"create connection failed"};
+    evbuffer_add_cb(bufferevent_get_output(evhttp_connection_get_bufferevent(connection.get())), &OnOutput,
+                    &reply);
     const int64_t timeout = g_process_args.OptionInt("-rpcclienttimeout", DEFAULT_CLIENT_TIMEOUT);
     const timeval limit{timeout > 0 ? timeout : ENDLESS_TIMEOUT, 0};
     evhttp_connection_set_timeout_tv(connection.get(), &limit);
 
-    HttpReply reply;
     Request request{evhttp_request_new(OnRequestDone, &reply)};
     if (!request) throw std::runtime_error{"create http request failed"};
     evhttp_request_set_error_cb(request.get(), OnRequestError);
@@ -189,6 +222,18 @@ HttpReply Exchange(const Endpoint& endpoint, const std::string& user_and_passwor
     return reply;
 }
 
+// Goes on to the host's next address only while nobody can have the call.
+HttpReply Send(const Endpoint& endpoint, const Credentials& credentials, const std::string& body,
+               const std::string& path)
+{
+    HttpReply reply;
+    for (const std::string& address : LookUpAddresses(endpoint.host)) {
+        reply = Exchange(address, endpoint, credentials.user_and_password, body, path);
+        if (reply.was_connected) break;
+    }
+    return reply;
+}
+
 // Accepts the statuses that come with a JSON-RPC body.
 void CheckReply(const HttpReply& reply, const Endpoint& endpoint, bool cookie_missing)
 {
@@ -197,6 +242,12 @@ void CheckReply(const HttpReply& reply, const Endpoint& endpoint, bool cookie_mi
                                      ? ""
                                      : tinyformat::formatString(" (error code %d - \"%s\")", reply.error,
                                                                 RequestErrorText(reply.error))};
+        if (reply.was_connected) {
+            throw std::runtime_error{tinyformat::formatString(
+                "The answer of the server %s:%d was lost%s\n\nThe call may have been carried out. Make sure "
+                "that it was not before you repeat it.",
+                endpoint.host, endpoint.port, reason)};
+        }
         throw CConnectionFailed{tinyformat::formatString(
             "Could not connect to the server %s:%d%s\n\nMake sure the quorvaned server is running and that "
             "you are connecting to the correct RPC port.\nUse \"quorvane-cli -help\" for more info.",
@@ -224,9 +275,15 @@ UniValue CallOnce(BaseRequestHandler& handler, const std::string& method,
                   const std::vector<std::string>& args, const std::optional<std::string>& wallet)
 {
     const Endpoint endpoint{ChooseEndpoint()};
-    const Credentials credentials{FindCredentials()};
+    Credentials credentials{FindCredentials()};
     const std::string body{handler.BuildRequest(method, args).Write() + "\n"};
-    const HttpReply http_reply{Exchange(endpoint, credentials.user_and_password, body, RequestPath(wallet))};
+    const std::string path{RequestPath(wallet)};
+    HttpReply http_reply{Send(endpoint, credentials, body, path)};
+    // A server that has just started refuses the cookie that was there before.
+    if (http_reply.status == HTTP_UNAUTHORIZED) {
+        const Credentials refused{std::exchange(credentials, FindCredentials())};
+        if (credentials != refused) http_reply = Send(endpoint, credentials, body, path);
+    }
     CheckReply(http_reply, endpoint, credentials.cookie_missing);
 
     std::optional<UniValue> json{UniValue::Parse(http_reply.body)};

@@ -9,7 +9,7 @@
 
 class BaseRequestHandler;
 
-// A failure that -rpcwait tries again after.
+// A failure that -rpcwait tries again after: the server cannot have carried out the call.
 class CConnectionFailed : public std::runtime_error
 {
 public:
@@ -17,6 +17,7 @@ public:
 };
 
 // Sends what the handler asks and gives back what it makes of the reply; waits for the server if the options
-// say so. A wallet's name chooses the wallet, also an empty one. Throws std::runtime_error.
+// say so, but never repeats a call that may have been carried out. A wallet's name chooses the wallet, also
+// an empty one. Throws std::runtime_error.
 UniValue CallRPCServer(BaseRequestHandler& handler, const std::string& method,
                        const std::vector<std::string>& args, const std::optional<std::string>& wallet = {});

@@ -78,6 +78,23 @@ TEST_F(CommandLine, ClientWaitsForAServerOnlyWhenAsked)
                                          "connecting to the correct RPC port.\nUse \"quorvane-cli -help\" "
                                          "for more info.\n"));
     EXPECT_EQ(Client({"-rpcwait", "-rpcwaittimeout=1", "getblockcount"}).status, 1);
+    const ProgramRun unknown = Client({"-rpcconnect=no.such.invalid", "getblockcount"});
+    EXPECT_THAT(unknown.errors, HasSubstr("Could not connect to the server no.such.invalid:"));
+}
+
+// It may have been a payment.
+TEST_F(CommandLine, ClientNeverRepeatsACallWhoseAnswerWasLost)
+{
+    node.Call("logging", std::vector<UniValue>{"rpc"});
+    const ProgramRun lost = Client({"-rpcwait", "-rpcclienttimeout=1", "waitfornewblock"});
+    EXPECT_EQ(lost.status, 1);
+    EXPECT_THAT(lost.errors, StartsWith("error: The answer of the server 127.0.0.1:"));
+    EXPECT_THAT(lost.errors,
+                HasSubstr(" was lost (error code 0 - \"timeout reached\")\n\nThe call may have been "
+                          "carried out."));
+    const std::string log = node.Log();
+    EXPECT_NE(log.find("method=waitfornewblock"), log.npos);
+    EXPECT_EQ(log.find("method=waitfornewblock"), log.rfind("method=waitfornewblock"));
 }
 
 TEST_F(CommandLine, EditorSignsWhatTheNodeAccepts)
