@@ -3,6 +3,7 @@
 #include "client/command_flow.h"
 #include "system/exception_report.h"
 #include "system/process.h"
+#include "system/terminal.h"
 
 #include <cstdlib>
 #include <iostream>
@@ -18,11 +19,8 @@ void OnLibeventLog(int severity, const char* message)
     if (severity >= EVENT_LOG_ERR) throw std::runtime_error{std::string{"libevent error: "} + message};
 }
 
-} // namespace
-
-int main(int argc, char* argv[])
+int RunClient(int argc, char* argv[])
 {
-    PrepareProcessEnvironment();
     if (!InitSocketLayer()) {
         std::cerr << "Error: Initializing networking failed\n";
         return EXIT_FAILURE;
@@ -38,4 +36,12 @@ int main(int argc, char* argv[])
         PrintExceptionContinue(stage);
     }
     return EXIT_FAILURE;
+}
+
+} // namespace
+
+int main(int argc, char* argv[])
+{
+    PrepareProcessEnvironment();
+    return ExitStatusAfterOutput(RunClient(argc, argv));
 }

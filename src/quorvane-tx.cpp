@@ -7,6 +7,7 @@
 #include "primitives/transaction.h"
 #include "system/exception_report.h"
 #include "system/process.h"
+#include "system/terminal.h"
 #include "tools/transaction_editor.h"
 #include "util/uint256.h"
 #include "json/univalue.h"
@@ -94,11 +95,8 @@ int CommandLineRawTx(int argc, const char* const argv[])
     }
 }
 
-} // namespace
-
-int main(int argc, char* argv[])
+int RunEditor(int argc, char* argv[])
 {
-    PrepareProcessEnvironment();
     const char* stage = "AppInitRawTx()";
     try {
         if (const auto status = AppInitRawTx(argc, argv)) return *status;
@@ -108,4 +106,12 @@ int main(int argc, char* argv[])
         PrintExceptionContinue(stage);
     }
     return EXIT_FAILURE;
+}
+
+} // namespace
+
+int main(int argc, char* argv[])
+{
+    PrepareProcessEnvironment();
+    return ExitStatusAfterOutput(RunEditor(argc, argv));
 }

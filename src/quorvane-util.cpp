@@ -10,6 +10,7 @@
 #include "serialize/streams.h"
 #include "system/exception_report.h"
 #include "system/process.h"
+#include "system/terminal.h"
 #include "tools/header_grinder.h"
 #include "util/hex.h"
 
@@ -93,11 +94,8 @@ CommandResult RunGrind(const std::vector<std::string>& arguments)
     }
 }
 
-} // namespace
-
-int main(int argc, char* argv[])
+int RunUtility(int argc, char* argv[])
 {
-    PrepareProcessEnvironment();
     try {
         if (const auto status = AppInitUtil(argc, argv)) return *status;
     } catch (...) {
@@ -114,4 +112,12 @@ int main(int argc, char* argv[])
     const CommandResult result{RunGrind(command->arguments)};
     if (!result.text.empty()) (result.status == EXIT_SUCCESS ? std::cout : std::cerr) << result.text << '\n';
     return result.status;
+}
+
+} // namespace
+
+int main(int argc, char* argv[])
+{
+    PrepareProcessEnvironment();
+    return ExitStatusAfterOutput(RunUtility(argc, argv));
 }

@@ -8,6 +8,7 @@
 #include "system/exception_report.h"
 #include "system/process.h"
 #include "system/random.h"
+#include "system/terminal.h"
 #include "util/text.h"
 #include "wallet/tool/tool_commands.h"
 
@@ -62,11 +63,8 @@ std::optional<int> WalletAppInit(ArgsManager& args, int argc, const char* const 
     return std::nullopt;
 }
 
-} // namespace
-
-int main(int argc, char* argv[])
+int RunWalletTool(int argc, char* argv[])
 {
-    PrepareProcessEnvironment();
     ReportHardwareRand();
     ArgsManager& args = g_process_args;
     const char* stage = "WalletAppInit()";
@@ -90,4 +88,12 @@ int main(int argc, char* argv[])
         PrintExceptionContinue(stage);
     }
     return EXIT_FAILURE;
+}
+
+} // namespace
+
+int main(int argc, char* argv[])
+{
+    PrepareProcessEnvironment();
+    return ExitStatusAfterOutput(RunWalletTool(argc, argv));
 }

@@ -97,6 +97,19 @@ TEST_F(CommandLine, ClientNeverRepeatsACallWhoseAnswerWasLost)
     EXPECT_EQ(log.find("method=waitfornewblock"), log.rfind("method=waitfornewblock"));
 }
 
+TEST(Tools, FailWhenTheirOutputIsLost)
+{
+    for (const char* program :
+         {"quorvane-cli", "quorvane-tx", "quorvane-util", "quorvane-wallet", "quorvaned"}) {
+        const std::string path = std::string{PROGRAM_FOLDER "/"} + program;
+        const ProgramRun run = RunProgram("/bin/sh", {"-c", path + " -version > /dev/full"});
+        EXPECT_EQ(run.status, 1) << program;
+        EXPECT_THAT(run.errors, HasSubstr("No space left on device")) << program;
+        // Who stops listening needs no complaint.
+        EXPECT_EQ(RunProgram("/bin/sh", {"-c", path + " -version | true"}).errors, "") << program;
+    }
+}
+
 TEST_F(CommandLine, EditorSignsWhatTheNodeAccepts)
 {
     const std::string key = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
