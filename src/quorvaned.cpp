@@ -17,6 +17,7 @@
 #include "node/program_parts.h"
 #include "system/exception_report.h"
 #include "system/process.h"
+#include "system/terminal.h"
 #include "util/format.h"
 #include "util/interrupts.h"
 #include "util/thread_names.h"
@@ -56,10 +57,6 @@ std::optional<int> ReadOptions(ArgsManager& args, int argc, const char* const ar
     if (!args.ParseCommandLine(argc, argv, error)) {
         return Fail(formatString("Error parsing command line arguments: %s", error));
     }
-    if (const auto config_error = InitConfig(args)) {
-        InitErrorWithDetails(config_error->message, config_error->details);
-        return EXIT_FAILURE;
-    }
     for (int i = 1; i < argc; ++i) {
         const std::string_view token{argv[i]};
         if (token.starts_with('-') || token.starts_with('/')) continue;
@@ -67,8 +64,12 @@ std::optional<int> ReadOptions(ArgsManager& args, int argc, const char* const ar
             "Command line contains unexpected token '%s', see quorvaned -h for a list of options.", token));
     }
     if (args.IsHelpRequested() || args.OptionBool("-version", false)) {
-        std::cout << ToolUsageText(args, "daemon", USAGE) << std::flush;
-        return EXIT_SUCCESS;
+        std::cout << ToolUsageText(args, "daemon", USAGE);
+        return ExitStatusAfterOutput(EXIT_SUCCESS);
+    }
+    if (const auto config_error = InitConfig(args)) {
+        InitErrorWithDetails(config_error->message, config_error->details);
+        return EXIT_FAILURE;
     }
     return std::nullopt;
 }

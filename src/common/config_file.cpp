@@ -22,6 +22,16 @@ std::string_view TrimBlanks(std::string_view text)
     return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
 }
 
+// The line for an error message, which ends up in journals: without what follows the name of a secret.
+std::string_view ShownLine(std::string_view line)
+{
+    for (const std::string_view name : {"password", "rpcauth", "rpcuser"}) {
+        if (const size_t found = line.find(name); found != line.npos)
+            return line.substr(0, found + name.size());
+    }
+    return line;
+}
+
 std::string LineWithoutValueError(int32_t line_number, std::string_view line)
 {
     std::string error = formatString("parse error on line %i: %s", line_number, line);
@@ -64,12 +74,12 @@ bool ConfigLineParser(std::istream& stream, const std::string& file_name, std::s
         if (line.starts_with('-')) {
             error = formatString("parse error on line %i: %s, options in configuration file must be "
                                  "specified without leading -",
-                                 line_number, line);
+                                 line_number, ShownLine(line));
             return false;
         }
         const size_t equals = line.find('=');
         if (equals == line.npos) {
-            error = LineWithoutValueError(line_number, line);
+            error = LineWithoutValueError(line_number, ShownLine(line));
             return false;
         }
 

@@ -3,9 +3,11 @@
 #include "common/args.h"
 #include "common/config_file.h"
 #include "common/setting_type_error.h"
+#include "init/process_setup.h"
 #include "interfaces/ui_signals.h"
 #include "kernel/chain_selection.h"
 #include "logging/logger.h"
+#include "system/directory_locks.h"
 #include "system/files.h"
 #include "util/format.h"
 #include "util/paths.h"
@@ -94,6 +96,12 @@ Failure LoadSettings(ArgsManager& args, const SettingsReadFailureHandler& handle
     if (!args.SettingsFilePath()) return {};
 
     std::vector<std::string> details;
+    // Beside a node that runs, the file is its own. The start will be refused soon.
+    if (LockDirectory(args.DataDirectory(/*per_network=*/true), DATA_LOCK_FILE) ==
+        DirectoryLockResult::LockFailed) {
+        args.ReadSettingsFile(&details);
+        return {};
+    }
     if (!args.ReadSettingsFile(&details)) {
         const bilingual_str message = TranslatedLiteralToBilingual(Tr("Settings file could not be read"));
         if (!handler) return StartupConfigError{StartupConfigStatus::ConfigFailed, message, details};

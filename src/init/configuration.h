@@ -30,7 +30,8 @@ using SettingsReadFailureHandler =
     std::function<bool(const bilingual_str& message, const std::vector<std::string>& details)>;
 
 // Completes a parsed command line with the configuration and settings files, chooses the network and creates
-// the data directory. Nothing on success. Without a handler an unreadable settings file is an error.
+// the data directory, which from then on is closed to other processes. Nothing on success. Without a handler
+// an unreadable settings file is an error.
 std::optional<common::StartupConfigError> InitConfig(ArgsManager& args,
                                                      const SettingsReadFailureHandler& handler = {});
 

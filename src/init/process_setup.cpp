@@ -26,12 +26,13 @@ namespace fs = std::filesystem;
 using tinyformat::formatBilingual;
 
 bool g_pid_file_created{false};
+bool g_directories_locked{false};
 
 namespace {
 
 bool TryLockDirectory(const fs::path& directory, bool probe_only)
 {
-    switch (LockDirectory(directory, ".lock", probe_only)) {
+    switch (LockDirectory(directory, DATA_LOCK_FILE, probe_only)) {
     case DirectoryLockResult::Success: return true;
     case DirectoryLockResult::CannotOpenLockFile:
         return InitError(formatBilingual(Tr("Cannot write to directory '%s'; check permissions."),
@@ -104,7 +105,11 @@ bool AppInitSanityChecks(const KernelContext& kernel)
     return LockDirectories(/*probe_only=*/true);
 }
 
-bool AppInitLockDirectories() { return LockDirectories(/*probe_only=*/false); }
+bool AppInitLockDirectories()
+{
+    g_directories_locked = LockDirectories(/*probe_only=*/false);
+    return g_directories_locked;
+}
 
 fs::path GetPidFile(const ArgsManager& args)
 {

@@ -22,6 +22,9 @@ bilingual_str BadPortWarning(const std::string& option, uint16_t port);
 bool AppInitSanityChecks(const KernelContext& kernel);
 // Keeps other processes out of the data and blocks directories as long as this one runs.
 bool AppInitLockDirectories();
+extern bool g_directories_locked;
+// What is locked in each of them.
+inline constexpr const char* DATA_LOCK_FILE = ".lock";
 
 inline constexpr const char* DEFAULT_PID_FILE_NAME = "quorvaned.pid";
 std::filesystem::path GetPidFile(const ArgsManager& args);

@@ -192,6 +192,17 @@ void DestroyChain(node::NodeContext& node)
     node.kernel_context.reset();
 }
 
+void RunShutdownCommands(const ArgsManager& args)
+{
+    std::vector<std::thread> commands;
+    for (const std::string& command : args.OptionStrings("-shutdownnotify")) {
+        commands.push_back(StartCommand(command));
+    }
+    for (std::thread& command : commands) {
+        if (command.joinable()) command.join();
+    }
+}
+
 void RemovePidFile(const ArgsManager& args)
 {
     if (!g_pid_file_created) return;
@@ -251,13 +262,8 @@ void new_handler_terminate()
 
 void InterruptNode(node::NodeContext& node)
 {
-    std::vector<std::thread> commands;
-    for (const std::string& command : node.args->OptionStrings("-shutdownnotify")) {
-        commands.push_back(StartCommand(command));
-    }
-    for (std::thread& command : commands) {
-        if (command.joinable()) command.join();
-    }
+    // A start that was refused ends nothing: the node that holds the directories goes on.
+    if (g_directories_locked) RunShutdownCommands(*node.args);
 
     if (node.http_server) node.http_server->Interrupt();
     if (node.http_rpc) node.http_rpc->Interrupt();

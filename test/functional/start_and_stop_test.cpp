@@ -83,12 +83,21 @@ TEST(StartAndStop, TheNewCookieIsThereBeforeThePortIsOpen)
 TEST(StartAndStop, SecondInstanceLeavesTheFirstAlone)
 {
     const NodeProcess node;
-    const ProcessEnd second = RunDaemon(node.BaseArguments());
+    std::vector<std::string> arguments = node.BaseArguments();
+    arguments.push_back("-shutdownnotify=echo the node ends >&2");
+    const ProcessEnd second = RunDaemon(arguments);
     EXPECT_EQ(second.status, 1);
     EXPECT_EQ(second.errors, "Error: Cannot obtain a lock on directory " + node.NetworkDirectory().string() +
                                  ". Quorvane Core is probably already running.\n");
     EXPECT_EQ(node.Height(), 0);
     EXPECT_TRUE(std::filesystem::exists(node.NetworkDirectory() / "quorvaned.pid"));
+}
+
+TEST(StartAndStop, AQuestionForTheVersionWritesNothing)
+{
+    const TemporaryDirectory directory;
+    EXPECT_EQ(RunDaemon({"-regtest", "-datadir=" + directory.Path().string(), "-version"}).status, 0);
+    EXPECT_TRUE(std::filesystem::is_empty(directory.Path()));
 }
 
 TEST(StartAndStop, BadOptionsEndTheStart)

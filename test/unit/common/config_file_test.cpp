@@ -65,6 +65,10 @@ TEST_F(ConfigFileTest, BadLinesAreNamed)
         {"node\n",
          "parse error on line 1: node, if you intended to specify a negated option, use node=1 instead"},
         {"[main\n", "parse error on line 1: [main"},
+        {"rpcpassword hunter2\n", "parse error on line 1: rpcpassword"},
+        {"-rpcauth=me:1$2\n",
+         "parse error on line 1: -rpcauth, options in configuration file must be specified "
+         "without leading -"},
         {"rpcpassword=a#b\n",
          "parse error on line 1, using # in rpcpassword can be ambiguous and should be avoided"},
         {"noconf=1\n",

@@ -1,6 +1,7 @@
 #include "init/configuration.h"
 
 #include "test/unit/init/node_options_fixture.h"
+#include "util/paths.h"
 
 #include <gmock/gmock.h>
 
@@ -78,6 +79,18 @@ TEST_F(NodeOptionsTest, TheConfigurationFileMayMoveTheDataDirectory)
     const auto failure = InitConfig(args);
     ASSERT_TRUE(failure);
     EXPECT_THAT(failure->message.untranslated, HasSubstr("Data directory \"" + other.Path().string() + "\""));
+}
+
+TEST_F(NodeOptionsTest, TheSettingsFileOfARunningNodeIsOnlyRead)
+{
+    WriteFile("settings.json", R"({"prune": "550"})");
+    WriteFile(".lock", "");
+    ExclusiveFileLock other_node{directory.Path() / ".lock"};
+    ASSERT_TRUE(other_node.TryLock());
+    ASSERT_EQ(Parse(""), "");
+    EXPECT_FALSE(InitConfig(args));
+    EXPECT_EQ(args.OptionInt("-prune", 0), 550);
+    EXPECT_EQ(ReadFile("settings.json"), R"({"prune": "550"})");
 }
 
 TEST_F(NodeOptionsTest, TheUserDecidesAboutUnreadableSettings)
