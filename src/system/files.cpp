@@ -125,8 +125,10 @@ bool CreateDirectoriesIfMissing(const fs::path& path)
         return fs::create_directories(path);
     } catch (const fs::filesystem_error&) {
         std::error_code ignored;
-        if (!fs::is_directory(path, ignored)) throw;
-        return false;
+        if (fs::is_directory(path, ignored)) return false;
+        if (!fs::is_symlink(path, ignored)) throw;
+        throw fs::filesystem_error{"the link leads nowhere, perhaps to a disk that is not mounted", path,
+                                   std::make_error_code(std::errc::no_such_file_or_directory)};
     }
 }
 

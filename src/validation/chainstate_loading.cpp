@@ -79,7 +79,18 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
     return {};
 }
 
-LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes,
+// The tip of the coins is not among the blocks.
+LoadResult RefuseCoinsWithoutBlocks(const BlockTree& tree)
+{
+    const bool has_blocks = tree.Entries().size() > 1; // the genesis block is always made
+    if (has_blocks) return Stop(LoadStatus::FAILED, Tr("Error initializing block database"));
+    return Stop(
+        LoadStatus::FAILED,
+        Tr("Error loading block database: there are coins, but no blocks. Before you rebuild it, check "
+           "that the disk with the blocks is mounted and that -blocksdir is right"));
+}
+
+LoadResult LoadCoins(const BlockTree& tree, Chainstate& chainstate, size_t db_bytes, size_t cache_bytes,
                      const ChainstateLoadSettings& settings)
 {
     LOG_INFO("Initializing chainstate %s\n", chainstate.ToString());
@@ -107,9 +118,7 @@ LoadResult LoadCoins(Chainstate& chainstate, size_t db_bytes, size_t cache_bytes
     chainstate.SetUpCoinsCache(cache_bytes);
     FATAL_CHECK(chainstate.CanFlushToDisk());
     if (settings.wipe_coins || chainstate.CoinsTip().GetBestBlock().IsNull()) return {};
-    if (!chainstate.LoadChainTip()) {
-        return Stop(LoadStatus::FAILED, Tr("Error initializing block database"));
-    }
+    if (!chainstate.LoadChainTip()) return RefuseCoinsWithoutBlocks(tree);
     FATAL_CHECK(chainstate.m_chain.Tip() != nullptr);
     return {};
 }
@@ -124,7 +133,7 @@ LoadResult CompleteChainstateInitialization(ChainstateManager& chainman,
     const std::vector<Chainstate*> chainstates = chainman.GetAll();
     const double share = chainstates.size() > 1 ? SHARE_OF_TWO : 1.0;
     for (Chainstate* chainstate : chainstates) {
-        LoadResult result = LoadCoins(*chainstate, chainman.m_total_coinsdb_cache * share,
+        LoadResult result = LoadCoins(chainman.m_tree, *chainstate, chainman.m_total_coinsdb_cache * share,
                                       chainman.m_total_coinstip_cache * share, settings);
         if (result.status != LoadStatus::OK) return result;
     }

@@ -77,6 +77,18 @@ TEST(ChainLoading, FilesThatCannotBeOpenedAreNamed)
                 HasSubstr("\"" + (blocks / "blk00000.dat").string() + "\" cannot be opened."));
     std::filesystem::rename(blocks / "elsewhere.dat", blocks / "blk00000.dat");
 
+    // The disk with the blocks is not mounted.
+    const TemporaryDirectory mount_point;
+    std::filesystem::rename(blocks, node.NetworkDirectory() / "elsewhere");
+    std::filesystem::create_symlink(mount_point.Path(), blocks);
+    EXPECT_THAT(RunDaemon(node.BaseArguments()).errors,
+                HasSubstr("there are coins, but no blocks. Before you"));
+    std::filesystem::remove(blocks);
+    std::filesystem::create_symlink("/no/such", blocks);
+    EXPECT_THAT(RunDaemon(node.BaseArguments()).errors, HasSubstr("the link leads nowhere"));
+    std::filesystem::remove(blocks);
+    std::filesystem::rename(node.NetworkDirectory() / "elsewhere", blocks);
+
     // To rebuild the coins would not help here.
     const auto lock = node.NetworkDirectory() / "chainstate" / "LOCK";
     std::filesystem::remove(lock);
