@@ -161,10 +161,17 @@ void BaseIndex::StopSync()
     if (m_sync_thread.joinable()) m_sync_thread.join();
 }
 
+// Not while the blocks below a snapshot are validated.
+bool BaseIndex::FollowsActiveChain() const
+{
+    const UniqueLock lock{cs_main};
+    return m_synced && m_chainstate == &m_services.chainman.GetActiveChainstate();
+}
+
 IndexSyncSummary BaseIndex::Summarize() const
 {
     IndexSyncSummary summary{
-        .name = m_name, .synced = m_synced, .best_block_height = 0, .best_block_hash = {}};
+        .name = m_name, .synced = FollowsActiveChain(), .best_block_height = 0, .best_block_hash = {}};
     if (const CBlockIndex* const best = m_best_block_index) {
         summary.best_block_height = best->nHeight;
         summary.best_block_hash = best->GetBlockHash();
@@ -176,7 +183,7 @@ IndexSyncSummary BaseIndex::Summarize() const
 
 bool BaseIndex::BlockUntilSyncedToCurrentChain() const
 {
-    if (!m_synced) return false;
+    if (!FollowsActiveChain()) return false;
     {
         const UniqueLock lock{cs_main};
         const CBlockIndex* const tip = m_chainstate->m_chain.Tip();

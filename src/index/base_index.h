@@ -149,6 +149,7 @@ private:
     template <typename... Args>
     void FailWithFatalError(tinyformat::FormatLiteral<sizeof...(Args)> format, const Args&... args);
     bool Follows(ChainstateRole role) const;
+    bool FollowsActiveChain() const;
 
     const std::string m_name;
     std::atomic<bool> m_initialized{false};

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <string>
+#include <vector>
 
 using Result = RPCResult::Type;
 
@@ -128,6 +129,28 @@ void ReconsiderBlockByHash(ChainstateManager& chainman, const uint256& hash)
     {
         const UniqueLock lock{cs_main};
         chainman.m_tree.ClearFailure(RequireBlockIndex(chainman, hash));
+    }
+    ActivateBestChain(chainman);
+}
+
+void TakeBackInvalidation(ChainstateManager& chainman, const uint256& hash, const CBlockIndex& tip)
+{
+    {
+        const UniqueLock lock{cs_main};
+        CBlockIndex& block = RequireBlockIndex(chainman, hash);
+        // Where the way back was cut short, one above the block was barred in its place.
+        const CBlockIndex* taken_back = nullptr;
+        for (const CBlockIndex* entry = &tip; entry->nHeight >= block.nHeight; entry = entry->pprev) {
+            if (entry->nStatus & BLOCK_FAILED_VALID) taken_back = entry;
+        }
+        std::vector<CBlockIndex*> barred;
+        for (auto& [other_hash, entry] : chainman.m_tree.Entries()) {
+            if ((entry.nStatus & BLOCK_FAILED_VALID) && &entry != taken_back) barred.push_back(&entry);
+        }
+        chainman.m_tree.ClearFailure(block);
+        for (CBlockIndex* entry : barred) {
+            if (!(entry->nStatus & BLOCK_FAILED_VALID)) chainman.m_tree.MarkFailed(*entry);
+        }
     }
     ActivateBestChain(chainman);
 }

@@ -119,7 +119,8 @@ public:
         for (const MempoolTxInfo& info : m_transactions) {
             const UniqueLock lock{cs_main};
             if (m_mempool.exists(GenTxid::Txid(info.tx->GetHash()))) continue;
-            AcceptToMemoryPool(chainman.GetActiveChainstate(), info.tx, info.time, /*bypass_limits=*/false,
+            // Some paid enough only together with others.
+            AcceptToMemoryPool(chainman.GetActiveChainstate(), info.tx, info.time, /*bypass_limits=*/true,
                                /*test_accept=*/false);
         }
         for (const uint256& txid : m_unbroadcast) m_mempool.AddUnbroadcastTx(txid);
@@ -137,8 +138,13 @@ UniValue RunRolledBack(ChainstateManager& chainman, CTxMemPool& mempool, const u
 {
     const OffDiskGuard guard{chainman, barred_block};
     const MempoolMemory memory{mempool};
+    const CBlockIndex* tip;
+    {
+        const UniqueLock lock{cs_main};
+        tip = NONFATAL_CHECK(chainman.ActiveTip());
+    }
     const auto return_to_best_chain = [&] {
-        ReconsiderBlockByHash(chainman, barred_block);
+        TakeBackInvalidation(chainman, barred_block, *tip);
         memory.Restore(chainman);
     };
     UniValue result;

@@ -60,11 +60,10 @@ void RequireIndexedBlock(const CoinStatsIndex& index, const CBlockIndex& target)
             "Unable to get data because coinstatsindex is still syncing. Current height: %d", height));
 }
 
-// From the index where that is possible, else of the coins as they are now.
-CoinStatsRecord GetUTXOStats(UtxoSetHashKind kind, bool use_index, const CBlockIndex& target,
+// From the index, or of the coins as they are now.
+CoinStatsRecord GetUTXOStats(UtxoSetHashKind kind, bool from_index, const CBlockIndex& target,
                              const CCoinsViewDB& coins, const node::NodeContext& node)
 {
-    const bool from_index = use_index && g_coin_statistics_index && kind != UtxoSetHashKind::SERIALIZED;
     std::optional<CoinStatsRecord> stats =
         from_index ? g_coin_statistics_index->FindStats(target)
                    : ComputeUTXOStats(kind, coins, node.chainman->m_blockman, node.rpc_interruption_point);
@@ -200,16 +199,15 @@ UniValue SummarizeUtxoSet(const RPCCall& call)
     if (!hash_or_height.IsNull()) {
         target = &ReadStatsTarget(hash_or_height, kind, use_index, chainman);
     }
-    if (use_index && g_coin_statistics_index) {
-        RequireIndexedBlock(*g_coin_statistics_index, *target);
-    }
+    const bool from_index = use_index && g_coin_statistics_index && kind != UtxoSetHashKind::SERIALIZED;
+    if (from_index) RequireIndexedBlock(*g_coin_statistics_index, *target);
 
-    const CoinStatsRecord stats = GetUTXOStats(kind, use_index, *target, *coins, node);
+    const CoinStatsRecord stats = GetUTXOStats(kind, from_index, *target, *coins, node);
     UniValue result = StatsToJSON(stats, kind);
     if (!stats.from_index) return result;
     result.Add("total_unspendable_amount", AmountToUniv(stats.total_unspendable_amount));
     const CoinStatsRecord parent =
-        target->pprev ? GetUTXOStats(kind, use_index, *target->pprev, *coins, node) : CoinStatsRecord{0, {}};
+        target->pprev ? GetUTXOStats(kind, from_index, *target->pprev, *coins, node) : CoinStatsRecord{0, {}};
     result.Add("block_info", DescribeBlockAmounts(stats, parent));
     return result;
 }

@@ -1,3 +1,4 @@
+#include "codec/json_encoding.h"
 #include "index/coin_statistics_index.h"
 #include "test/support/regtest_blocks.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
@@ -193,6 +194,34 @@ TEST_F(UtxoSetMethods, APastSetIsDumpedFromAPastChain)
     chain.chainman->m_blockman.m_importing = false;
 }
 
+TEST_F(UtxoSetMethods, ADumpOfThePastLeavesTheOperatorsBranchAndTheMempoolAsTheyWere)
+{
+    // A parent that pays nothing came with the child that pays for it. On the older chain neither is valid.
+    CMutableTransaction parent = RegtestChain::Spend(*coins[5], 0);
+    parent.version = 3; // may pay nothing
+    CMutableTransaction child = RegtestChain::Spend(CTransaction{parent}, 100'000);
+    child.version = 3;
+    Call("submitpackage", "[[" + Quoted(TransactionToHex(CTransaction{parent})) + "," +
+                              Quoted(TransactionToHex(CTransaction{child})) + "]]");
+    ASSERT_EQ(Call("getrawmempool").size(), 2U);
+
+    // His own branch is shorter than the one that he has barred.
+    const CBlockIndex* const barred = chain.Tip()->pprev;
+    Call("invalidateblock", ArrayOf(barred->GetBlockHash().GetHex()));
+    chain.Mine();
+    const UniValue tip = Call("getbestblockhash");
+    Call("dumptxoutset", Rollback("old.dat", "100"));
+    EXPECT_EQ(Call("getbestblockhash"), tip);
+    EXPECT_EQ(Call("getrawmempool").size(), 2U);
+
+    // What he bars meanwhile stays so too.
+    node.rpc_interruption_point = [&, is_first = true]() mutable {
+        if (std::exchange(is_first, false)) Call("invalidateblock", "[" + tip.Write() + "]");
+    };
+    Call("dumptxoutset", Rollback("again.dat", "110"));
+    EXPECT_EQ(Call("getblockcount"), UniValue{barred->nHeight - 1});
+}
+
 // As when a user asks again because the client gave up waiting.
 TEST_F(UtxoSetMethods, ADumpWaitsForTheOneBeforeIt)
 {
@@ -260,6 +289,12 @@ TEST_F(UtxoSetMethods, ALoadedSnapshotIsUsedWhileTheBlocksBelowItAreMissing)
     BlockValidationState state;
     ASSERT_TRUE(target.chainman->ProcessNewBlockHeaders(headers, true, state)) << state.ToString();
     node.connection_manager->AddLocalServices(NODE_NETWORK);
+    const IndexServices services{*target.chainman, target.signals, [](const std::string&) {}};
+    g_coin_statistics_index =
+        std::make_unique<CoinStatsIndex>(services, IndexDatabaseOptions{.in_memory = true});
+    ASSERT_TRUE(g_coin_statistics_index->Initialize());
+    g_coin_statistics_index->StartBackgroundSync();
+    while (!g_coin_statistics_index->Summarize().synced) std::this_thread::yield();
 
     const UniValue loaded = Call("loadtxoutset", ArrayOf(path));
     EXPECT_EQ(loaded["coins_loaded"], UniValue{110});
@@ -274,6 +309,13 @@ TEST_F(UtxoSetMethods, ALoadedSnapshotIsUsedWhileTheBlocksBelowItAreMissing)
               "-32603 Unable to load UTXO snapshot: Can't activate a snapshot-based chainstate more than "
               "once. (" +
                   path + ")");
+    // The index has to wait for the blocks below.
+    EXPECT_FALSE(g_coin_statistics_index->Summarize().synced);
+    EXPECT_EQ(ErrorOf("gettxoutsetinfo", R"(["muhash"])"),
+              "-32603 Unable to get data because coinstatsindex is still syncing. Current height: 0");
+    EXPECT_EQ(Call("gettxoutsetinfo")["height"], UniValue{110});
+    g_coin_statistics_index->StopSync();
+    g_coin_statistics_index.reset();
     // There are no blocks to go back through.
     EXPECT_EQ(ErrorOf("dumptxoutset", Rollback("old.dat", "50")),
               "-1 Could not roll back to requested height since necessary block data is already pruned.");
