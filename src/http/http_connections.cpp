@@ -13,20 +13,32 @@
 #include <event2/bufferevent.h>
 #include <event2/event.h>
 #include <event2/http.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 namespace {
 
 constexpr size_t MAX_BODY_SIZE = 0x8000000;
-// Enough for any call that can be refused in a friendly way.
-constexpr size_t MAX_BODY_OF_STRANGERS = 0x10000;
-constexpr size_t MAX_LINE = 8192;
+// For clients who may not call: enough for any call that is to be refused in a friendly way.
+constexpr size_t MAX_REFUSED_BODY = 0x10000;
+// Of all requests that strangers send. Many programs show their credentials only when they are asked, after
+// the whole request.
+constexpr size_t MAX_RECEIVED = 256 << 20;
+constexpr size_t MAX_LINE = 8192; // and of all headers
 // Of all replies that strangers have not fetched. Above the first limit slow clients are cut off, above the
 // second one anybody.
 constexpr size_t MAX_UNSENT_FOR_SLOW = 256 << 20;
 constexpr size_t MAX_UNSENT = 1 << 30;
 constexpr size_t MIN_BYTES_PER_SECOND = 4 << 20;
 constexpr std::string_view AUTHORIZATION = "authorization:";
+
+// A request that has just come.
+bool HasUnreadInput(evhttp_connection* connection)
+{
+    int bytes = 0;
+    ioctl(bufferevent_getfd(evhttp_connection_get_bufferevent(connection)), FIONREAD, &bytes);
+    return bytes > 0;
+}
 
 evhttp_connection* ConnectionOf(evhttp_request* request)
 {
@@ -40,7 +52,7 @@ evhttp_connection* ConnectionOf(evhttp_request* request)
 void HTTPConnections::Watch(evhttp* server, AddressRule is_allowed)
 {
     m_is_allowed = std::move(is_allowed);
-    evhttp_set_max_body_size(server, MAX_BODY_OF_STRANGERS);
+    evhttp_set_max_body_size(server, MAX_REFUSED_BODY);
     evhttp_set_bevcb(server, &MakeBuffers, this);
 }
 
@@ -81,50 +93,74 @@ void HTTPConnections::Admit(evhttp_connection* handle)
     Connection* connection = nullptr;
     {
         const UniqueLock lock{m_mutex};
-        connection =
-            &m_connections.try_emplace(handle, Connection{this, handle, m_next_number++}).first->second;
+        const Connection arrived{this, handle, std::chrono::steady_clock::now()};
+        connection = &m_connections.try_emplace(handle, arrived).first->second;
     }
     evhttp_connection_set_closecb(
         handle,
         [](evhttp_connection* closed, void* self) { static_cast<HTTPConnections*>(self)->Remove(closed); },
         this);
-    if (!is_allowed) {
-        evhttp_connection_set_max_body_size(handle, 0);
-    } else if (!m_authorizer) {
-        evhttp_connection_set_max_body_size(handle, MAX_BODY_SIZE);
-    } else {
-        evbuffer_add_cb(bufferevent_get_input(evhttp_connection_get_bufferevent(handle)), &HandleInput,
-                        connection);
-    }
+    if (is_allowed) evhttp_connection_set_max_body_size(handle, MAX_BODY_SIZE);
+    evbuffer_add_cb(bufferevent_get_input(evhttp_connection_get_bufferevent(handle)), &HandleInput,
+                    connection);
     MakeRoom(handle);
 }
 
 void HTTPConnections::MakeRoom(evhttp_connection* newcomer)
 {
-    Connection* idle = nullptr;
+    struct {
+        Connection* silent{nullptr};
+        Connection* waiting{nullptr};
+        Connection* deaf{nullptr};
+        Connection* speaking{nullptr};
+    } strangers, clients;
+    Connection* closed = nullptr;
     {
         const UniqueLock lock{m_mutex};
         if (m_connections.size() <= MAX_HTTP_CONNECTIONS) return;
-        Connection* deaf = nullptr;
+        size_t count = 0;
+        size_t stranger_count = 0;
         for (auto& [handle, connection] : m_connections) {
+            if (connection.is_called_back) continue;
+            ++count;
+            if (!connection.is_trusted) ++stranger_count;
             if (handle == newcomer) continue;
-            if (connection.open_requests > 0 && (connection.unsent == 0 || !FetchesSlowly(connection)))
-                continue;
-            Connection*& oldest = connection.open_requests > 0 ? deaf : idle;
-            if (!oldest || connection.number < oldest->number) oldest = &connection;
+            auto& group = connection.is_trusted ? clients : strangers;
+            const auto consider = [&connection](Connection*& oldest, Time Connection::*since) {
+                if (!oldest || connection.*since < oldest->*since) oldest = &connection;
+            };
+            if (connection.is_waiting) {
+                consider(group.waiting, &Connection::waiting_since);
+            } else if (connection.open_requests > 0) {
+                if (FetchesSlowly(connection)) consider(group.deaf, &Connection::unsent_since);
+            } else if (!HasUnreadInput(connection.handle)) {
+                consider(group.silent, &Connection::last_sign);
+            } else if (!connection.is_trusted) {
+                consider(group.speaking, &Connection::last_sign);
+            }
         }
-        if (!idle && deaf) return CutOff(*deaf);
+        if (count <= MAX_HTTP_CONNECTIONS) return;
+        if (stranger_count <= MAX_HTTP_STRANGERS) std::swap(strangers, clients);
+        for (const auto& group : {strangers, clients}) {
+            if ((closed = group.silent)) break;
+            if (group.waiting) {
+                group.waiting->is_called_back = true;
+                return;
+            }
+            if (group.deaf) return CutOff(*group.deaf);
+            if ((closed = group.speaking)) break;
+        }
     }
     LOG_DEBUG(LogCategory::HTTP, "Too many HTTP connections, closing %s\n",
-              idle ? "an idle one" : "the new one");
-    evhttp_connection_free(idle ? idle->handle : newcomer);
+              closed ? "an idle one" : "the new one");
+    evhttp_connection_free(closed ? closed->handle : newcomer);
 }
 
 // The library notices it and cleans up.
 void HTTPConnections::CutOff(Connection& connection)
 {
-    LOG_DEBUG(LogCategory::HTTP, "Closing a connection whose client has not fetched its reply\n");
-    m_unsent -= std::exchange(connection.unsent, 0);
+    LOG_DEBUG(LogCategory::HTTP, "Closing a connection that takes too long\n");
+    ForgetBytes(connection);
     shutdown(bufferevent_getfd(evhttp_connection_get_bufferevent(connection.handle)), SHUT_RDWR);
 }
 
@@ -133,7 +169,13 @@ void HTTPConnections::HandleInput(evbuffer* buffer, const evbuffer_cb_info* info
 {
     if (info->n_added == 0) return;
     Connection& connection = *static_cast<Connection*>(argument);
-    if (connection.is_trusted || connection.was_refused) return;
+    // Beyond the headers there is nothing to find, and the way to the end of a large buffer is long.
+    const bool is_body = connection.received >= MAX_LINE;
+    {
+        const UniqueLock lock{connection.owner->m_mutex};
+        connection.owner->CountInput(connection, info->n_added);
+    }
+    if (!connection.owner->m_authorizer || is_body || connection.is_trusted || connection.was_refused) return;
     std::string bytes(std::min(info->n_added, evbuffer_get_length(buffer)), '\0');
     evbuffer_ptr start;
     if (evbuffer_ptr_set(buffer, &start, evbuffer_get_length(buffer) - bytes.size(), EVBUFFER_PTR_SET) != 0) {
@@ -141,6 +183,32 @@ void HTTPConnections::HandleInput(evbuffer* buffer, const evbuffer_cb_info* info
     }
     evbuffer_copyout_from(buffer, &start, bytes.data(), bytes.size());
     connection.owner->LookForCredentials(connection, bytes);
+}
+
+void HTTPConnections::CountInput(Connection& connection, size_t bytes)
+{
+    connection.last_sign = std::chrono::steady_clock::now();
+    if (connection.is_trusted) return;
+    if (connection.received == 0) connection.received_since = connection.last_sign;
+    connection.received += bytes;
+    m_received += bytes;
+    while (m_received > MAX_RECEIVED) {
+        Connection* slowest = nullptr;
+        for (auto& [handle, other] : m_connections) {
+            if (other.is_trusted || other.received == 0) continue;
+            if (!slowest || other.received_since < slowest->received_since) slowest = &other;
+        }
+        CutOff(*slowest);
+    }
+}
+
+void HTTPConnections::ForgetBytes(Connection& connection)
+{
+    const size_t received = std::exchange(connection.received, 0);
+    const size_t unsent = std::exchange(connection.unsent, 0);
+    if (connection.is_trusted) return;
+    m_received -= received;
+    m_unsent -= unsent;
 }
 
 // Any line counts, since it matters only that the client has them; but the first one decides, or a body could
@@ -159,11 +227,13 @@ void HTTPConnections::LookForCredentials(Connection& connection, std::string_vie
             LowercaseAscii(finished.substr(0, AUTHORIZATION.size())) != AUTHORIZATION) {
             continue;
         }
-        connection.is_trusted =
+        const bool is_client =
             m_authorizer(TrimWhitespace(std::string_view{finished}.substr(AUTHORIZATION.size())));
-        connection.was_refused = !connection.is_trusted;
+        connection.was_refused = !is_client;
+        const UniqueLock lock{m_mutex};
+        if (is_client) ForgetBytes(connection);
+        connection.is_trusted = is_client;
     }
-    if (connection.is_trusted) evhttp_connection_set_max_body_size(connection.handle, MAX_BODY_SIZE);
 }
 
 void HTTPConnections::AddRequest(evhttp_request* request)
@@ -180,19 +250,43 @@ void HTTPConnections::AddRequest(evhttp_request* request)
         this);
 }
 
+void HTTPConnections::BeginWait(const evhttp_connection* client)
+{
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(client);
+    if (found == m_connections.end()) return;
+    found->second.is_waiting = true;
+    found->second.waiting_since = std::chrono::steady_clock::now();
+}
+
+void HTTPConnections::EndWait(const evhttp_connection* client)
+{
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(client);
+    if (found != m_connections.end()) found->second.is_waiting = false;
+}
+
+bool HTTPConnections::IsCalledBack(const evhttp_connection* client) const
+{
+    const UniqueLock lock{m_mutex};
+    const auto found = m_connections.find(client);
+    return found != m_connections.end() && found->second.is_called_back;
+}
+
 void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
 {
     const evhttp_connection* const handle = evhttp_request_get_connection(request);
     const UniqueLock lock{m_mutex};
     const auto found = m_connections.find(handle);
-    if (found == m_connections.end() || found->second.is_trusted) return;
+    if (found == m_connections.end()) return;
     if (found->second.unsent == 0) found->second.unsent_since = std::chrono::steady_clock::now();
     found->second.unsent += bytes;
+    if (found->second.is_trusted) return;
     m_unsent += bytes;
     while (m_unsent > MAX_UNSENT_FOR_SLOW) {
         Connection* largest = nullptr;
         for (auto& [other, connection] : m_connections) {
-            if (other == handle || connection.unsent == 0) continue;
+            if (other == handle || connection.is_trusted || connection.unsent == 0) continue;
             if (m_unsent <= MAX_UNSENT && !FetchesSlowly(connection)) continue;
             if (!largest || connection.unsent > largest->unsent) largest = &connection;
         }
@@ -204,6 +298,7 @@ void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
 // Nobody is slow in the first second.
 bool HTTPConnections::FetchesSlowly(const Connection& connection)
 {
+    if (connection.unsent == 0) return false;
     const size_t left =
         evbuffer_get_length(bufferevent_get_output(evhttp_connection_get_bufferevent(connection.handle)));
     const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - connection.unsent_since;
@@ -233,7 +328,8 @@ void HTTPConnections::Remove(const evhttp_connection* handle)
 
 void HTTPConnections::EndRequests(Connection& connection)
 {
-    m_unsent -= std::exchange(connection.unsent, 0);
+    ForgetBytes(connection);
+    connection.last_sign = std::chrono::steady_clock::now();
     if (std::exchange(connection.open_requests, 0) == 0) return;
     if (--m_busy == 0) m_idle.notify_all();
 }

@@ -20,24 +20,31 @@ struct evhttp;
 struct evhttp_connection;
 struct evhttp_request;
 
-// More connections push the one out that has been without a request for longest, or else the first stranger
-// who does not fetch his reply.
+// One more pushes out whoever has been silent for longest without a request, or else ends the longest wait,
+// or cuts off somebody who hardly fetches his reply.
 inline constexpr size_t MAX_HTTP_CONNECTIONS = 128;
+// More of them go before any client who has shown credentials.
+inline constexpr size_t MAX_HTTP_STRANGERS = 16;
 
 // Watches the connections of one server, on the server's own thread.
 class HTTPConnections
 {
 public:
-    // For clients who may send large bodies, by the value of their authorization header.
+    // Tells clients from strangers, by the value of their authorization header.
     using Authorizer = std::function<bool(std::string_view authorization)>;
     using AddressRule = std::function<bool(const char* address)>;
 
-    // Before the server runs. Without an authorizer all allowed clients may send large bodies.
+    // Before the server runs. Without an authorizer all are strangers.
     void Watch(evhttp* server, AddressRule is_allowed);
     void SetAuthorizer(Authorizer authorizer) { m_authorizer = std::move(authorizer); }
 
     // The request is open until its reply is sent or the connection ends.
     void AddRequest(evhttp_request* request);
+    // Between the two, from any thread, the client's request waits for something to happen.
+    void BeginWait(const evhttp_connection* client);
+    void EndWait(const evhttp_connection* client);
+    // Whether his wait is to end, and the connection with the reply, because others need the place.
+    bool IsCalledBack(const evhttp_connection* client) const;
     // A stranger's reply counts until then. When all of them get too large, whoever hardly fetches his is cut
     // off.
     void AddReply(evhttp_request* request, size_t bytes);
@@ -47,13 +54,19 @@ public:
     void WaitUntilIdle(std::chrono::seconds limit) const;
 
 private:
+    using Time = std::chrono::steady_clock::time_point;
     struct Connection {
         HTTPConnections* owner;
         evhttp_connection* handle;
-        uint64_t number; // in the order of their arrival
+        Time last_sign; // that the client lives
         size_t open_requests{0};
+        size_t received{0}; // of the unanswered request
+        Time received_since{};
         size_t unsent{0};
-        std::chrono::steady_clock::time_point unsent_since{};
+        Time unsent_since{};
+        bool is_waiting{false};
+        Time waiting_since{};
+        bool is_called_back{false};
         bool is_trusted{false};
         bool was_refused{false};
         std::string line{}; // the unfinished one that is being read
@@ -65,8 +78,10 @@ private:
 
     void Admit(evhttp_connection* handle);
     void MakeRoom(evhttp_connection* newcomer);
-    // With the mutex.
+    // These three with the mutex.
     void CutOff(Connection& connection);
+    void CountInput(Connection& connection, size_t bytes);
+    void ForgetBytes(Connection& connection);
     void LookForCredentials(Connection& connection, std::string_view bytes);
     static bool FetchesSlowly(const Connection& connection);
     void FinishRequest(evhttp_request* request);
@@ -79,6 +94,6 @@ private:
     mutable std::condition_variable m_idle;
     Connections m_connections;
     size_t m_busy{0};
-    size_t m_unsent{0};
-    uint64_t m_next_number{0};
+    size_t m_received{0}; // from strangers
+    size_t m_unsent{0};   // to strangers
 };

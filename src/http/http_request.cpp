@@ -81,7 +81,8 @@ std::string_view HTTPMethodName(HTTPMethod method)
 
 // The library may free the connection at any time after this.
 HTTPRequest::HTTPRequest(HTTPServer& server, evhttp_request* request)
-    : m_server{server}, m_request{request}, m_uri{evhttp_request_get_uri(request)},
+    : m_server{server}, m_request{request},
+      m_connection{evhttp_request_get_connection(request)}, m_uri{evhttp_request_get_uri(request)},
       m_method{MethodOf(request)}, m_peer{PeerOf(SocketOf(request))}, m_socket{SocketOf(request)}
 {
 }
@@ -136,7 +137,7 @@ template <typename Bytes>
 void HTTPRequest::Reply(int status, Bytes body, std::optional<std::chrono::milliseconds> delay)
 {
     FATAL_CHECK(m_request);
-    if (m_server.IsNodeStopping()) AddReplyHeader("Connection", "close");
+    if (m_server.IsToClose(m_connection)) AddReplyHeader("Connection", "close");
     evbuffer* const buffer = evhttp_request_get_output_buffer(m_request);
     FATAL_CHECK(buffer);
     const size_t bytes = m_method == HTTPMethod::Head ? 0 : body.size();

@@ -10,6 +10,7 @@
 #include <vector>
 
 class HTTPServer;
+struct evhttp_connection;
 struct evhttp_request;
 
 enum class HTTPMethod { Unknown, Get, Post, Head, Put };
@@ -33,6 +34,8 @@ public:
     HTTPMethod Method() const { return m_method; }
     // Invalid when the client was gone already.
     const CService& PeerService() const { return m_peer; }
+    // A name for the client's connection, which may be gone.
+    const evhttp_connection* Connection() const { return m_connection; }
     // Whether the client has closed the connection, so that nobody waits for the reply. In the first second
     // it never counts as abandoned: some clients send a request and leave. Clients on other machines count as
     // gone when they say that they send no more.
@@ -58,6 +61,7 @@ private:
     HTTPServer& m_server;
     // Belongs to the library; null once the reply is under way.
     evhttp_request* m_request;
+    const evhttp_connection* const m_connection;
     std::string m_uri;
     HTTPMethod m_method;
     CService m_peer;

@@ -35,6 +35,8 @@ constexpr std::chrono::seconds REPLY_DRAIN_TIME{5};
 thread_local const HTTPServer* t_server{nullptr};
 // The server that this thread works for.
 thread_local HTTPServer* t_employer{nullptr};
+// Whose request it runs.
+thread_local const evhttp_connection* t_client{nullptr};
 
 class HTTPWorkItem : public HTTPClosure
 {
@@ -53,6 +55,7 @@ public:
                       "Dropping a request for %s whose client has not waited for its turn\n", LoggableUri());
             return m_request->WriteReply(503);
         }
+        t_client = m_request->Connection();
         try {
             m_handler(m_request.get(), m_path);
         } catch (const std::exception& error) {
@@ -261,14 +264,23 @@ void HTTPServer::ChangeWorkersOnBreak(int change)
     }
 }
 
-HTTPWorkerBreak::HTTPWorkerBreak() : m_server{t_employer}
+HTTPWorkerBreak::HTTPWorkerBreak() : m_server{t_employer}, m_client{t_client}
 {
-    if (m_server) m_server->ChangeWorkersOnBreak(1);
+    if (!m_server) return;
+    m_server->ChangeWorkersOnBreak(1);
+    m_server->m_connections.BeginWait(m_client);
 }
 
 HTTPWorkerBreak::~HTTPWorkerBreak()
 {
-    if (m_server) m_server->ChangeWorkersOnBreak(-1);
+    if (!m_server) return;
+    m_server->m_connections.EndWait(m_client);
+    m_server->ChangeWorkersOnBreak(-1);
+}
+
+bool HTTPWorkerBreak::IsCalledBack() const
+{
+    return m_server && m_server->m_connections.IsCalledBack(m_client);
 }
 
 void HTTPServer::Interrupt()
@@ -375,7 +387,10 @@ void HTTPServer::WarnOfFullQueue()
              "-rpcworkqueue= setting\n");
 }
 
-bool HTTPServer::IsNodeStopping() const { return m_shutdown.IsSet(); }
+bool HTTPServer::IsToClose(const evhttp_connection* client) const
+{
+    return m_shutdown.IsSet() || m_connections.IsCalledBack(client);
+}
 
 void HTTPServer::SendReply(evhttp_request* request, int status, size_t bytes,
                            std::optional<std::chrono::milliseconds> delay)

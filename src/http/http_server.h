@@ -21,6 +21,7 @@ struct event_base;
 struct evconnlistener;
 struct evhttp;
 struct evhttp_bound_socket;
+struct evhttp_connection;
 struct evhttp_request;
 
 inline constexpr int DEFAULT_HTTP_WORKER_THREADS = 16;
@@ -74,7 +75,7 @@ public:
     event_base* EventBase() const { return m_event_base.get(); }
 
     // For HTTPRequest.
-    bool IsNodeStopping() const;
+    bool IsToClose(const evhttp_connection* client) const;
     void SendReply(evhttp_request* request, int status, size_t bytes,
                    std::optional<std::chrono::milliseconds> delay);
 
@@ -131,8 +132,12 @@ public:
     HTTPWorkerBreak(const HTTPWorkerBreak&) = delete;
     HTTPWorkerBreak& operator=(const HTTPWorkerBreak&) = delete;
 
+    // Whether the client is to get his reply now, because others need his connection.
+    bool IsCalledBack() const;
+
 private:
     HTTPServer* const m_server;
+    const evhttp_connection* const m_client;
 };
 
 void SetHTTPLibraryDebugLogging(bool enable);

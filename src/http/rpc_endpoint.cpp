@@ -119,6 +119,7 @@ UniValue RPCDoor::RunBatchElement(UniValue element, JSONRPCRequest& call) const
 {
     try {
         ParseCall(std::move(element), call);
+        m_rpc.ThrowIfInterrupted();
         return m_rpc.Answer(call, /*catch_errors=*/true);
     } catch (UniValue& error) {
         return BuildJSONRPCReply({}, std::move(error), call.id, call.dialect);

@@ -1,7 +1,6 @@
 #include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
 #include "consensus/limits.h"
-#include "http/http_server.h"
 #include "kernel/deployment_names.h"
 #include "mempool/mempool.h"
 #include "net/connections/connection_manager.h"
@@ -10,14 +9,12 @@
 #include "rpc/block_waits.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
-#include "rpc/framework/rpc_server.h"
 #include "rpc/mining.h"
 #include "rpc/node_access.h"
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
 #include "util/hex.h"
-#include "util/interrupts.h"
 #include "util/number_parsing.h"
 #include "util/version.h"
 #include "validation/chainstate_manager.h"
@@ -275,19 +272,14 @@ WatchedTemplate ReadLongPollId(const UniValue& id, interfaces::Mining& miner)
 void WaitForChange(const WatchedTemplate& watched, const JSONRPCRequest& request,
                    const node::NodeContext& node)
 {
-    // The server still runs while commands of the user hear of the shutdown.
-    const ShutdownSignal& interrupt = RequireChainman(node).m_interrupt;
-    const RPCServer& server = *node.rpc_server;
-    const auto stopping = [&] { return interrupt || !server.IsRunning(); };
     const CTxMemPool& mempool = RequireMemPool(node);
-    const HTTPWorkerBreak worker_break; // a solved block must get through
+    const TipWait wait{request, node};
     std::chrono::seconds timeout{60};
-    while (!stopping() && !request.IsAbandoned() &&
-           WaitForTipChange(request, node, watched.tip, timeout).hash == watched.tip &&
+    while (!wait.IsOver() && wait.AwaitChange(watched.tip, timeout).hash == watched.tip &&
            mempool.UpdateCounter() == watched.mempool_updates) {
         timeout = std::chrono::seconds{10};
     }
-    if (stopping()) throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Shutting down");
+    if (IsNodeStopping(node)) throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Shutting down");
 }
 
 std::set<std::string> ReadClientRules(const UniValue& rules)

@@ -56,34 +56,38 @@ UniValue TipToJSON(const BlockHashAndHeight& tip)
     return result;
 }
 
-// Waits until the tip is right, the time is over, the node stops or the client has given up.
+// Waits until the tip is right, the time is over or the wait is.
 UniValue WaitForTip(const RPCCall& call, std::chrono::milliseconds timeout,
                     const std::function<bool(const BlockHashAndHeight& tip)>& is_right)
 {
     const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     BlockHashAndHeight tip = *NONFATAL_CHECK(RequireMining(node).getTip());
     const auto deadline = std::chrono::steady_clock::now() + timeout;
-    while (!is_right(tip) && !IsNodeStopping(node) && !call.request.IsAbandoned()) {
+    const TipWait wait{call.request, node};
+    while (!is_right(tip) && !wait.IsOver()) {
         MillisecondsDouble left = FOREVER;
         if (timeout.count() > 0) {
             left = deadline - std::chrono::steady_clock::now();
             if (left.count() <= 0) break;
         }
-        tip = WaitForTipChange(call.request, node, tip.hash, left);
+        tip = wait.AwaitChange(tip.hash, left);
     }
     return TipToJSON(tip);
 }
 
 } // namespace
 
-BlockHashAndHeight WaitForTipChange(const JSONRPCRequest& request, const node::NodeContext& node,
-                                    const uint256& tip, MillisecondsDouble timeout)
+bool TipWait::IsOver() const
 {
-    interfaces::Mining& miner = RequireMining(node);
+    return IsNodeStopping(m_node) || m_request.IsAbandoned() || m_worker_break.IsCalledBack();
+}
+
+BlockHashAndHeight TipWait::AwaitChange(const uint256& tip, MillisecondsDouble timeout) const
+{
+    interfaces::Mining& miner = RequireMining(m_node);
     for (;; timeout -= TIME_BETWEEN_LOOKS) {
         BlockHashAndHeight now = miner.waitForTipChange(tip, std::min(timeout, TIME_BETWEEN_LOOKS));
-        if (now.hash != tip || timeout <= TIME_BETWEEN_LOOKS) return now;
-        if (IsNodeStopping(node) || request.IsAbandoned()) return now;
+        if (now.hash != tip || timeout <= TIME_BETWEEN_LOOKS || IsOver()) return now;
     }
 }
 

@@ -11,6 +11,7 @@
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "script/signing/provider.h"
 #include "util/checks.h"
@@ -219,7 +220,10 @@ RPCHelpMan getdescriptoractivity()
             ChainstateManager& chainman = RequireChainman(node);
             const BlockSet blocks = ReadBlocks(call["blockhashes"], chainman);
             ActivityList activity{call["scanobjects"], *node.rpc_server};
-            for (const CBlockIndex* block : blocks) AddBlockActivity(activity, chainman.m_blockman, *block);
+            for (const CBlockIndex* block : blocks) {
+                node.rpc_server->ThrowIfInterrupted();
+                AddBlockActivity(activity, chainman.m_blockman, *block);
+            }
             if (call.ArgOrDefault<bool>("include_mempool")) {
                 AddMempoolActivity(activity, RequireMemPool(node), chainman);
             }

@@ -261,7 +261,7 @@ RPCHelpMan deriveaddresses()
         },
         RPCExampleText{"First three native segwit receive addresses\n" +
                        FormatCliExample("deriveaddresses", EXAMPLE_DESCRIPTOR + " \"[0,2]\"") +
-                       FormatRpcCurlExample("deriveaddresses", EXAMPLE_DESCRIPTOR + ", \"[0,2]\"")},
+                       FormatRpcCurlExample("deriveaddresses", EXAMPLE_DESCRIPTOR + ", [0,2]")},
         DeriveAddresses,
     };
 }

@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <chrono>
 #include <future>
 #include <string>
@@ -95,7 +94,7 @@ TEST(JsonRpc, WhitelistHoldsForTheWholeBatch)
 
 TEST(JsonRpc, AWaitEndsWhenItsClientHasGone)
 {
-    const NodeProcess node{{"-rpcthreads=1"}};
+    const NodeProcess node;
     const std::string body = R"({"method":"waitfornewblock"})";
     const std::string cookie = ReadWholeFile(node.NetworkDirectory() / ".cookie").second;
     const std::string user = Base64Encode(std::vector<unsigned char>{cookie.begin(), cookie.end()});
@@ -103,39 +102,23 @@ TEST(JsonRpc, AWaitEndsWhenItsClientHasGone)
         LoopbackConnection impatient{node.RpcPort()};
         impatient.Send("POST / HTTP/1.1\r\nHost: x\r\nAuthorization: Basic " + user +
                        "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+        while (node.Call("getrpcinfo")["active_commands"].size() < 2) continue;
     }
-    EXPECT_EQ(node.Height(), 0);
+    while (node.Call("getrpcinfo")["active_commands"].size() > 1) continue;
 }
 
-TEST(JsonRpc, FullQueueRefusesAndPendingCallsAreAnsweredAtTheEnd)
+TEST(JsonRpc, WaitsKeepNobodyOutAndAreAnsweredAtTheEnd)
 {
-    NodeProcess node{{"-rpcthreads=1", "-rpcworkqueue=1", "-debug=http"}};
+    NodeProcess node{{"-rpcthreads=1"}};
     std::vector<std::future<HttpReply>> calls;
-    for (int i = 0; i < 5; ++i) {
-        calls.push_back(
-            std::async(std::launch::async, [&] { return node.Post(R"({"method":"waitfornewblock"})"); }));
+    for (int i = 0; i < 10; ++i) {
+        const char* const body =
+            i % 2 ? R"({"method":"waitfornewblock"})" : R"({"method":"waitforblockheight","params":[9]})";
+        calls.push_back(std::async(std::launch::async, [&node, body] { return node.Post(body); }));
     }
-    ASSERT_TRUE(node.Process().WaitForOutput("Received a POST request", calls.size()));
-    // One call runs, and one may wait.
-    const auto is_answered = [](std::future<HttpReply>& call) {
-        return call.wait_for(10ms) == std::future_status::ready;
-    };
-    while (std::ranges::count_if(calls, is_answered) < 3) continue;
-    // The log tells of it once a second at most.
-    ASSERT_TRUE(node.Process().WaitForOutput("work queue depth exceeded"));
+    while (node.Call("getrpcinfo")["active_commands"].size() <= calls.size()) continue;
     EXPECT_EQ(node.Stop().status, 0);
-    int refused = 0;
-    for (auto& call : calls) {
-        const HttpReply reply = call.get();
-        if (reply.status == 503) {
-            EXPECT_EQ(reply.body, "Work queue depth exceeded");
-            ++refused;
-        } else {
-            EXPECT_EQ(reply.status, 200);
-        }
-    }
-    EXPECT_GE(refused, 3);
-    EXPECT_LT(refused, 5);
+    for (auto& call : calls) EXPECT_EQ(call.get().status, 200);
 }
 
 } // namespace

@@ -127,6 +127,65 @@ TEST_F(HttpServer, IdleConnectionsMakeRoomForOthers)
     EXPECT_EQ(idle.front()->Receive(), ""); // closed
 }
 
+class CrowdedServer : public HttpServer
+{
+protected:
+    static constexpr const char* CLIENT = "any:body";
+
+    CrowdedServer()
+    {
+        server->RegisterHandler("/", true, Name("root"));
+        server->RegisterHandler("/wait", true, [this](HTTPRequest* request, const std::string&) {
+            const HTTPWorkerBreak worker_break;
+            ++waiting;
+            while (!worker_break.IsCalledBack() && !is_over)
+                std::this_thread::sleep_for(std::chrono::milliseconds{1});
+            --waiting;
+            request->WriteReply(200, "what there is");
+            return true;
+        });
+        server->SetAuthorizer([](std::string_view) { return true; });
+        server.Start();
+    }
+
+    std::atomic<size_t> waiting{0};
+    std::atomic<bool> is_over{false};
+};
+
+TEST_F(CrowdedServer, SilentStrangersNeverPushOutAClient)
+{
+    LoopbackConnection client{server.Port()};
+    std::vector<std::unique_ptr<LoopbackConnection>> strangers;
+    for (int i = 0; i < 3; ++i) {
+        client.Send("POST / HTTP/1.1\r\nAuthorization: x\r\nContent-Length: 2\r\n\r\n1");
+        for (size_t j = 0; j < 2 * MAX_HTTP_CONNECTIONS; ++j) {
+            strangers.push_back(std::make_unique<LoopbackConnection>(server.Port()));
+        }
+        EXPECT_EQ(server.Get("/").status, 200); // all of them have been seen
+        client.Send("2");
+        EXPECT_TRUE(client.Receive().starts_with("HTTP/1.1 200"));
+    }
+}
+
+TEST_F(CrowdedServer, TheLongestWaitEndsWhenAllClientsWait)
+{
+    std::vector<std::future<HttpReply>> waits;
+    const auto wait = [&] {
+        waits.push_back(std::async(std::launch::async, [&] { return server.Post("/wait", "", CLIENT); }));
+        const size_t count = std::min(waits.size(), MAX_HTTP_CONNECTIONS);
+        while (waiting < count) std::this_thread::yield();
+    };
+    while (waits.size() < MAX_HTTP_CONNECTIONS) wait();
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(server.Post("/", "", CLIENT).body, "root:");
+        const HttpReply reply = waits[i].get();
+        EXPECT_EQ(reply.body, "what there is");
+        EXPECT_EQ(reply.headers.at("connection"), "close");
+        wait();
+    }
+    is_over = true;
+}
+
 TEST_F(HttpServer, ClientsWhoFetchNothingMakeRoomForOthers)
 {
     std::signal(SIGPIPE, SIG_IGN); // as every program of ours does

@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <future>
 #include <memory>
@@ -43,6 +44,22 @@ RPCHelpMan whoami()
             [](const RPCCall& call) -> UniValue { return call.request.auth_user + " " + call.request.uri; }};
 }
 
+RPCServer* g_interrupted{nullptr};
+
+// As when the node stops meanwhile.
+RPCHelpMan interrupt()
+{
+    return {"interrupt",
+            "",
+            {},
+            RPCResult{RPCResult::Type::UNCHECKED, "", ""},
+            RPCExampleText{""},
+            [](const RPCCall&) -> UniValue {
+                g_interrupted->Interrupt();
+                return "done";
+            }};
+}
+
 constexpr size_t LARGE = 60 << 20;
 
 RPCHelpMan large()
@@ -68,6 +85,7 @@ protected:
         rpc.FinishWarmup();
         Start();
         g_calls = 0;
+        g_interrupted = &rpc;
     }
 
     void Start()
@@ -100,23 +118,45 @@ protected:
     LocalHttpServer server;
 
 private:
-    const std::array<CRPCCommand, 3> m_commands{CRPCCommand{"test", &echo}, CRPCCommand{"test", &whoami},
-                                                CRPCCommand{"test", &large}};
+    const std::array<CRPCCommand, 4> m_commands{CRPCCommand{"test", &echo}, CRPCCommand{"test", &whoami},
+                                                CRPCCommand{"test", &interrupt}, CRPCCommand{"test", &large}};
     std::unique_ptr<HTTPRPCEndpoint> m_endpoint;
 };
 
 } // namespace
 
-TEST_F(RpcEndpoint, OnlyKnownUsersMaySendLargeBodies)
+// Many programs send a call once more when they are asked for a password, also when it carries a block.
+TEST_F(RpcEndpoint, LargeCallsWithoutAPasswordAreToldSo)
 {
-    const std::string head = "POST / HTTP/1.1\r\nContent-Length: 1000000\r\n";
-    LoopbackConnection stranger{server.Port()};
-    stranger.Send(head + "\r\n");
-    EXPECT_TRUE(stranger.Receive().starts_with("HTTP/1.1 413 "));
+    const std::string call = std::string(3'000'000, ' ') + R"({"method": "echo", "params": [1]})";
+    EXPECT_EQ(server.Post("/", call).status, 401);
+    EXPECT_EQ(server.Post("/", call, "alice:guess").status, 401);
+    EXPECT_EQ(server.Post("/", call, USER).status, 200);
+}
 
-    const std::string call = R"({"method": "echo", "params": [1]})";
-    const HttpReply reply = server.Post("/", std::string(1'000'000, ' ') + call, USER);
-    EXPECT_EQ(reply.status, 200) << reply.body;
+TEST_F(RpcEndpoint, WhatStrangersSendIsBounded)
+{
+    std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
+    const std::string part(100 << 20, ' ');
+    const auto send = [&](LoopbackConnection& stranger) {
+        stranger.Send("POST / HTTP/1.1\r\nContent-Length: " + std::to_string(part.size() + 1) + "\r\n\r\n" +
+                      part);
+    };
+    LoopbackConnection first{server.Port()};
+    LoopbackConnection second{server.Port()};
+    LoopbackConnection third{server.Port()};
+    for (LoopbackConnection* stranger : {&first, &second, &third}) send(*stranger);
+    EXPECT_EQ(first.Receive(), ""); // closed
+    third.Send(" ");
+    EXPECT_TRUE(third.Receive().starts_with("HTTP/1.1 401 "));
+}
+
+TEST_F(RpcEndpoint, ABatchThatIsCutShortSaysWhatWasDone)
+{
+    EXPECT_EQ(Ask(R"([{"method":"interrupt"},{"method":"echo","params":[1],"id":7}])"),
+              "200 [{\"result\":\"done\",\"error\":null},{\"result\":null,\"error\":{\"code\":-9,"
+              "\"message\":\"Shutting down\"},\"id\":7}]\n");
+    EXPECT_EQ(g_calls, 0);
 }
 
 TEST_F(RpcEndpoint, KnownUsersGetTheirRepliesHoweverLargeAllAre)
