@@ -16,6 +16,7 @@
 #include <system_error>
 #include <utility>
 
+#include <event2/buffer.h>
 #include <event2/event.h>
 #include <event2/http.h>
 #include <event2/listener.h>
@@ -331,7 +332,10 @@ void HTTPServer::TakeRequest(evhttp_request* library_request)
 {
     if (m_is_interrupted) {
         LOG_DEBUG(LogCategory::HTTP, "Rejecting request while shutting down\n");
-        evhttp_send_error(library_request, HTTP_SERVUNAVAIL, nullptr);
+        constexpr std::string_view REASON = "Shutting down";
+        evbuffer_add(evhttp_request_get_output_buffer(library_request), REASON.data(), REASON.size());
+        evhttp_add_header(evhttp_request_get_output_headers(library_request), "Connection", "close");
+        evhttp_send_reply(library_request, HTTP_SERVUNAVAIL, nullptr, nullptr);
         return;
     }
     m_connections.AddRequest(library_request);

@@ -368,7 +368,9 @@ TEST_F(HttpServer, WhatWasAcceptedIsAnsweredBeforeTheEnd)
     auto running = GetLater(server, "/");
     gate.AwaitArrival();
     server->Interrupt();
-    EXPECT_EQ(server.Get("/").status, 503);
+    const HttpReply refusal = server.Get("/");
+    EXPECT_EQ(refusal.status, 503);
+    EXPECT_EQ(refusal.body, "Shutting down"); // for the user of quorvane-cli
     gate.Open();
     server.Stop();
     EXPECT_EQ(running.get().body.size(), 1u << 20);
