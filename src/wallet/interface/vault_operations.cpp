@@ -223,12 +223,17 @@ util::Outcome<std::string> ApproveVaultPaymentText(CWallet& wallet, const std::s
     return WriteVaultPaymentFile(*approved);
 }
 
-util::Outcome<std::string> FinalizeVaultPaymentText(const std::string& payment)
+util::Outcome<std::string> FinalizeVaultPaymentText(const CWallet& wallet, const std::string& payment)
 {
     const auto package = ParseVaultPaymentFile(payment);
     if (!package) return OutcomeErrorText(package);
     const auto tx = CheckVaultApprovals(*package);
     if (!tx) return OutcomeErrorText(tx);
+    UniqueLock lock{wallet.m_wallet_mutex};
+    // One that was sent before has spent them itself.
+    const bool is_known = wallet.GetWalletTx((*tx)->GetHash());
+    const auto spendable = is_known ? util::Outcome<void>{} : CheckVaultCoins(wallet, *package);
+    if (!spendable) return OutcomeErrorText(spendable);
     return TransactionToHex(**tx);
 }
 

@@ -88,7 +88,7 @@ public:
     }
     util::Outcome<std::string> finalizeVaultPayment(const std::string& payment) override
     {
-        return FinalizeVaultPaymentText(payment);
+        return FinalizeVaultPaymentText(*m_wallet, payment);
     }
     util::Outcome<std::string> exportVaultBackup(const std::string& vault_address,
                                                  const std::string& filename) override

@@ -181,26 +181,6 @@ util::Outcome<void> CheckPackage(const VaultPaymentPackage& package)
     return {};
 }
 
-// The network refuses a payment whose coins are gone, or worth something else than its signers have read.
-util::Outcome<void> CheckCoins(const CWallet& wallet, const VaultPaymentPackage& package)
-{
-    std::map<COutPoint, UnspentCoin> coins;
-    for (const VaultInput& input : package.inputs) coins[input.outpoint];
-    wallet.chain().lookUpCoins(coins);
-    for (const VaultInput& input : package.inputs) {
-        const COutPoint& outpoint = input.outpoint;
-        if (wallet.IsOutputSpent(outpoint)) {
-            return Error("vault package input %s:%u was already spent", outpoint.hash.GetHex(), outpoint.n);
-        }
-        // A node that is behind, or never connected, does not know them.
-        const UnspentCoin& coin = coins.at(outpoint);
-        if (coin.IsSpent() || coin.out == CTxOut{input.amount, input.script_pub_key}) continue;
-        return Error("vault package input %s:%u is another coin than the payment says",
-                     outpoint.hash.GetHex(), outpoint.n);
-    }
-    return {};
-}
-
 // What the signers of each input sign.
 std::vector<uint256> HashesToSign(const VaultPaymentPackage& package,
                                   const std::vector<CTxOut>& spent_outputs)
@@ -305,7 +285,7 @@ util::Outcome<VaultPaymentPackage> ApproveVaultPaymentPackage(CWallet& wallet, V
 {
     const auto sound = CheckPackage(package);
     if (!sound) return OutcomeErrorText(sound);
-    const auto spendable = CheckCoins(wallet, package);
+    const auto spendable = CheckVaultCoins(wallet, package);
     if (!spendable) return OutcomeErrorText(spendable);
     const QuorvaneP2QRScriptPubKeyMan* manager = wallet.P2QRKeyManager();
     if (!manager) return Error("QUORVANE_P2QR ScriptPubKeyMan not available");
@@ -333,6 +313,25 @@ util::Outcome<VaultPaymentPackage> ApproveVaultPaymentPackage(CWallet& wallet, V
         return of_input.size() >= package.vault.required;
     });
     return package;
+}
+
+util::Outcome<void> CheckVaultCoins(const CWallet& wallet, const VaultPaymentPackage& package)
+{
+    std::map<COutPoint, UnspentCoin> coins;
+    for (const VaultInput& input : package.inputs) coins[input.outpoint];
+    wallet.chain().lookUpCoins(coins);
+    for (const VaultInput& input : package.inputs) {
+        const COutPoint& outpoint = input.outpoint;
+        if (wallet.IsOutputSpent(outpoint)) {
+            return Error("vault package input %s:%u was already spent", outpoint.hash.GetHex(), outpoint.n);
+        }
+        // A node that is behind, or never connected, does not know them.
+        const UnspentCoin& coin = coins.at(outpoint);
+        if (coin.IsSpent() || coin.out == CTxOut{input.amount, input.script_pub_key}) continue;
+        return Error("vault package input %s:%u is another coin than the payment says",
+                     outpoint.hash.GetHex(), outpoint.n);
+    }
+    return {};
 }
 
 util::Outcome<TransactionRef> CheckVaultApprovals(const VaultPaymentPackage& package)
