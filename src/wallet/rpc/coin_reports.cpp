@@ -210,6 +210,7 @@ UniValue ListUnspent(const RPCCall& call)
     settings.m_max_confirmations = call.ArgOrDefault<int>("maxconf");
     const std::set<TxDestination> wanted = ParseAddressFilter(call["addresses"]);
     settings.m_allow_unsafe = call.ArgOrDefault<bool>("include_unsafe");
+    settings.m_skip_used_addresses = false;
     const CoinQuery query = ParseCoinQuery(call["query_options"]);
 
     wallet->WaitUntilChainSynced();

@@ -56,12 +56,10 @@ UniValue SendToRecipients(const RPCCall& call, CWallet& wallet, const CoinContro
     return result;
 }
 
-CoinControlSettings ReadSettings(const RPCCall& call, const CWallet& wallet, bool protect_reuse)
+CoinControlSettings ReadSettings(const RPCCall& call, const CWallet& wallet)
 {
     CoinControlSettings settings;
     settings.m_rbf = call.OptionalArg<bool>("replaceable");
-    settings.m_skip_used_addresses = protect_reuse;
-    settings.m_whole_address_groups |= protect_reuse;
     ApplyFeeInstructions(wallet, settings, call["conf_target"], call["estimate_mode"], call["fee_rate"],
                          /*override_min_fee=*/false);
     return settings;
@@ -76,8 +74,8 @@ UniValue SendToAddress(const RPCCall& call)
     Comments comments;
     AddComment(comments, "comment", call.OptionalArg<std::string>("comment"));
     AddComment(comments, "to", call.OptionalArg<std::string>("comment_to"));
-    const CoinControlSettings settings =
-        ReadSettings(call, *wallet, ReuseProtectionFromParam(*wallet, call["avoid_reuse"]));
+    CoinControlSettings settings = ReadSettings(call, *wallet);
+    settings.m_skip_used_addresses = ReuseProtectionFromParam(*wallet, call["avoid_reuse"]);
     RequireUnlockedWallet(*wallet);
 
     UniValue outputs = UniValue::Object();
@@ -101,7 +99,7 @@ UniValue SendMany(const RPCCall& call)
     }
     Comments comments;
     AddComment(comments, "comment", call.OptionalArg<std::string>("comment"));
-    const CoinControlSettings settings = ReadSettings(call, *wallet, /*protect_reuse=*/false);
+    const CoinControlSettings settings = ReadSettings(call, *wallet);
 
     const UniValue& amounts = call["amounts"];
     std::vector<std::string> addresses;

@@ -87,8 +87,7 @@ public:
     CoinCollector(const CWallet& wallet, const CoinControlSettings* coin_control,
                   const std::optional<CFeeRatePerKvB>& fee_rate, const CoinQuery& query)
         : m_wallet{wallet}, m_coin_control{coin_control}, m_fee_rate{fee_rate}, m_query{query},
-          m_allow_used{!wallet.IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE) ||
-                       (coin_control && !coin_control->m_skip_used_addresses)},
+          m_skip_used{SkipsUsedAddresses(wallet, coin_control ? *coin_control : CoinControlSettings{})},
           m_has_selected{coin_control && coin_control->HasSelected()}
     {
     }
@@ -152,7 +151,7 @@ private:
             if (!IsWanted(outpoint, output)) continue;
             const ScriptFacts* known_facts = FactsOf(output);
             if (!known_facts || m_time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed) continue;
-            if (!m_allow_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
+            if (m_skip_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
 
             const ScriptFacts& facts = *known_facts;
             const IsMineResult mine = facts.mine;
@@ -257,7 +256,7 @@ private:
     const CoinControlSettings* const m_coin_control;
     const std::optional<CFeeRatePerKvB> m_fee_rate;
     const CoinQuery& m_query;
-    const bool m_allow_used;
+    const bool m_skip_used;
     const bool m_has_selected;
 
     CoinsByType m_coins;
@@ -269,6 +268,12 @@ private:
 };
 
 } // namespace
+
+bool SkipsUsedAddresses(const CWallet& wallet, const CoinControlSettings& coin_control)
+{
+    return wallet.IsWalletFlagSet(WALLET_FLAG_AVOID_REUSE) &&
+           coin_control.m_skip_used_addresses.value_or(true);
+}
 
 CoinsByType CollectAvailableCoins(const CWallet& wallet, const CoinControlSettings* coin_control,
                                   const std::optional<CFeeRatePerKvB>& fee_rate, const CoinQuery& query)
@@ -305,6 +310,7 @@ std::map<TxDestination, std::vector<COutput>> ListCoinsByDestination(const CWall
     const bool without_keys = wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS);
     CoinControlSettings coin_control;
     coin_control.m_allow_watch_only = without_keys && wallet.LegacyKeyManager();
+    coin_control.m_skip_used_addresses = false;
 
     std::map<TxDestination, std::vector<COutput>> coins;
     for (COutput& coin : CollectListableCoins(wallet, &coin_control, {.skip_locked = false}).Flatten()) {

@@ -560,7 +560,7 @@ util::Outcome<void> Sign(const CWallet& wallet, Draft& draft)
         FormatCoinAmount(draft.fee), FormatCoinAmount(needed), sizes.adjusted);
 }
 
-util::Outcome<BuiltTransaction> Build(PaymentRequest request, const CoinControlSettings& coin_control)
+util::Outcome<BuiltTransaction> Build(PaymentRequest request, CoinControlSettings coin_control)
 {
     const std::vector<SpendRecipient>& recipients = request.recipients;
     if (recipients.empty()) {
@@ -571,6 +571,8 @@ util::Outcome<BuiltTransaction> Build(PaymentRequest request, const CoinControlS
         return Translatable(Tr("Transaction amounts must not be negative"));
     }
     UniqueLock lock{request.wallet.m_wallet_mutex};
+    // What stays behind on an address that is spent from would be lost to later payments.
+    coin_control.m_whole_address_groups |= SkipsUsedAddresses(request.wallet, coin_control);
     auto draft = DraftWithinMaxFee(request, coin_control);
     if (!draft) return util::OutcomeErrorText(draft);
     if (auto grouped = DraftWithWholeAddresses(request, *draft, coin_control)) draft = std::move(*grouped);

@@ -144,6 +144,23 @@ TEST_F(TransactionBuildingTest, APaymentTakesOwnCoinsOrThoseOfOneVault)
     EXPECT_EQ(payment->tx->vout.at(*payment->change_pos).scriptPubKey, vault);
 }
 
+TEST_F(TransactionBuildingTest, AWalletThatAvoidsReuseEmptiesAddressesAndLeavesUsedOnesAlone)
+{
+    wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
+    wallet->m_settings.max_grouping_fee = -1;
+    const CScript address = NewP2QRScript();
+    for (int i = 0; i < 3; ++i) AddCoin(COIN, address);
+    const auto payment = Send({To(payee, COIN / 5)});
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_EQ(payment->tx->vin.size(), 3);
+    Commit(*payment);
+
+    AddCoin(3 * COIN, address);
+    EXPECT_EQ(ErrorOf({To(payee, 3 * COIN)}), "Insufficient funds");
+    settings.m_skip_used_addresses = false;
+    EXPECT_EQ(ErrorOf({To(payee, 3 * COIN)}), "");
+}
+
 TEST_F(TransactionBuildingTest, AVaultsAddressIsNeverUsedUp)
 {
     wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
