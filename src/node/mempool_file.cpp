@@ -166,16 +166,47 @@ private:
             return;
         }
         const UniqueLock lock{cs_main};
-        const auto result = AcceptToMemoryPool(m_chainstate, tx, time, /*bypass_limits=*/false,
-                                               /*test_accept=*/false)
-                                .m_result_type;
-        if (result == MempoolAcceptResult::ResultType::ACCEPTED) {
+        const MempoolAcceptResult result =
+            AcceptToMemoryPool(m_chainstate, tx, time, /*bypass_limits=*/false, /*test_accept=*/false);
+        if (result.m_result_type == MempoolAcceptResult::ResultType::ACCEPTED) {
             ++m_succeeded;
         } else if (m_mempool.exists(GenTxid::Txid(tx->GetHash()))) {
             ++m_already_there;
-        } else {
+        } else if (!AcceptWithParents(tx, time)) {
             ++m_failed;
+            if (result.m_tx_state.GetResult() == TxValidationResult::TX_RECONSIDERABLE) {
+                m_underpaid.emplace(tx->GetHash(), tx);
+            }
         }
+    }
+
+    // Tries a child together with the parents that were refused for their fees: it may pay for them.
+    bool AcceptWithParents(const TransactionRef& child, int64_t time)
+    {
+        Package package;
+        std::set<uint256> parents;
+        int64_t refused = 0;
+        for (const CTxIn& input : child->vin) {
+            const uint256& txid = input.prevout.hash;
+            if (!parents.insert(txid).second) continue;
+            if (const auto underpaid = m_underpaid.find(txid); underpaid != m_underpaid.end()) {
+                package.push_back(underpaid->second);
+                ++refused;
+            } else if (TransactionRef parent = m_mempool.get(txid)) {
+                package.push_back(std::move(parent));
+            }
+        }
+        if (refused == 0) return false;
+        package.push_back(child);
+        if (ProcessPackage(m_chainstate, m_mempool, package, /*test_accept=*/false,
+                           /*client_max_feerate=*/std::nullopt, time)
+                .m_state.IsInvalid()) {
+            return false;
+        }
+        m_succeeded += refused + 1;
+        m_failed -= refused;
+        for (const uint256& txid : parents) m_underpaid.erase(txid);
+        return true;
     }
 
     void Prioritise(const uint256& txid, CAmount delta)
@@ -187,6 +218,7 @@ private:
     Chainstate& m_chainstate;
     const MempoolLoadOptions& m_options;
     const int64_t m_now{GetMockableTimeSeconds()};
+    std::map<uint256, TransactionRef> m_underpaid;
     int64_t m_succeeded{0};
     int64_t m_failed{0};
     int64_t m_expired{0};

@@ -77,18 +77,19 @@ MemPoolAcceptor::AcceptArgs MemPoolAcceptor::AcceptArgs::SingleInPackage(const A
 
 PackageMempoolAcceptResult ProcessPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
                                           const Package& package, bool test_accept,
-                                          const std::optional<CFeeRatePerKvB>& client_max_feerate)
+                                          const std::optional<CFeeRatePerKvB>& client_max_feerate,
+                                          const std::optional<int64_t>& accept_time)
 {
     FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(!package.empty());
     FATAL_CHECK(std::ranges::all_of(package, [](const TransactionRef& tx) { return tx != nullptr; }));
 
     using Args = MemPoolAcceptor::AcceptArgs;
-    const int64_t now = GetMockableTimeSeconds();
+    const int64_t time = accept_time.value_or(GetMockableTimeSeconds());
     MemPoolAcceptor acceptor{mempool, active_chainstate};
     PackageMempoolAcceptResult result =
-        test_accept ? acceptor.AcceptMultipleTransactions(package, Args::PackageTest(now))
-                    : acceptor.AcceptPackage(package, Args::ChildWithParents(now, client_max_feerate));
+        test_accept ? acceptor.AcceptMultipleTransactions(package, Args::PackageTest(time))
+                    : acceptor.AcceptPackage(package, Args::ChildWithParents(time, client_max_feerate));
     if (test_accept || result.m_state.IsInvalid()) acceptor.UncacheCoins();
 
     BlockValidationState ignored;

@@ -41,15 +41,20 @@ struct Node {
         mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::EXPIRY);
         mempool.ClearFeeDelta(tx->GetHash());
     }
-    TransactionRef Send()
+    TransactionRef MatureCoin()
     {
-        const auto funding = chain.Mine();
+        const auto block = chain.Mine();
         chain.MineBlocks(100);
-        const auto tx = std::make_shared<const CTransaction>(chain.Spend(*funding->vtx[0], 100'000));
+        return block->vtx[0];
+    }
+    TransactionRef Submit(const CMutableTransaction& draft)
+    {
+        const TransactionRef tx = MakeTransactionRef(draft);
         const UniqueLock lock{cs_main};
         chain.chainman->SubmitTransaction(tx);
         return tx;
     }
+    TransactionRef Send() { return Submit(RegtestChain::Spend(*MatureCoin(), 100'000)); }
 
     bilingual_str error;
     CTxMemPool mempool;
@@ -94,6 +99,47 @@ TEST(MempoolFile, LoadBringsBackWhatWasDumped)
     const auto deltas = node.mempool.ListFeeDeltas();
     ASSERT_EQ(deltas.size(), 2);
     EXPECT_EQ(deltas[0].delta + deltas[1].delta, 16);
+}
+
+TEST(MempoolFile, AChildStillPaysForItsParent)
+{
+    Node node;
+    CMutableTransaction draft = RegtestChain::Spend(*node.MatureCoin(), 0);
+    draft.version = 3;
+    const TransactionRef parent = MakeTransactionRef(draft);
+    draft = RegtestChain::Spend(*parent, 100'000);
+    draft.version = 3;
+    const TransactionRef child = MakeTransactionRef(draft);
+    {
+        const UniqueLock lock{cs_main};
+        ProcessPackage(node.chain.ActiveChainstate(), node.mempool, {parent, child}, /*test_accept=*/false,
+                       /*client_max_feerate=*/std::nullopt);
+    }
+    ASSERT_EQ(node.mempool.size(), 2);
+    const int64_t time = node.mempool.EntryInfo(GenTxid::Txid(parent->GetHash())).time;
+    ASSERT_TRUE(node.Dump(node.file));
+    node.Forget(parent);
+    SetMockTime(time + 1'000);
+    EXPECT_TRUE(node.Load());
+    EXPECT_EQ(node.mempool.size(), 2);
+    EXPECT_EQ(node.mempool.EntryInfo(GenTxid::Txid(parent->GetHash())).time, time);
+}
+
+// The limits on relatives let one more small child in, but only as the last.
+TEST(MempoolFile, TheLastOfAFullChainComesBackAsTheLast)
+{
+    Node node;
+    CMutableTransaction draft = RegtestChain::Spend(*node.MatureCoin(), 100'000);
+    draft.vout.assign(2, {draft.vout[0].nValue / 2, draft.vout[0].scriptPubKey});
+    const TransactionRef root = node.Submit(draft);
+    TransactionRef last = root;
+    for (int i = 1; i < 25; ++i) last = node.Submit(RegtestChain::Spend(*last, 100'000));
+    node.Submit(RegtestChain::Spend(*root, 100'000, /*output=*/1));
+    ASSERT_EQ(node.mempool.size(), 26);
+    ASSERT_TRUE(node.Dump(node.file));
+    node.Forget(root);
+    EXPECT_TRUE(node.Load());
+    EXPECT_EQ(node.mempool.size(), 26);
 }
 
 TEST(MempoolFile, DamagedAndForeignFilesAreLeft)
