@@ -5,19 +5,38 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <vector>
+
+// The modified fees of an entry and its ancestors. Its own total ends at the greatest amount.
+inline FeeSum SumFeesWithAncestors(const CTxMemPoolEntry& entry)
+{
+    constexpr CAmount GREATEST = std::numeric_limits<CAmount>::max();
+    const CAmount total = entry.GetModFeesWithAncestors();
+    if (total > -GREATEST && total < GREATEST) return total;
+    FeeSum sum = 0;
+    EntrySet seen{&entry};
+    std::vector<const CTxMemPoolEntry*> members{&entry};
+    for (size_t i = 0; i < members.size(); ++i) {
+        sum += members[i]->GetModifiedFee();
+        for (const CTxMemPoolEntry* parent : members[i]->GetMemPoolParentsConst()) {
+            if (seen.insert(parent).second) members.push_back(parent);
+        }
+    }
+    return sum;
+}
 
 // A mempool entry with the totals of those ancestors alone that are not in the block yet.
 struct ModifiedPackageEntry {
     const CTxMemPoolEntry* entry;
     int64_t size_with_ancestors;
-    CAmount fees_with_ancestors; // modified
+    FeeSum fees_with_ancestors; // modified
     int64_t sigop_cost_with_ancestors;
 
     explicit ModifiedPackageEntry(const CTxMemPoolEntry& of)
         : entry{&of}, size_with_ancestors{of.GetSizeWithAncestors()},
-          fees_with_ancestors{of.GetModFeesWithAncestors()}, sigop_cost_with_ancestors{
-                                                                 of.GetSigOpCostWithAncestors()}
+          fees_with_ancestors{SumFeesWithAncestors(of)}, sigop_cost_with_ancestors{
+                                                             of.GetSigOpCostWithAncestors()}
     {
     }
 
@@ -43,13 +62,12 @@ public:
 
     // Takes ancestors that are in the block now out of the entry's totals. The entry joins the set, also when
     // it was erased before.
-    void RemoveAncestors(const CTxMemPoolEntry& entry, int64_t size, CAmount modified_fees,
-                         int64_t sigop_cost)
+    void RemoveAncestors(const CTxMemPoolEntry& entry, int64_t size, FeeSum modified_fees, int64_t sigop_cost)
     {
         const uint32_t number = SlotNumber(entry);
         Slot& slot = m_slots[number];
         slot.package.size_with_ancestors -= size;
-        slot.package.fees_with_ancestors = AddSaturating(slot.package.fees_with_ancestors, -modified_fees);
+        slot.package.fees_with_ancestors -= modified_fees;
         slot.package.sigop_cost_with_ancestors -= sigop_cost;
         const FeerateScore score{slot.package.AncestorScore()};
         if (!slot.present || score.IsHigherThan(slot.queued_score)) Enqueue(number, score);

@@ -71,9 +71,11 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
 {
     CollectMembers(*package.entry);
     int64_t adjusted_size = 0, raw_size = 0;
+    CAmount fees = 0;
     for (const CTxMemPoolEntry* member : m_members) {
         adjusted_size += AdjustedSize(*member);
         raw_size += member->GetTxSize();
+        fees = AddSaturating(fees, member->GetModifiedFee());
     }
     if (totals.weight + WITNESS_SCALE_FACTOR * adjusted_size >= m_options.max_block_weight ||
         totals.raw_size + raw_size > MAX_RAW_SIZE ||
@@ -83,7 +85,7 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
     }
     // One that pays too little does not end the search: packages come by their raw size, but P2QR spends pay
     // for a smaller one.
-    if (!PaysEnough(package.fees_with_ancestors, raw_size) ||
+    if (!PaysEnough(fees, raw_size) ||
         !std::all_of(m_members.begin(), m_members.end(),
                      [&](const CTxMemPoolEntry* member) { return MayBeMined(member->GetTx()); })) {
         return Outcome::PASSED_OVER;
@@ -98,8 +100,7 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
     });
     for (const CTxMemPoolEntry* member : m_members) AddToBlock(*member, totals, block_template);
     totals.descendants_updated += UpdateDescendants(package);
-    block_template.package_feerates.push_back(
-        {package.fees_with_ancestors, static_cast<int32_t>(adjusted_size)});
+    block_template.package_feerates.push_back({fees, static_cast<int32_t>(adjusted_size)});
     return Outcome::TAKEN;
 }
 
@@ -197,7 +198,7 @@ int PackageSelector::UpdateDescendants(const ModifiedPackageEntry& mined)
 
 // Leaves out those that the settled walk met.
 int PackageSelector::RemoveFromDescendants(const CTxMemPoolEntry& ancestor, int64_t size,
-                                           CAmount modified_fees, int64_t sigop_cost, uint32_t settled_walk)
+                                           FeeSum modified_fees, int64_t sigop_cost, uint32_t settled_walk)
 {
     int updated = 0;
     ++m_walk;

@@ -56,7 +56,7 @@ private:
     void AddToBlock(const CTxMemPoolEntry& entry, BlockTotals& totals,
                     AssembledBlockTemplate& block_template);
     int UpdateDescendants(const ModifiedPackageEntry& mined);
-    int RemoveFromDescendants(const CTxMemPoolEntry& ancestor, int64_t size, CAmount modified_fees,
+    int RemoveFromDescendants(const CTxMemPoolEntry& ancestor, int64_t size, FeeSum modified_fees,
                               int64_t sigop_cost, uint32_t settled_walk);
 
     const CTxMemPool& m_mempool;

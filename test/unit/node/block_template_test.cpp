@@ -9,6 +9,7 @@
 #include "util/hex.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -146,6 +147,14 @@ TEST_F(BlockTemplateTest, WhatTheNextBlockMayNotHoldIsPassedOver)
     EXPECT_EQ(Selected(), std::vector{fine->GetHash()});
     chain.Mine({fine});
     EXPECT_EQ(Selected(), std::vector{late.GetHash()});
+}
+
+TEST_F(BlockTemplateTest, TheGreatestPriorityLeavesTheChildItsOwnFee)
+{
+    const auto parent = ForceSpend(*coins[0], 1'000);
+    const auto child = ForceSpend(*parent, 1'000);
+    mempool.PrioritiseTransaction(parent->GetHash(), std::numeric_limits<CAmount>::max());
+    EXPECT_EQ(Selected(), (std::vector{parent->GetHash(), child->GetHash()}));
 }
 
 TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
