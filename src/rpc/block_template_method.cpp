@@ -243,7 +243,8 @@ void RequireReadyNode(const node::NodeContext& node, interfaces::Mining& miner)
     }
     if (miner.inInitialBlockDownload()) {
         throw JSONRPCErrorObject(RPC_CLIENT_IN_INITIAL_DOWNLOAD,
-                                 std::string{PRODUCT_NAME} + " is in initial sync and waiting for blocks...");
+                                 std::string{PRODUCT_NAME} + " is in initial sync and waiting for blocks..." +
+                                     std::string{STANDSTILL_HINT});
     }
 }
 

@@ -7,6 +7,7 @@
 #include "node/block_template.h"
 #include "node/mining_interface.h"
 #include "node/node_context.h"
+#include "rpc/mining.h"
 #include "rpc/node_access.h"
 #include "rpc/protocol/request.h"
 #include "serialize/streams.h"
@@ -38,7 +39,8 @@ void CheckMiningReady(const node::NodeContext& node)
             throw JSONRPCErrorObject(RPC_CLIENT_NOT_CONNECTED, "Quorvane is not connected!");
         }
         if (chainman.IsInitialBlockDownload()) {
-            throw JSONRPCErrorObject(RPC_CLIENT_IN_INITIAL_DOWNLOAD, "Quorvane is downloading blocks...");
+            throw JSONRPCErrorObject(RPC_CLIENT_IN_INITIAL_DOWNLOAD,
+                                     "Quorvane is downloading blocks..." + std::string{STANDSTILL_HINT});
         }
     }
     const UniqueLock lock{cs_main};
@@ -66,7 +68,7 @@ int32_t MergedVersion(int32_t version, int32_t chain_id)
 
 UniValue AuxpowMiningState::createAuxBlock(const CScript& payout_script)
 {
-    const UniqueLock lock{m_mutex};
+    const UniqueLock lock{m_building_mutex};
     CheckMiningReady(m_node);
     const BlockRef block = GetCurrentBlock(payout_script);
     const uint256 target = TargetOf(block->nBits);
@@ -104,6 +106,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
 
     const auto forget_blocks_before = [this](const uint256& new_tip) {
         if (m_tip == new_tip) return;
+        const UniqueLock lock{m_blocks_mutex};
         m_blocks_by_hash.clear();
         m_current_blocks.clear();
         m_tip = new_tip;
@@ -121,6 +124,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
     m_mempool_updates = updates;
     m_build_time = now;
     m_current_blocks[script_id] = block;
+    const UniqueLock lock{m_blocks_mutex};
     m_blocks_by_hash[block->GetHash()] = block;
     return block;
 }
@@ -129,6 +133,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::LookupSavedBlock(std::string_view
 {
     const std::optional<uint256> hash = ParseUint256Hex(hash_text);
     if (!hash) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "invalid block hash hex");
+    const UniqueLock lock{m_blocks_mutex};
     const auto found = m_blocks_by_hash.find(*hash);
     if (found == m_blocks_by_hash.end()) {
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "block hash unknown");
@@ -139,10 +144,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::LookupSavedBlock(std::string_view
 bool AuxpowMiningState::submitAuxBlock(const std::string& hash, const std::string& auxpow_hex)
 {
     CheckMiningReady(m_node);
-    const auto block = [&] {
-        const UniqueLock lock{m_mutex};
-        return std::make_shared<CBlock>(*LookupSavedBlock(hash));
-    }();
+    const auto block = std::make_shared<CBlock>(*LookupSavedBlock(hash));
     DataStream bytes{ParseHexBytes(auxpow_hex)};
     auto auxpow = std::make_unique<CAuxPow>();
     bytes >> *auxpow;

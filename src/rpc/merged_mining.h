@@ -29,15 +29,18 @@ public:
 private:
     using BlockRef = std::shared_ptr<const CBlock>;
 
-    // With the lock held.
+    // With the building lock held.
     BlockRef GetCurrentBlock(const CScript& payout_script);
     BlockRef LookupSavedBlock(std::string_view hash) const;
 
     const node::NodeContext& m_node;
 
-    // Taken before cs_main; guards everything below.
-    Mutex m_mutex;
+    // A solved block does not wait for the templates of other miners. Held for a moment only.
+    mutable Mutex m_blocks_mutex;
     std::map<uint256, BlockRef> m_blocks_by_hash;
+
+    // Taken before cs_main and the one above; guards everything below.
+    Mutex m_building_mutex;
     std::map<ScriptId, BlockRef> m_current_blocks;
     // As they were when a block was last built, for whatever script.
     uint256 m_tip;
