@@ -83,8 +83,9 @@ bool CWallet::DelAddressBook(const TxDestination& destination)
     const UniqueLock lock{m_wallet_mutex};
     // An address of our own must be known as used for ever.
     if (IsMineDestination(destination) != ISMINE_NO) {
-        WalletLogPrintf("%s called with IsMine address, NOT SUPPORTED. Please report this bug! %s\n",
-                        __func__, QUORVANE_ISSUE_ADDRESS);
+        WalletLogPrintf("DelAddressBookWithDB called with IsMine address, NOT SUPPORTED. Please report this "
+                        "bug! %s\n",
+                        QUORVANE_ISSUE_ADDRESS);
         return false;
     }
     const std::string address = DestinationToAddress(destination);
