@@ -119,6 +119,8 @@ public:
     CFeeRatePerKvB estimate{};
     size_t max_family_size{1'000'000}; // of unconfirmed payments, in bytes
     std::function<std::map<COutPoint, CAmount>(const std::vector<COutPoint>&)> bump_fees;
+    // What the one unconfirmed ancestor of all coins lacks at a fee rate.
+    std::function<CAmount(CFeeRatePerKvB)> ancestor_bump_fee;
 
     // ---- Blocks ----
 
@@ -244,19 +246,17 @@ public:
         if (fees) *fees = 0;
     }
     std::map<COutPoint, CAmount> bumpFeesPerOutpoint(const std::vector<COutPoint>& outpoints,
-                                                     const CFeeRatePerKvB&) override
+                                                     const CFeeRatePerKvB& target) override
     {
         if (bump_fees) return bump_fees(outpoints);
         std::map<COutPoint, CAmount> fees;
-        for (const COutPoint& outpoint : outpoints) fees[outpoint] = 0;
+        for (const COutPoint& outpoint : outpoints) fees[outpoint] = *combinedBumpFee({}, target);
         return fees;
     }
-    std::optional<CAmount> combinedBumpFee(const std::vector<COutPoint>& outpoints,
+    std::optional<CAmount> combinedBumpFee(const std::vector<COutPoint>&,
                                            const CFeeRatePerKvB& target) override
     {
-        CAmount sum = 0;
-        for (const auto& [outpoint, fee] : bumpFeesPerOutpoint(outpoints, target)) sum += fee;
-        return sum;
+        return ancestor_bump_fee ? ancestor_bump_fee(target) : 0;
     }
     void getPoolChainLimits(unsigned int& ancestor_limit, unsigned int& descendant_limit) override
     {

@@ -371,7 +371,7 @@ RPCArg SubtractFeeArg(const std::string& name, const std::string& which_outputs)
 
 RPCArg MaxTxWeightArg()
 {
-    return {"max_tx_weight", Type::NUM, RPCArg::Default{MAX_ORDINARY_TX_WEIGHT},
+    return {"max_tx_weight", Type::NUM, RPCArg::Default{MAX_PAYMENT_WEIGHT},
             "The maximum acceptable transaction weight.\nTransaction building will fail if this can not be "
             "satisfied."};
 }

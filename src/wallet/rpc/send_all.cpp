@@ -1,7 +1,6 @@
 #include "address/address_text.h"
 #include "codec/json_encoding.h"
 #include "common/messages.h"
-#include "consensus/limits.h"
 #include "policy/standardness.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"
@@ -16,8 +15,9 @@
 #include "wallet/rpc/wallet_requests.h"
 #include "wallet/spend/available_coins.h"
 #include "wallet/spend/coin_control.h"
-#include "wallet/spend/fee_levels.h"
+#include "wallet/spend/fee_demand.h"
 #include "wallet/spend/signed_size.h"
+#include "wallet/spend/transaction_building.h"
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
@@ -82,10 +82,11 @@ CoinControlSettings ReadSettings(const CWallet& wallet, const UniValue& options)
     return settings;
 }
 
-CFeeRatePerKvB DecideFeeRate(const CWallet& wallet, const CoinControlSettings& settings)
+FeeDemand DecideFee(const CWallet& wallet, const CoinControlSettings& settings)
 {
     FeeEstimateReport report;
-    const CFeeRatePerKvB rate = MinimumFeeRate(wallet, settings, &report);
+    const FeeDemand demand{wallet, settings, &report};
+    const CFeeRatePerKvB rate = demand.Rate();
     if (settings.m_fee_rate && rate > *settings.m_fee_rate) {
         Refuse(RPC_INVALID_PARAMETER,
                formatString("Fee rate (%s) is lower than the minimum fee rate setting (%s)",
@@ -95,7 +96,7 @@ CFeeRatePerKvB DecideFeeRate(const CWallet& wallet, const CoinControlSettings& s
         Refuse(RPC_WALLET_ERROR,
                "Fee estimation failed. Fallbackfee is disabled. Wait a few blocks or enable -fallbackfee.");
     }
-    return rate;
+    return demand;
 }
 
 // ---- The transaction. Under the wallet's mutex. ----
@@ -157,18 +158,23 @@ CAmount AddAllCoins(const CWallet& wallet, const CoinControlSettings& settings, 
     return total;
 }
 
-// What the inputs bring when their fee is paid.
-CAmount ValueAfterFee(const CWallet& wallet, const CMutableTransaction& tx, CFeeRatePerKvB fee_rate,
+// What the inputs, which are the wallet's, bring when the fee is paid.
+CAmount ValueAfterFee(const CWallet& wallet, const CMutableTransaction& tx, FeeDemand demand,
                       CAmount input_value, bool send_max)
 {
-    const TxSizeEstimate size = EstimateSignedTxSize(CTransaction{tx}, wallet);
-    if (size.vsize == -1) {
-        Refuse(RPC_WALLET_ERROR, "Missing solving data for estimating transaction size");
+    std::vector<COutPoint> coins;
+    std::vector<CTxOut> spent_outputs;
+    for (const CTxIn& input : tx.vin) {
+        coins.push_back(input.prevout);
+        spent_outputs.push_back(wallet.GetWalletTx(input.prevout.hash)->tx->vout[input.prevout.n]);
     }
-    std::vector<COutPoint> spent;
-    for (const CTxIn& input : tx.vin) spent.push_back(input.prevout);
-    const CAmount fee = fee_rate.FeeFor(static_cast<uint32_t>(size.vsize));
-    const CAmount value = input_value - fee - wallet.chain().combinedBumpFee(spent, fee_rate).value_or(0);
+    const auto sized = SizeAsSigned(tx, spent_outputs, wallet);
+    if (!sized) Refuse(RPC_WALLET_ERROR, "Missing solving data for estimating transaction size");
+    const auto rate_suffices = demand.CheckNamedRate(sized->sizes);
+    if (!rate_suffices) Refuse(RPC_WALLET_ERROR, OutcomeErrorText(rate_suffices).untranslated);
+    demand.PayForAncestors(wallet.chain().combinedBumpFee(coins, demand.SelectionRate()).value_or(0));
+    const CAmount fee = demand.For(sized->sizes);
+    const CAmount value = input_value - fee;
     if (fee > wallet.m_settings.max_tx_fee) {
         Refuse(RPC_WALLET_ERROR, common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED).untranslated);
     }
@@ -179,7 +185,9 @@ CAmount ValueAfterFee(const CWallet& wallet, const CMutableTransaction& tx, CFee
                    : "Total value of UTXO pool too low to pay for transaction. Try using lower feerate or "
                      "excluding uneconomic UTXOs with 'send_max' option.");
     }
-    if (size.weight > MAX_ORDINARY_TX_WEIGHT) Refuse(RPC_WALLET_ERROR, "Transaction too large.");
+    if (WITNESS_SCALE_FACTOR * sized->sizes.plain > MAX_PAYMENT_WEIGHT) {
+        Refuse(RPC_WALLET_ERROR, "Transaction too large.");
+    }
     return value;
 }
 
@@ -215,7 +223,7 @@ UniValue SendAll(const RPCCall& call)
     CoinControlSettings settings = ReadSettings(*wallet, options);
     const UniValue* replaceable = options.Find("replaceable");
     settings.m_rbf = replaceable ? replaceable->get_bool() : wallet->m_settings.signal_replaceability;
-    const CFeeRatePerKvB fee_rate = DecideFeeRate(*wallet, settings);
+    const FeeDemand demand = DecideFee(*wallet, settings);
     CMutableTransaction tx =
         BuildRawTransaction(options["inputs"], recipients.outputs, options["locktime"], settings.m_rbf);
 
@@ -229,9 +237,10 @@ UniValue SendAll(const RPCCall& call)
     }
     const UniValue* const send_max_option = options.Find("send_max");
     const bool send_max = send_max_option && send_max_option->get_bool();
-    const CAmount input_value = given_inputs ? ValueOfGivenInputs(*wallet, tx, settings.m_allow_watch_only)
-                                             : AddAllCoins(*wallet, settings, fee_rate, send_max, tx);
-    const CAmount value = ValueAfterFee(*wallet, tx, fee_rate, input_value, send_max);
+    const CAmount input_value = given_inputs
+                                    ? ValueOfGivenInputs(*wallet, tx, settings.m_allow_watch_only)
+                                    : AddAllCoins(*wallet, settings, demand.SelectionRate(), send_max, tx);
+    const CAmount value = ValueAfterFee(*wallet, tx, demand, input_value, send_max);
 
     CAmount assigned = 0;
     for (const CTxOut& output : tx.vout) assigned += output.nValue;

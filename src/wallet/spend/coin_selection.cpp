@@ -31,6 +31,25 @@ bilingual_str EnormousClusterError()
            "unconfirmed transactions."));
 }
 
+// How much less unconfirmed ancestors cost all coins together than each coin alone. None when the node cannot
+// tell.
+std::optional<CAmount> SharedBumpFees(interfaces::Chain& chain, const InputSelection::CoinSet& coins,
+                                      CFeeRatePerKvB fee_rate)
+{
+    std::vector<COutPoint> unconfirmed;
+    CAmount separately = 0;
+    for (const CoinRef& coin : coins) {
+        if (coin->depth > 0) continue;
+        unconfirmed.push_back(coin->outpoint);
+        separately += coin->ancestor_bump_fee;
+    }
+    if (unconfirmed.empty()) return 0;
+    const std::optional<CAmount> together{chain.combinedBumpFee(unconfirmed, fee_rate)};
+    if (!together) return std::nullopt;
+    // Ancestors that pay for each other can turn the sums around.
+    return std::max<CAmount>(separately - std::max<CAmount>(*together, 0), 0);
+}
+
 // What is left for inputs and change.
 int WeightForInputs(const SelectionParams& params)
 {
@@ -56,23 +75,16 @@ util::Outcome<PresetCoin> FindPresetCoin(const CWallet& wallet, const CoinContro
             return tinyformat::formatBilingual(Tr("Invalid pre-selected input %s"), outpoint.ToString());
         }
         coin.output = wtx->tx->vout[outpoint.n];
-        coin.size = SignedInputSize(coin.output, wallet, &coin_control);
     } else if (input.txout) {
         coin.output = *input.txout;
     } else {
         return tinyformat::formatBilingual(Tr("Not found pre-selected input %s"), outpoint.ToString());
     }
-
-    if (input.weight && *input.weight != -1) {
-        const int64_t virtual_size = (*input.weight + WITNESS_SCALE_FACTOR - 1) / WITNESS_SCALE_FACTOR;
-        coin.size = PlainInputSize(static_cast<int>(virtual_size));
-    } else if (coin.size.charged_bytes == -1) {
-        coin.size = PlainInputSize(MaxSignedInputVsize(coin.output, &coin_control.m_solving_data,
-                                                       wallet.SignersGrindLowR(), &coin_control));
-    }
-    if (coin.size.charged_bytes == -1) {
+    const auto signed_input = FindSignedInput(outpoint, coin.output, wallet, &coin_control);
+    if (!signed_input) {
         return tinyformat::formatBilingual(Tr("Not solvable pre-selected input %s"), outpoint.ToString());
     }
+    coin.size = SignedInputSize(*signed_input);
     return coin;
 }
 
@@ -101,6 +113,10 @@ util::Outcome<PresetInputs> LoadPresetInputs(const CWallet& wallet, const CoinCo
         preset.coins.insert(coin);
         preset.scripts.push_back(coin->txout.scriptPubKey);
     }
+    const auto shared = SharedBumpFees(wallet.chain(), preset.coins, params.effective_feerate);
+    if (!shared) return EnormousClusterError();
+    preset.shared_bump_fees = *shared;
+    if (!params.subtract_fee_outputs) preset.total_value += *shared;
     return preset;
 }
 
@@ -121,6 +137,7 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
     if (remaining <= 0) {
         InputSelection chosen{target, SelectionMethod::MANUAL};
         chosen.AddCoins(preset.coins, params.subtract_fee_outputs);
+        chosen.SetGroupBumpDiscount(preset.shared_bump_fees);
         chosen.ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
         return chosen;
     }
@@ -147,6 +164,9 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
                "consolidating your wallet's UTXOs"));
     }
     chosen->Combine(manual);
+    const auto shared = SharedBumpFees(wallet.chain(), chosen->InputSet(), params.effective_feerate);
+    if (!shared) return EnormousClusterError();
+    chosen->SetGroupBumpDiscount(*shared);
     chosen->ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
     return chosen;
 }
@@ -409,29 +429,6 @@ SelectionOutcome SelectPerOutputType(interfaces::Chain& chain, CAmount target, c
     return RunSolvers(chain, target, all, params);
 }
 
-namespace {
-
-// Solvers know only what each coin's ancestors cost alone. False when the node cannot tell what they cost
-// together.
-bool ShareBumpFees(interfaces::Chain& chain, InputSelection& selection, CFeeRatePerKvB fee_rate)
-{
-    std::vector<COutPoint> unconfirmed;
-    CAmount separately = 0;
-    for (const CoinRef& coin : selection.InputSet()) {
-        if (coin->depth > 0) continue;
-        unconfirmed.push_back(coin->outpoint);
-        separately += coin->ancestor_bump_fee;
-    }
-    if (unconfirmed.empty()) return true;
-    const std::optional<CAmount> together{chain.combinedBumpFee(unconfirmed, fee_rate)};
-    if (!together) return false;
-    // Ancestors that pay for each other can turn the sums around.
-    selection.SetGroupBumpDiscount(std::max<CAmount>(separately - std::max<CAmount>(*together, 0), 0));
-    return true;
-}
-
-} // namespace
-
 SelectionOutcome RunSolvers(interfaces::Chain& chain, CAmount target, const GroupLists& groups,
                             const SelectionParams& params)
 {
@@ -467,7 +464,10 @@ SelectionOutcome RunSolvers(interfaces::Chain& chain, CAmount target, const Grou
     if (results.empty()) return first_error;
 
     for (InputSelection& result : results) {
-        if (!ShareBumpFees(chain, result, params.effective_feerate)) return EnormousClusterError();
+        // Solvers know only what each coin's ancestors cost alone.
+        const auto shared = SharedBumpFees(chain, result.InputSet(), params.effective_feerate);
+        if (!shared) return EnormousClusterError();
+        result.SetGroupBumpDiscount(*shared);
         result.ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
     }
     return *std::min_element(results.begin(), results.end());

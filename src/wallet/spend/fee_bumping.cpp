@@ -1,5 +1,6 @@
 #include "wallet/spend/fee_bumping.h"
 
+#include "policy/transaction_size.h"
 #include "primitives/block.h"
 #include "psbt/psbt.h"
 #include "psbt/psbt_signing.h"
@@ -8,6 +9,7 @@
 #include "util/format.h"
 #include "wallet/balances.h"
 #include "wallet/spend/coin_control.h"
+#include "wallet/spend/fee_demand.h"
 #include "wallet/spend/fee_levels.h"
 #include "wallet/spend/p2qr_spend_rules.h"
 #include "wallet/spend/signed_size.h"
@@ -151,6 +153,8 @@ public:
     CAmount OldFee() const { return m_input_value - m_original.GetValueOut(); }
     BumpResult ChooseRecipients(const std::vector<CTxOut>& new_outputs, std::optional<uint32_t> change_index);
     BumpResult ChooseFeeRate();
+    // What the old payment pays for itself, beside what its unconfirmed ancestors lack at the same rate.
+    CFeeRatePerKvB OldFeeRate(uint32_t charged_size) const;
     BumpResult Build(CAmount& new_fee, CMutableTransaction& replacement);
 
 private:
@@ -177,8 +181,18 @@ BumpResult Replacer::SelectOldInputs()
     for (const CTxIn& input : m_original.vin) {
         const UnspentCoin& coin = coins.at(input.prevout);
         if (coin.IsSpent()) {
+            const std::string txid = input.prevout.hash.GetHex();
+            const CWalletTx* parent = m_wallet.GetWalletTx(input.prevout.hash);
+            const bool is_waiting = parent && m_wallet.TxDepthInMainChain(*parent) == 0;
+            if (is_waiting && !m_wallet.chain().isTxInMempool(input.prevout.hash)) {
+                return Fail(
+                    m_errors, BumpResult::MiscError,
+                    formatString("%s:%u comes from a payment that has left the mempool. Abandon that one "
+                                 "and pay again.",
+                                 txid, input.prevout.n));
+            }
             return Fail(m_errors, BumpResult::MiscError,
-                        formatString("%s:%u is already spent", input.prevout.hash.GetHex(), input.prevout.n));
+                        formatString("%s:%u is already spent", txid, input.prevout.n));
         }
         SelectedInput& selected = m_settings.SelectInput(input.prevout);
         if (m_wallet.IsMineOutPoint(input.prevout) == ISMINE_NO) selected.txout = coin.out;
@@ -223,7 +237,8 @@ BumpResult Replacer::ChooseRecipients(const std::vector<CTxOut>& new_outputs,
     DestinationFromScript(change.back().scriptPubKey, old_change);
     m_settings.m_change_dest = CNoDestination{};
     if (m_recipients.empty()) {
-        m_recipients.push_back({old_change, total, true});
+        // The old fee is no change.
+        m_recipients.push_back({old_change, new_outputs.empty() ? m_input_value : total, true});
         return BumpResult::Ok;
     }
     // Change in the form of the coins need not have the form of the payment, and there may be two of them:
@@ -240,13 +255,9 @@ std::optional<ChargedSizes> Replacer::MeasureWith(const std::vector<CTxOut>& out
 {
     CMutableTransaction tx{m_original};
     tx.vout = outputs;
-    if (FillPlaceholderSignatures(tx, m_wallet, m_spent_outputs)) {
-        return MeasureSignedTransaction(CTransaction{tx}, m_spent_outputs);
-    }
-    const int64_t vsize =
-        EstimateSignedTxSize(CTransaction{tx}, m_wallet, m_spent_outputs, &m_settings).vsize;
-    if (vsize == -1) return std::nullopt;
-    return ChargedSizes{vsize, vsize, vsize};
+    const auto sized = SizeAsSigned(std::move(tx), m_spent_outputs, m_wallet, &m_settings);
+    if (!sized) return std::nullopt;
+    return sized->sizes;
 }
 
 BumpResult Replacer::ChooseFeeRate()
@@ -258,7 +269,7 @@ BumpResult Replacer::ChooseFeeRate()
     }
     if (m_settings.m_fee_rate) return CheckNewFeeRate(*m_settings.m_fee_rate, *sizes);
 
-    const CFeeRatePerKvB old_rate{OldFee(), static_cast<uint32_t>(sizes->adjusted)};
+    const CFeeRatePerKvB old_rate = OldFeeRate(static_cast<uint32_t>(sizes->adjusted));
     const CFeeRatePerKvB increment =
         std::max(m_wallet.chain().relayIncrementalFeeRate(), WALLET_INCREMENTAL_RELAY_RATE);
     const CFeeRatePerKvB new_rate{old_rate.FeePerKvB() + 1 + increment.FeePerKvB()};
@@ -266,10 +277,33 @@ BumpResult Replacer::ChooseFeeRate()
     return BumpResult::Ok;
 }
 
+CFeeRatePerKvB Replacer::OldFeeRate(uint32_t charged_size) const
+{
+    const std::vector<COutPoint> coins = m_settings.SelectedOutpoints();
+    const auto is_paid = [&](CAmount rate) {
+        const CFeeRatePerKvB fee_rate{rate};
+        const CAmount for_ancestors = m_wallet.chain().combinedBumpFee(coins, fee_rate).value_or(0);
+        return fee_rate.FeeFor(charged_size) + std::max<CAmount>(for_ancestors, 0) <= OldFee();
+    };
+    CAmount lowest = 0;
+    CAmount highest = CFeeRatePerKvB{OldFee(), charged_size}.FeePerKvB();
+    if (is_paid(highest)) return CFeeRatePerKvB{highest};
+    while (lowest < highest) {
+        const CAmount middle = highest - (highest - lowest) / 2;
+        if (is_paid(middle)) {
+            lowest = middle;
+        } else {
+            highest = middle - 1;
+        }
+    }
+    return CFeeRatePerKvB{lowest};
+}
+
 BumpResult Replacer::CheckNewFeeRate(CFeeRatePerKvB rate, const ChargedSizes& sizes)
 {
     interfaces::Chain& chain = m_wallet.chain();
-    const CFeeRatePerKvB pool_minimum = chain.poolMinFeeRate();
+    const CFeeRatePerKvB pool_minimum =
+        std::max(chain.poolMinFeeRate(), FeeDemand{m_wallet, m_settings}.RateToStay(sizes));
     if (rate < pool_minimum) {
         return Fail(m_errors, BumpResult::WalletError,
                     formatString("New fee rate (%s) is lower than the minimum fee rate (%s) to get into the "
@@ -314,7 +348,8 @@ BumpResult Replacer::Build(CAmount& new_fee, CMutableTransaction& replacement)
     // Another unconfirmed coin would bring relatives that the old payment did not have.
     m_settings.m_add_wallet_inputs = true;
     m_settings.m_min_confirmations = 1;
-    const auto built = BuildReplacement(m_wallet, m_recipients, m_settings, OldFee());
+    const auto built =
+        BuildReplacement(m_wallet, m_recipients, m_settings, {OldFee(), GetTxVirtualSize(m_original, 0, 0)});
     if (!built) {
         m_errors.push_back(UntranslatedString("Unable to create transaction. ") +
                            util::OutcomeErrorText(built));

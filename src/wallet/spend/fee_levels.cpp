@@ -4,7 +4,6 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace wallet {
 
@@ -13,15 +12,6 @@ namespace {
 void Explain(FeeEstimateReport* report, FeeEstimateReason reason)
 {
     if (report) report->reason = reason;
-}
-
-// The rate that the user has fixed, for this payment or for all.
-std::optional<CFeeRatePerKvB> FixedFeeRate(const CWallet& wallet, const CoinControlSettings& coin_control)
-{
-    if (coin_control.m_fee_rate) return coin_control.m_fee_rate;
-    const CFeeRatePerKvB pay_fee_rate{wallet.m_settings.pay_fee_rate};
-    if (coin_control.m_conf_target || pay_fee_rate == CFeeRatePerKvB{}) return std::nullopt;
-    return pay_fee_rate;
 }
 
 bool EstimatesConservatively(const CWallet& wallet, const CoinControlSettings& coin_control)
@@ -63,11 +53,19 @@ CAmount RequiredFeeFor(const CWallet& wallet, uint32_t virtual_size)
     return RequiredFeeRate(wallet).FeeFor(virtual_size);
 }
 
+std::optional<CFeeRatePerKvB> NamedFeeRate(const CWallet& wallet, const CoinControlSettings& coin_control)
+{
+    if (coin_control.m_fee_rate) return coin_control.m_fee_rate;
+    const CFeeRatePerKvB pay_fee_rate{wallet.m_settings.pay_fee_rate};
+    if (coin_control.m_conf_target || pay_fee_rate == CFeeRatePerKvB{}) return std::nullopt;
+    return pay_fee_rate;
+}
+
 CFeeRatePerKvB MinimumFeeRate(const CWallet& wallet, const CoinControlSettings& coin_control,
                               FeeEstimateReport* report)
 {
     CFeeRatePerKvB rate;
-    if (const auto fixed = FixedFeeRate(wallet, coin_control)) {
+    if (const auto fixed = NamedFeeRate(wallet, coin_control)) {
         rate = *fixed;
         Explain(report, FeeEstimateReason::PAYTXFEE);
         if (coin_control.m_fee_rate && coin_control.m_force_fee_rate) return rate;
@@ -85,13 +83,6 @@ CAmount MinimumFeeFor(const CWallet& wallet, uint32_t virtual_size, const CoinCo
                       FeeEstimateReport* report)
 {
     return MinimumFeeRate(wallet, coin_control, report).FeeFor(virtual_size);
-}
-
-CFeeRatePerKvB PoolKeepFeeRate(const CWallet& wallet, const CoinControlSettings& coin_control)
-{
-    if (FixedFeeRate(wallet, coin_control)) return {};
-    const CFeeRatePerKvB pool_minimum{wallet.chain().poolMinFeeRate()};
-    return pool_minimum > wallet.chain().relayMinFeeRate() ? pool_minimum : CFeeRatePerKvB{};
 }
 
 CFeeRatePerKvB DiscardFeeRate(const CWallet& wallet)

@@ -1,6 +1,5 @@
 #include "wallet/spend/p2qr_spend_rules.h"
 
-#include "policy/standardness.h"
 #include "script/templates.h"
 #include "util/format.h"
 #include "wallet/address_handout.h"
@@ -170,15 +169,14 @@ util::Outcome<AmountsByForm> SplitChange(const AmountsByForm& selected, CAmount 
 util::Outcome<std::vector<CTxOut>> MakeChangeOutputs(CWallet& wallet, const CoinControlSettings& coin_control,
                                                      const InputSelection& selection,
                                                      const CScript& change_script, CAmount change_amount,
-                                                     CAmount min_viable_change, bool native_only)
+                                                     CAmount min_viable_change)
 {
     if (!std::holds_alternative<CNoDestination>(coin_control.m_change_dest)) {
         return std::vector<CTxOut>{{change_amount, change_script}};
     }
     const auto selected = SelectedByForm(wallet, selection);
     if (!selected) return util::OutcomeErrorText(selected);
-    const auto change = native_only ? AmountsByForm{change_amount, 0}
-                                    : SplitChange(*selected, change_amount, min_viable_change);
+    const auto change = SplitChange(*selected, change_amount, min_viable_change);
     if (!change) return util::OutcomeErrorText(change);
 
     const ChangeAddresses addresses{wallet, selection};
@@ -239,66 +237,6 @@ util::Outcome<void> CheckP2QROutputForms(const std::vector<CTxOut>& outputs)
         }
     }
     return {};
-}
-
-// ---- A fee that lacks something ----
-
-namespace {
-
-bool IsDustAt(const CTxOut& output, CAmount value, CFeeRatePerKvB dust_rate)
-{
-    return IsDustOutput({value, output.scriptPubKey}, dust_rate);
-}
-
-// The whole amount, or nothing.
-bool TakeFrom(CTxOut& output, CAmount amount, CFeeRatePerKvB dust_rate)
-{
-    if (output.nValue <= amount || IsDustAt(output, output.nValue - amount, dust_rate)) return false;
-    output.nValue -= amount;
-    return true;
-}
-
-// As much as leaves more than dust.
-CAmount TakeMostFrom(CTxOut& output, CFeeRatePerKvB dust_rate)
-{
-    const CAmount least = std::max<CAmount>(DustThresholdFor(output, dust_rate), 1);
-    const CAmount taken = std::max<CAmount>(output.nValue - least, 0);
-    output.nValue -= taken;
-    return taken;
-}
-
-} // namespace
-
-util::Outcome<void> CoverFeeDeficit(CMutableTransaction& tx, const ChangeRange& change, CAmount deficit,
-                                    CFeeRatePerKvB dust_rate, const std::vector<SpendRecipient>& recipients)
-{
-    if (change.position) {
-        for (uint32_t i = 0; i < change.count; ++i) {
-            if (TakeFrom(tx.vout.at(*change.position + i), deficit, dust_rate)) return {};
-        }
-    }
-    const auto pays_fee = [&](const CTxOut& output) {
-        return std::any_of(recipients.begin(), recipients.end(), [&](const SpendRecipient& recipient) {
-            return recipient.subtract_fee_from_amount &&
-                   output.scriptPubKey == ScriptForDestination(recipient.destination);
-        });
-    };
-    bool any_pays = false;
-    for (CTxOut& output : tx.vout) {
-        if (!pays_fee(output)) continue;
-        any_pays = true;
-        if (TakeFrom(output, deficit, dust_rate)) return {};
-        deficit -= TakeMostFrom(output, dust_rate);
-    }
-    if (any_pays) {
-        return Translatable(Tr("Quorvane transaction fee deficit exceeds usable change and "
-                               "subtract-fee-from-amount recipient output(s)."));
-    }
-    return change.position
-               ? Translatable(Tr("Quorvane transaction fee deficit exceeds usable change and no recipient "
-                                 "output could be reduced for subtract-fee-from-amount."))
-               : Translatable(Tr("Quorvane transaction requires additional fee but has no change output and "
-                                 "no subtract-fee-from-amount recipient output could be reduced."));
 }
 
 } // namespace wallet

@@ -23,19 +23,17 @@ namespace {
 // Signed inputs with one key, in bytes.
 constexpr int NATIVE_P2QR_INPUT_SIZE = 7'268;
 constexpr int WRAPPED_P2QR_INPUT_SIZE = 7'303;
-// What such an input counts before it is signed.
-constexpr int64_t UNSIGNED_P2QR_INPUT_WEIGHT = 272;
 
 constexpr int64_t OUTPOINT_AND_SEQUENCE_SIZE = 32 + 4 + 4;
+// A transaction with a witness has a marker and a flag.
+constexpr int64_t WITNESS_MARK_WEIGHT = 2;
 
 int ToVirtualSize(int64_t weight) { return static_cast<int>(VirtualSizeFromWeight(weight, 0, 0)); }
 
 // Signatures that nobody kept short: those of others, and those that only watch-only wallets know of.
-bool CountsLongestSignatures(const CTxIn* txin, const CoinControlSettings* coin_control, bool can_grind_r)
+bool CountsLongestSignatures(bool is_external, const CoinControlSettings* coin_control, bool can_grind_r)
 {
-    if (!can_grind_r) return true;
-    return coin_control &&
-           (coin_control->m_allow_watch_only || (txin && coin_control->IsExternalInput(txin->prevout)));
+    return !can_grind_r || is_external || (coin_control && coin_control->m_allow_watch_only);
 }
 
 bool IsSegwitSpend(const Descriptor& descriptor)
@@ -44,26 +42,61 @@ bool IsSegwitSpend(const Descriptor& descriptor)
     return type && *type != OutputType::LEGACY;
 }
 
-bool SpendsSegwit(const CWallet& wallet, const CoinControlSettings* coin_control, const CTxOut& output)
+std::optional<int64_t> DescriptorInputWeight(const Descriptor& descriptor, bool longest_signatures)
 {
-    if (wallet.GetP2QRSpendInfo(output.scriptPubKey)) return false;
-    const auto descriptor = InferSpendDescriptor(&wallet, coin_control, output.scriptPubKey);
-    return descriptor && IsSegwitSpend(*descriptor);
+    const auto satisfaction = descriptor.SatisfactionWeight(longest_signatures);
+    const auto items = descriptor.SatisfactionItems();
+    if (!satisfaction || !items) return std::nullopt;
+    if (IsSegwitSpend(descriptor)) {
+        return *satisfaction + (OUTPOINT_AND_SEQUENCE_SIZE + 1) * WITNESS_SCALE_FACTOR +
+               static_cast<int64_t>(CompactSizeLength(static_cast<uint64_t>(*items)));
+    }
+    const size_t script_size = static_cast<size_t>(*satisfaction / WITNESS_SCALE_FACTOR);
+    const int64_t length_size = static_cast<int64_t>(CompactSizeLength(script_size));
+    // Among segwit inputs it has an empty witness.
+    return *satisfaction + (OUTPOINT_AND_SEQUENCE_SIZE + length_size) * WITNESS_SCALE_FACTOR + 1;
 }
 
-// Of the size of a signature with its key, and of the form that sizes and fees are judged by.
-CScript PlaceholderScript(const P2QRSpendInfo& info)
+// From what wallet and settings know of the script.
+std::unique_ptr<Descriptor> InferSpendDescriptor(const CScript& script, const CWallet& wallet,
+                                                 const CoinControlSettings* coin_control)
 {
-    if (!info.multisig) {
+    MultiSigningProvider providers;
+    for (const ScriptPubKeyMan* manager : wallet.KeyManagersForScript(script)) {
+        if (auto provider = manager->SolvingProviderFor(script))
+            providers.AppendProvider(std::move(provider));
+    }
+    if (coin_control) {
+        providers.AppendProvider(std::make_unique<FlatSigningProvider>(coin_control->m_solving_data));
+    }
+    return DescriptorFromScript(script, providers);
+}
+
+SignedInput DescribeSignedInput(const P2QRSpendInfo& info)
+{
+    return {info.input_size, /*single_key=*/!info.multisig && !info.time_locked, info.wrapped};
+}
+
+// Of the size of the signed input, and of the form that sizes and fees are judged by.
+CScript PlaceholderScript(const SignedInput& input)
+{
+    if (input.single_key) {
         CScript script{ScriptFromParts(std::vector<unsigned char>(MLDSA87_SIGNATURE_SIZE),
                                        std::vector<unsigned char>(MLDSA87_PUBLIC_KEY_SIZE))};
-        return info.wrapped ? script.AppendPushData(info.script) : script;
+        return input.wrapped ? script.AppendPushData(GetScriptForP2QR({})) : script;
     }
-    const size_t script_with_length = static_cast<size_t>(info.input_size - OUTPOINT_AND_SEQUENCE_SIZE);
+    const size_t script_with_length = static_cast<size_t>(input.size - OUTPOINT_AND_SEQUENCE_SIZE);
     size_t length = script_with_length - 1;
     while (length + CompactSizeLength(length) > script_with_length) --length;
     const std::vector<unsigned char> zeros(length);
     return CScript(zeros.begin(), zeros.end());
+}
+
+// An output that the placeholder could spend.
+CTxOut PlaceholderOutput(const SignedInput& input)
+{
+    if (!input.single_key) return {0, CScript{}};
+    return {0, input.wrapped ? GetScriptForP2SHCarriedP2QR({}) : GetScriptForP2QR({})};
 }
 
 } // namespace
@@ -76,8 +109,8 @@ int MaxSignedInputVsize(const CTxOut& output, const SigningProvider* provider, b
     if (ExtractP2SHHash(output.scriptPubKey, script_hash)) return WRAPPED_P2QR_INPUT_SIZE;
     if (!provider) return -1;
     const auto descriptor = DescriptorFromScript(output.scriptPubKey, *provider);
-    const auto weight = DescriptorInputWeight(*descriptor, /*txin=*/nullptr, coin_control,
-                                              /*tx_is_segwit=*/true, can_grind_r);
+    const auto weight = DescriptorInputWeight(
+        *descriptor, CountsLongestSignatures(/*is_external=*/false, coin_control, can_grind_r));
     return weight ? ToVirtualSize(*weight) : -1;
 }
 
@@ -87,84 +120,44 @@ int MaxSignedInputVsize(const CTxOut& output, const CWallet& wallet, const CoinC
     return MaxSignedInputVsize(output, provider.get(), wallet.SignersGrindLowR(), coin_control);
 }
 
-InputSize SignedInputSize(const P2QRSpendInfo& info)
+std::optional<SignedInput> FindSignedInput(const COutPoint& outpoint, const CTxOut& output,
+                                           const CWallet& wallet, const CoinControlSettings* coin_control)
 {
-    const int weight = info.input_size * static_cast<int>(WITNESS_SCALE_FACTOR);
-    // Only plain single keys have a discount.
-    if (info.multisig || info.time_locked) return {info.input_size, weight};
-    constexpr int DISCOUNT = (WITNESS_SCALE_FACTOR - 1) * static_cast<int>(P2QR_SINGLE_KEY_PUSHES);
-    return {ToVirtualSize(weight - DISCOUNT), weight};
+    if (const auto info = wallet.GetP2QRSpendInfo(output.scriptPubKey)) return DescribeSignedInput(*info);
+    const SelectedInput* preset = coin_control ? coin_control->FindInput(outpoint) : nullptr;
+    std::optional<int64_t> weight;
+    if (preset && preset->weight != -1) weight = preset->weight;
+    if (!weight) {
+        const auto descriptor = InferSpendDescriptor(output.scriptPubKey, wallet, coin_control);
+        if (!descriptor) return std::nullopt;
+        const bool is_external = coin_control && coin_control->IsExternalInput(outpoint);
+        weight = DescriptorInputWeight(
+            *descriptor, CountsLongestSignatures(is_external, coin_control, wallet.SignersGrindLowR()));
+        if (!weight) return std::nullopt;
+    }
+    // Somebody else's coin looks like one of our own.
+    const bool wrapped = output.scriptPubKey.IsP2SH();
+    const int single_key_size = wrapped ? WRAPPED_P2QR_INPUT_SIZE : NATIVE_P2QR_INPUT_SIZE;
+    uint256 program;
+    if (*weight == WITNESS_SCALE_FACTOR * single_key_size &&
+        (wrapped || ExtractP2QRProgram(output.scriptPubKey, program))) {
+        return SignedInput{single_key_size, /*single_key=*/true, wrapped};
+    }
+    return SignedInput{ToVirtualSize(*weight + WITNESS_MARK_WEIGHT)};
 }
 
-InputSize SignedInputSize(const CTxOut& output, const CWallet& wallet,
-                          const CoinControlSettings* coin_control)
+InputSize SignedInputSize(const SignedInput& input)
 {
-    if (const auto info = wallet.GetP2QRSpendInfo(output.scriptPubKey)) return SignedInputSize(*info);
-    return PlainInputSize(MaxSignedInputVsize(output, wallet, coin_control));
+    const int weight = input.size * static_cast<int>(WITNESS_SCALE_FACTOR);
+    constexpr int DISCOUNT = (WITNESS_SCALE_FACTOR - 1) * static_cast<int>(P2QR_SINGLE_KEY_PUSHES);
+    return {ToVirtualSize(weight - (input.single_key ? DISCOUNT : 0)), weight};
 }
+
+InputSize SignedInputSize(const P2QRSpendInfo& info) { return SignedInputSize(DescribeSignedInput(info)); }
 
 InputSize PlainInputSize(int virtual_size)
 {
     return {virtual_size, std::max(virtual_size, 0) * static_cast<int>(WITNESS_SCALE_FACTOR)};
-}
-
-std::optional<int64_t> DescriptorInputWeight(const Descriptor& descriptor, const CTxIn* txin,
-                                             const CoinControlSettings* coin_control, bool tx_is_segwit,
-                                             bool can_grind_r)
-{
-    const auto satisfaction =
-        descriptor.SatisfactionWeight(CountsLongestSignatures(txin, coin_control, can_grind_r));
-    const auto items = descriptor.SatisfactionItems();
-    if (!satisfaction || !items) return std::nullopt;
-    if (IsSegwitSpend(descriptor)) {
-        return *satisfaction + (OUTPOINT_AND_SEQUENCE_SIZE + 1) * WITNESS_SCALE_FACTOR +
-               static_cast<int64_t>(CompactSizeLength(static_cast<uint64_t>(*items)));
-    }
-    const size_t script_size = static_cast<size_t>(*satisfaction / WITNESS_SCALE_FACTOR);
-    const int64_t length_size = static_cast<int64_t>(CompactSizeLength(script_size));
-    // Among segwit inputs it has an empty witness.
-    return *satisfaction + (OUTPOINT_AND_SEQUENCE_SIZE + length_size) * WITNESS_SCALE_FACTOR + tx_is_segwit;
-}
-
-std::unique_ptr<Descriptor>
-InferSpendDescriptor(const CWallet* wallet, const CoinControlSettings* coin_control, const CScript& script)
-{
-    MultiSigningProvider providers;
-    if (wallet) {
-        for (const ScriptPubKeyMan* manager : wallet->KeyManagersForScript(script)) {
-            if (auto provider = manager->SolvingProviderFor(script))
-                providers.AppendProvider(std::move(provider));
-        }
-    }
-    if (coin_control) {
-        providers.AppendProvider(std::make_unique<FlatSigningProvider>(coin_control->m_solving_data));
-    }
-    return DescriptorFromScript(script, providers);
-}
-
-std::optional<int64_t> SignedInputWeight(const CWallet* wallet, const CoinControlSettings* coin_control,
-                                         const CTxIn& txin, const CTxOut& spent_output, bool tx_is_segwit,
-                                         bool can_grind_r)
-{
-    const SelectedInput* preset = coin_control ? coin_control->FindInput(txin.prevout) : nullptr;
-    if (preset && preset->weight) return preset->weight;
-    if (wallet && wallet->GetP2QRSpendInfo(spent_output.scriptPubKey)) return UNSIGNED_P2QR_INPUT_WEIGHT;
-    const auto descriptor = InferSpendDescriptor(wallet, coin_control, spent_output.scriptPubKey);
-    if (!descriptor) return std::nullopt;
-    return DescriptorInputWeight(*descriptor, &txin, coin_control, tx_is_segwit, can_grind_r);
-}
-
-bool FillPlaceholderSignatures(CMutableTransaction& tx, const CWallet& wallet,
-                               const std::vector<CTxOut>& spent_outputs)
-{
-    FATAL_CHECK(tx.vin.size() == spent_outputs.size());
-    for (size_t i = 0; i < tx.vin.size(); ++i) {
-        const auto info = wallet.GetP2QRSpendInfo(spent_outputs[i].scriptPubKey);
-        if (!info) return false;
-        tx.vin[i].scriptSig = PlaceholderScript(*info);
-        tx.vin[i].scriptWitness = {};
-    }
-    return true;
 }
 
 ChargedSizes MeasureSignedTransaction(const CTransaction& tx, const std::vector<CTxOut>& spent_outputs)
@@ -180,55 +173,20 @@ ChargedSizes MeasureSignedTransaction(const CTransaction& tx, const std::vector<
     return {plain, GetP2QRAdjustedVirtualSize(tx, coins), GetP2QRFeeSize(tx, coins, plain)};
 }
 
-TxSizeEstimate EstimateSignedTxSize(const CTransaction& tx, const CWallet& wallet,
-                                    const std::vector<CTxOut>& spent_outputs,
-                                    const CoinControlSettings* coin_control)
+std::optional<SizedTransaction> SizeAsSigned(CMutableTransaction tx, const std::vector<CTxOut>& spent_outputs,
+                                             const CWallet& wallet, const CoinControlSettings* coin_control)
 {
-    int64_t plain_size = 4 + 4;
-    plain_size += static_cast<int64_t>(CompactSizeLength(tx.vin.size()) + CompactSizeLength(tx.vout.size()));
-    for (const CTxOut& output : tx.vout) plain_size += static_cast<int64_t>(GetSerializedSize(output));
-    int64_t weight = plain_size * WITNESS_SCALE_FACTOR;
-
-    const bool is_segwit = std::any_of(spent_outputs.begin(), spent_outputs.end(), [&](const CTxOut& output) {
-        return SpendsSegwit(wallet, coin_control, output);
-    });
-    if (is_segwit) weight += 2;
-
-    const bool can_grind_r = wallet.SignersGrindLowR();
-    for (size_t i = 0; i < spent_outputs.size(); ++i) {
-        const auto input_weight =
-            SignedInputWeight(&wallet, coin_control, tx.vin[i], spent_outputs[i], is_segwit, can_grind_r);
-        if (!input_weight) return {};
-        FATAL_CHECK(*input_weight > -1);
-        weight += *input_weight;
+    FATAL_CHECK(tx.vin.size() == spent_outputs.size());
+    std::vector<CTxOut> placeholder_outputs;
+    for (size_t i = 0; i < tx.vin.size(); ++i) {
+        const auto input = FindSignedInput(tx.vin[i].prevout, spent_outputs[i], wallet, coin_control);
+        if (!input) return std::nullopt;
+        tx.vin[i].scriptSig = PlaceholderScript(*input);
+        tx.vin[i].scriptWitness = {};
+        placeholder_outputs.push_back(PlaceholderOutput(*input));
     }
-    return {ToVirtualSize(weight), weight};
-}
-
-std::optional<std::vector<CTxOut>> FindSpentOutputs(const std::vector<CTxIn>& inputs, const CWallet& wallet,
-                                                    const CoinControlSettings* coin_control)
-{
-    std::vector<CTxOut> outputs;
-    outputs.reserve(inputs.size());
-    for (const CTxIn& input : inputs) {
-        if (const CWalletTx* wtx = wallet.GetWalletTx(input.prevout.hash)) {
-            FATAL_CHECK(input.prevout.n < wtx->tx->vout.size());
-            outputs.push_back(wtx->tx->vout[input.prevout.n]);
-            continue;
-        }
-        const SelectedInput* preset = coin_control ? coin_control->FindInput(input.prevout) : nullptr;
-        if (!preset || !preset->txout) return std::nullopt;
-        outputs.push_back(*preset->txout);
-    }
-    return outputs;
-}
-
-TxSizeEstimate EstimateSignedTxSize(const CTransaction& tx, const CWallet& wallet,
-                                    const CoinControlSettings* coin_control)
-{
-    const auto spent_outputs = FindSpentOutputs(tx.vin, wallet, coin_control);
-    if (!spent_outputs) return {};
-    return EstimateSignedTxSize(tx, wallet, *spent_outputs, coin_control);
+    const TransactionRef sized = MakeTransactionRef(std::move(tx));
+    return SizedTransaction{sized, MeasureSignedTransaction(*sized, placeholder_outputs)};
 }
 
 } // namespace wallet

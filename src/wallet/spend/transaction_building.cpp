@@ -2,10 +2,8 @@
 
 #include "common/args.h"
 #include "common/messages.h"
-#include "consensus/limits.h"
 #include "policy/standardness.h"
 #include "primitives/block.h"
-#include "script/p2qr_scripts.h"
 #include "serialize/serialize.h"
 #include "system/fast_random.h"
 #include "util/checks.h"
@@ -14,6 +12,7 @@
 #include "wallet/spend/available_coins.h"
 #include "wallet/spend/coin_control.h"
 #include "wallet/spend/coin_selection.h"
+#include "wallet/spend/fee_demand.h"
 #include "wallet/spend/fee_levels.h"
 #include "wallet/spend/p2qr_spend_rules.h"
 #include "wallet/spend/signed_size.h"
@@ -33,12 +32,14 @@ using tinyformat::formatString;
 
 namespace {
 
-constexpr int MAX_TX_WEIGHT = MAX_BLOCK_WEIGHT;
 constexpr int MIN_TX_WEIGHT = 260;
 // Version, lock time, the number of inputs and one byte to spare.
 constexpr int FIXED_TX_SIZE = 10;
 constexpr uint32_t SEQUENCE_REPLACEABLE = 0xFFFFFFFD;
 constexpr uint32_t SEQUENCE_NOT_REPLACEABLE = 0xFFFFFFFE;
+
+// How often the coins may turn out to bring too little for the fee.
+constexpr int MAX_SELECTIONS = 10;
 
 constexpr int64_t MAX_TIP_AGE = 8 * 60 * 60;
 
@@ -49,40 +50,11 @@ CTxOut OutputFor(const SpendRecipient& recipient)
     return {recipient.amount, ScriptForDestination(recipient.destination)};
 }
 
-bool IsNativeP2QR(const CScript& script)
-{
-    uint256 program;
-    return ExtractP2QRProgram(script, program);
-}
-
 CAmount SumOf(const std::vector<CTxOut>& outputs)
 {
     return std::accumulate(outputs.begin(), outputs.end(), CAmount{0},
                            [](CAmount sum, const CTxOut& output) { return sum + output.nValue; });
 }
-
-enum class Purpose {
-    SIGN,    // a payment that is signed at once
-    FUND,    // a transaction that others sign: it pays for what it holds now
-    REPLACE, // one that is signed later
-};
-
-// What a payment must cost, whatever its size.
-struct FeeDemand {
-    CFeeRatePerKvB rate;
-    CAmount bump_fees{0};
-    // For the plain size.
-    CFeeRatePerKvB pool_rate;
-    CFeeRatePerKvB replacement_rate;
-    CAmount replaced_fee{0};
-
-    CAmount For(const ChargedSizes& sizes) const
-    {
-        const auto plain = static_cast<uint32_t>(sizes.plain);
-        return std::max({rate.FeeFor(static_cast<uint32_t>(sizes.adjusted)) + bump_fees,
-                         pool_rate.FeeFor(plain), replaced_fee + replacement_rate.FeeFor(plain)});
-    }
-};
 
 struct Draft {
     CMutableTransaction tx; // unsigned
@@ -100,8 +72,9 @@ struct PaymentRequest {
     CWallet& wallet;
     const std::vector<SpendRecipient>& recipients;
     std::optional<uint32_t> change_pos;
-    Purpose purpose;
-    CAmount replaced_fee{0};
+    // Now, not later or by others.
+    bool sign{false};
+    std::optional<ReplacedPayment> replaced{};
     // Otherwise more coins than need be may go along while fees are low, also to make change larger.
     bool saves_fee{false};
 
@@ -124,16 +97,14 @@ struct PaymentRequest {
 class PaymentDrafter
 {
 public:
-    PaymentDrafter(PaymentRequest& request, const CoinControlSettings& coin_control)
+    // The coins bring `reserve` more than they seem to cost.
+    PaymentDrafter(PaymentRequest& request, const CoinControlSettings& coin_control, CAmount reserve)
         : m_request{request}, m_wallet{request.wallet}, m_recipients{request.recipients},
-          m_coin_control{coin_control}, m_purpose{request.purpose}, m_change{request.change_pos}
+          m_coin_control{coin_control}, m_reserve{reserve}, m_change_position{request.change_pos}
     {
         m_params.group_by_address = coin_control.m_whole_address_groups;
         m_params.include_unsafe_inputs = coin_control.m_allow_unsafe;
         if (!request.saves_fee) m_params.long_term_feerate = m_wallet.m_settings.consolidate_fee_rate;
-        if (m_purpose != Purpose::REPLACE) return;
-        m_draft.demand.replaced_fee = request.replaced_fee;
-        m_draft.demand.replacement_rate = m_wallet.chain().relayIncrementalFeeRate();
     }
 
     util::Outcome<Draft> Run()
@@ -142,14 +113,16 @@ public:
         for (const Step step :
              {&PaymentDrafter::CheckWeightLimit, &PaymentDrafter::ReadRecipients,
               &PaymentDrafter::PrepareChange, &PaymentDrafter::ChooseFeeRates, &PaymentDrafter::ChooseCoins,
-              &PaymentDrafter::AddOutputs, &PaymentDrafter::AddInputs, &PaymentDrafter::SettleUnsignedFee,
-              &PaymentDrafter::SettleSignedFee, &PaymentDrafter::CheckResult}) {
+              &PaymentDrafter::AddInputs, &PaymentDrafter::AddOutputs, &PaymentDrafter::AddChange,
+              &PaymentDrafter::SubtractFee, &PaymentDrafter::CheckResult}) {
             const auto done = (this->*step)();
             if (!done) return util::OutcomeErrorText(done);
         }
         LogResult();
         return std::move(m_draft);
     }
+    // What the chosen coins lack; then others may do.
+    CAmount Shortage() const { return m_shortage; }
 
 private:
     util::Outcome<void> CheckWeightLimit();
@@ -157,26 +130,23 @@ private:
     util::Outcome<void> PrepareChange();
     util::Outcome<void> ChooseFeeRates();
     util::Outcome<void> ChooseCoins();
-    util::Outcome<void> AddOutputs();
     util::Outcome<void> AddInputs();
-    // By what inputs weigh before they are signed.
-    util::Outcome<void> SettleUnsignedFee();
-    util::Outcome<void> SubtractFee(CAmount to_reduce);
-    // By what they will weigh.
-    util::Outcome<void> SettleSignedFee();
+    util::Outcome<void> AddOutputs();
+    util::Outcome<void> AddChange();
+    util::Outcome<void> SubtractFee();
     util::Outcome<void> CheckResult();
     void LogResult() const;
 
-    bool IsHeavy() const;
     std::vector<CoinRef> OrderedCoins() const;
     util::Outcome<void> CheckRelatives() const;
     CAmount FeePaid() const { return m_selection->SelectedValue() - SumOf(m_draft.tx.vout); }
+    ChargedSizes SizesWith(const std::vector<CTxOut>& change) const;
 
     PaymentRequest& m_request;
     CWallet& m_wallet;
     const std::vector<SpendRecipient>& m_recipients;
     const CoinControlSettings& m_coin_control;
-    const Purpose m_purpose;
+    const CAmount m_reserve;
 
     FastRandomGenerator m_random;
     SelectionParams m_params{m_random};
@@ -184,22 +154,24 @@ private:
     CAmount m_fee_payers{0};
     P2QRDomain m_context{P2QRDomain::NOT_P2QR};
     CScript m_change_script;
-    ChangeRange m_change;
+    std::optional<uint32_t> m_change_position;
+    uint32_t m_change_count{0};
     std::optional<InputSelection> m_selection;
-    TxSizeEstimate m_size;
-    // With scripts of their final sizes, where the wallet knows these.
-    TransactionRef m_sized;
+    // Without change.
+    SizedTransaction m_sized;
+    ChargedSizes m_sizes;
+    CAmount m_shortage{0};
     Draft m_draft;
 };
 
 util::Outcome<void> PaymentDrafter::CheckWeightLimit()
 {
-    const int limit = m_coin_control.m_weight_limit.value_or(MAX_TX_WEIGHT);
-    if (limit < MIN_TX_WEIGHT || limit > MAX_TX_WEIGHT) {
+    const int limit = m_coin_control.m_weight_limit.value_or(MAX_PAYMENT_WEIGHT);
+    if (limit < MIN_TX_WEIGHT || limit > MAX_BLOCK_WEIGHT) {
         return formatBilingual(Tr("Maximum transaction weight must be between %d and %d"), MIN_TX_WEIGHT,
-                               MAX_TX_WEIGHT);
+                               MAX_BLOCK_WEIGHT);
     }
-    m_params.max_tx_weight = limit;
+    m_params.max_tx_weight = std::min(limit, MAX_PAYMENT_WEIGHT);
     return {};
 }
 
@@ -214,10 +186,6 @@ util::Outcome<void> PaymentDrafter::ReadRecipients()
     for (const SpendRecipient& recipient : m_recipients) {
         const CTxOut output = OutputFor(recipient);
         if (IsDustOutput(output, dust_rate)) return Translatable(Tr("Transaction amount too small"));
-        // No node relays a heavier payment to others than native P2QR outputs.
-        if (!IsNativeP2QR(output.scriptPubKey)) {
-            m_params.max_tx_weight = std::min<int>(*m_params.max_tx_weight, MAX_ORDINARY_TX_WEIGHT);
-        }
         m_params.tx_noinputs_size += static_cast<int>(GetSerializedSize(output));
         m_recipients_sum += recipient.amount;
         if (!MoneyRange(m_recipients_sum)) return Translatable(Tr("Insufficient funds"));
@@ -247,22 +215,24 @@ util::Outcome<void> PaymentDrafter::PrepareChange()
 util::Outcome<void> PaymentDrafter::ChooseFeeRates()
 {
     FeeDemand& demand = m_draft.demand;
-    demand.rate = MinimumFeeRate(m_wallet, m_coin_control, &m_draft.fee_calc);
-    if (m_coin_control.m_fee_rate && *m_coin_control.m_fee_rate < demand.rate) {
+    demand = FeeDemand{m_wallet, m_coin_control, &m_draft.fee_calc};
+    if (m_coin_control.m_fee_rate && *m_coin_control.m_fee_rate < demand.Rate()) {
         return formatBilingual(Tr("Fee rate (%s) is lower than the minimum fee rate setting (%s)"),
                                m_coin_control.m_fee_rate->ToString(FeeMode::PER_VB),
-                               demand.rate.ToString(FeeMode::PER_VB));
+                               demand.Rate().ToString(FeeMode::PER_VB));
     }
-    if (demand.rate == CFeeRatePerKvB{} && m_draft.fee_calc.reason == FeeEstimateReason::FALLBACK) {
+    if (demand.Rate() == CFeeRatePerKvB{} && m_draft.fee_calc.reason == FeeEstimateReason::FALLBACK) {
         return formatBilingual(
             Tr("Fee estimation failed. Fallbackfee is disabled. Wait a few blocks or enable %s."),
             "-fallbackfee");
     }
-    demand.pool_rate = PoolKeepFeeRate(m_wallet, m_coin_control);
-
-    // The plain size is at most four times the one that is paid for.
-    const CFeeRatePerKvB for_pool{demand.pool_rate.FeePerKvB() * WITNESS_SCALE_FACTOR};
-    m_params.effective_feerate = std::max(demand.rate, for_pool);
+    // Sums of fees beyond it might not fit into an amount.
+    if (demand.Rate().FeeFor(static_cast<uint32_t>(m_params.tx_noinputs_size)) >
+        m_wallet.m_settings.max_tx_fee) {
+        return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
+    }
+    if (m_request.replaced) demand.Replace(m_wallet, *m_request.replaced);
+    m_params.effective_feerate = demand.SelectionRate();
     m_params.discard_feerate = DiscardFeeRate(m_wallet);
 
     const CAmount spend_fee =
@@ -285,7 +255,7 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
 {
     const int charged_size = m_params.subtract_fee_outputs ? 0 : m_params.tx_noinputs_size;
     const CAmount target =
-        m_recipients_sum + m_params.effective_feerate.FeeFor(static_cast<uint32_t>(charged_size));
+        m_recipients_sum + m_params.effective_feerate.FeeFor(static_cast<uint32_t>(charged_size)) + m_reserve;
     if (target == 0 && !m_coin_control.HasSelected()) {
         return Translatable(Tr("Transaction requires one destination of non-0 value, a non-0 feerate, or a "
                                "pre-selected input"));
@@ -297,7 +267,7 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
         if (!loaded) return util::OutcomeErrorText(loaded);
         preset = std::move(*loaded);
         // A payment that has mixed them already can still be replaced.
-        if (m_purpose != Purpose::REPLACE && !HaveOneOwner(m_wallet, preset.scripts)) {
+        if (!m_request.replaced && !HaveOneOwner(m_wallet, preset.scripts)) {
             return Translatable(Tr("Coins of a vault can only be spent by themselves."));
         }
     }
@@ -309,43 +279,7 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
     if (HasDetailedError(chosen)) return util::OutcomeErrorText(chosen);
     if (!chosen) return Translatable(Tr("Insufficient funds"));
     m_selection = std::move(*chosen);
-    m_draft.demand.bump_fees = m_selection->TotalBumpFees();
-    return {};
-}
-
-// Whether nodes relay the payment only when all of its outputs are native, as those of the recipients are.
-bool PaymentDrafter::IsHeavy() const
-{
-    const int outputs = m_params.tx_noinputs_size + 2 * m_params.change_output_size;
-    return *m_params.max_tx_weight > MAX_ORDINARY_TX_WEIGHT &&
-           m_selection->Weight() + WITNESS_SCALE_FACTOR * outputs > MAX_ORDINARY_TX_WEIGHT;
-}
-
-util::Outcome<void> PaymentDrafter::AddOutputs()
-{
-    std::vector<CTxOut>& outputs = m_draft.tx.vout;
-    for (const SpendRecipient& recipient : m_recipients) outputs.push_back(OutputFor(recipient));
-
-    const CAmount change_amount = m_selection->ChangeAmount(m_params.min_viable_change, m_params.change_fee);
-    std::vector<CTxOut> change;
-    if (change_amount > 0) {
-        auto made = MakeChangeOutputs(m_wallet, m_coin_control, *m_selection, m_change_script, change_amount,
-                                      m_params.min_viable_change, /*native_only=*/IsHeavy());
-        if (!made) return util::OutcomeErrorText(made);
-        change = std::move(*made);
-    }
-    if (change.empty()) {
-        m_change.position.reset();
-        return {};
-    }
-    if (!m_change.position) {
-        m_change.position = static_cast<uint32_t>(m_random.UniformBelow(outputs.size() + 1));
-    }
-    if (*m_change.position > outputs.size()) {
-        return Translatable(Tr("Transaction change output index out of range"));
-    }
-    m_change.count = static_cast<uint32_t>(change.size());
-    outputs.insert(outputs.begin() + *m_change.position, change.begin(), change.end());
+    m_draft.demand.PayForAncestors(m_selection->TotalBumpFees());
     return {};
 }
 
@@ -392,44 +326,78 @@ util::Outcome<void> PaymentDrafter::AddInputs()
     return {};
 }
 
-util::Outcome<void> PaymentDrafter::SettleUnsignedFee()
+util::Outcome<void> PaymentDrafter::AddOutputs()
 {
-    CMutableTransaction& tx = m_draft.tx;
-    m_size = EstimateSignedTxSize(CTransaction{tx}, m_wallet, m_draft.spent_outputs, &m_coin_control);
-    if (m_size.vsize == -1) {
-        return Translatable(Tr("Missing solving data for estimating transaction size"));
-    }
-    const CAmount needed =
-        m_draft.demand.rate.FeeFor(static_cast<uint32_t>(m_size.vsize)) + m_draft.demand.bump_fees;
-    const CAmount paid = FeePaid();
-    if (paid < 0) {
-        return UntranslatedString(formatString(
-            "Quorvane fee invariant failed: selected=%s output_value=%s recipients_sum=%s change_amount=%s "
-            "current_fee=%s txouts=%u",
-            FormatCoinAmount(m_selection->SelectedValue()), FormatCoinAmount(SumOf(tx.vout)),
-            FormatCoinAmount(m_recipients_sum),
-            FormatCoinAmount(m_selection->ChangeAmount(m_params.min_viable_change, m_params.change_fee)),
-            FormatCoinAmount(paid), tx.vout.size()));
-    }
-
-    if (m_change.position && needed < paid) tx.vout[*m_change.position].nValue += paid - needed;
-    if (m_params.subtract_fee_outputs) return SubtractFee(needed - FeePaid());
-    if (needed > paid) {
-        return UntranslatedString(
-            FormatInternalBugText("Fee needed > fee paid", SourcePath(), __LINE__, __func__));
-    }
+    for (const SpendRecipient& recipient : m_recipients) m_draft.tx.vout.push_back(OutputFor(recipient));
+    auto sized = SizeAsSigned(m_draft.tx, m_draft.spent_outputs, m_wallet, &m_coin_control);
+    if (!sized) return Translatable(Tr("Missing solving data for estimating transaction size"));
+    m_sized = std::move(*sized);
     return {};
 }
 
-// In equal parts. A negative amount goes back to those who pay the fee.
-util::Outcome<void> PaymentDrafter::SubtractFee(CAmount to_reduce)
+ChargedSizes PaymentDrafter::SizesWith(const std::vector<CTxOut>& change) const
 {
+    const size_t count = m_recipients.size();
+    size_t size = CompactSizeLength(count + change.size()) - CompactSizeLength(count);
+    for (const CTxOut& output : change) size += GetSerializedSize(output);
+    const auto added = static_cast<int64_t>(size);
+    const ChargedSizes& sizes = m_sized.sizes;
+    return {sizes.plain + added, sizes.adjusted + added, sizes.minimum + added};
+}
+
+// Whatever the recipients and the fee leave over.
+util::Outcome<void> PaymentDrafter::AddChange()
+{
+    const auto left_over = [&](const std::vector<CTxOut>& change) {
+        return FeePaid() - (m_params.subtract_fee_outputs ? 0 : m_draft.demand.For(SizesWith(change)));
+    };
+    if (left_over({}) < 0) {
+        m_shortage = -left_over({});
+        return Translatable(Tr("Insufficient funds"));
+    }
+    std::vector<CTxOut> change;
+    if (const CAmount amount = left_over({{0, m_change_script}}); amount >= m_params.min_viable_change) {
+        auto made = MakeChangeOutputs(m_wallet, m_coin_control, *m_selection, m_change_script, amount,
+                                      m_params.min_viable_change);
+        if (!made) return util::OutcomeErrorText(made);
+        change = std::move(*made);
+    }
+    if (!change.empty()) {
+        // There may be two outputs, or one that is not worth making.
+        CTxOut& largest =
+            *std::max_element(change.begin(), change.end(),
+                              [](const CTxOut& a, const CTxOut& b) { return a.nValue < b.nValue; });
+        largest.nValue += left_over(change) - SumOf(change);
+        if (IsDustOutput(largest, m_wallet.chain().relayDustFeeRate())) change.clear();
+    }
+    m_sizes = SizesWith(change);
+    if (change.empty()) {
+        m_change_position.reset();
+        return {};
+    }
+    std::vector<CTxOut>& outputs = m_draft.tx.vout;
+    if (!m_change_position) {
+        m_change_position = static_cast<uint32_t>(m_random.UniformBelow(outputs.size() + 1));
+    }
+    if (*m_change_position > outputs.size()) {
+        return Translatable(Tr("Transaction change output index out of range"));
+    }
+    m_change_count = static_cast<uint32_t>(change.size());
+    outputs.insert(outputs.begin() + *m_change_position, change.begin(), change.end());
+    return {};
+}
+
+// In equal parts. What the coins bring beyond the fee goes back to those who pay it.
+util::Outcome<void> PaymentDrafter::SubtractFee()
+{
+    if (!m_params.subtract_fee_outputs) return {};
     const CFeeRatePerKvB dust_rate = m_wallet.chain().relayDustFeeRate();
+    const CAmount to_reduce = m_draft.demand.For(m_sizes) - FeePaid();
     CAmount remainder = to_reduce % m_fee_payers;
     for (size_t i = 0; i < m_recipients.size(); ++i) {
         if (!m_recipients[i].subtract_fee_from_amount) continue;
-        const bool behind_change = m_change.position && i >= *m_change.position;
-        CTxOut& output = m_draft.tx.vout[i + (behind_change ? m_change.count : 0)];
+        const bool behind_change = m_change_position && i >= *m_change_position;
+        CTxOut& output = m_draft.tx.vout[i + (behind_change ? m_change_count : 0)];
         output.nValue -= to_reduce / m_fee_payers + std::exchange(remainder, 0);
         if (!IsDustOutput(output, dust_rate)) continue;
         return output.nValue < 0
@@ -440,39 +408,17 @@ util::Outcome<void> PaymentDrafter::SubtractFee(CAmount to_reduce)
     return {};
 }
 
-util::Outcome<void> PaymentDrafter::SettleSignedFee()
-{
-    CMutableTransaction as_signed = m_draft.tx;
-    // Whoever signs for others' coins knows what they cost.
-    const bool is_sized = FillPlaceholderSignatures(as_signed, m_wallet, m_draft.spent_outputs);
-    m_sized = MakeTransactionRef(is_sized ? std::move(as_signed) : m_draft.tx);
-    if (!is_sized) return {};
-    const ChargedSizes sizes = MeasureSignedTransaction(*m_sized, m_draft.spent_outputs);
-    m_size.weight = TransactionWeight(*m_sized);
-
-    const CFeeRatePerKvB relay_rate = m_wallet.chain().relayMinFeeRate();
-    const CAmount needed = m_purpose == Purpose::FUND
-                               ? relay_rate.FeeFor(static_cast<uint32_t>(sizes.minimum))
-                               : m_draft.demand.For(sizes);
-    if (m_purpose != Purpose::FUND) m_size.vsize = sizes.adjusted;
-    const CAmount deficit = needed - FeePaid();
-    if (deficit <= 0) return {};
-    return CoverFeeDeficit(m_draft.tx, m_change, deficit, m_wallet.chain().relayDustFeeRate(), m_recipients);
-}
-
 util::Outcome<void> PaymentDrafter::CheckResult()
 {
-    const CMutableTransaction& tx = m_draft.tx;
-    const auto forms = CheckP2QROutputForms(tx.vout);
+    const auto forms = CheckP2QROutputForms(m_draft.tx.vout);
     if (!forms) return forms;
-    const bool all_native = std::all_of(tx.vout.begin(), tx.vout.end(), [](const CTxOut& output) {
-        return IsNativeP2QR(output.scriptPubKey);
-    });
-    if (m_size.weight > (all_native ? MAX_TX_WEIGHT : MAX_ORDINARY_TX_WEIGHT)) {
+    const auto rate_suffices = m_draft.demand.CheckNamedRate(m_sizes);
+    if (!rate_suffices) return rate_suffices;
+    if (WITNESS_SCALE_FACTOR * m_sizes.plain > *m_params.max_tx_weight) {
         return Translatable(Tr("Transaction too large"));
     }
     m_draft.fee = FeePaid();
-    m_draft.change_pos = m_change.position;
+    m_draft.change_pos = m_change_position;
     return CheckRelatives();
 }
 
@@ -480,7 +426,9 @@ util::Outcome<void> PaymentDrafter::CheckResult()
 util::Outcome<void> PaymentDrafter::CheckRelatives() const
 {
     if (!g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
-    return m_wallet.chain().checkPoolChainLimits(m_sized);
+    CMutableTransaction tx{*m_sized.tx};
+    tx.vout = m_draft.tx.vout;
+    return m_wallet.chain().checkPoolChainLimits(MakeTransactionRef(std::move(tx)));
 }
 
 double PercentageInTime(const FeeBucketRange& range)
@@ -503,20 +451,32 @@ void PaymentDrafter::LogResult() const
     const FeeEstimateReport& report = m_draft.fee_calc;
     m_wallet.WalletLogPrintf("Fee Calculation: Fee:%d Bytes:%u Tgt:%d (requested %d) Reason:\"%s\" Decay "
                              "%.5f: Estimation: %s Fail: %s\n",
-                             m_draft.fee, m_size.vsize, report.returnedTarget, report.desiredTarget,
+                             m_draft.fee, m_sizes.adjusted, report.returnedTarget, report.desiredTarget,
                              common::FeeReasonText(report.reason), report.detail.decay,
                              BucketText(report.detail.pass), BucketText(report.detail.fail));
 }
 
 // ---- From a draft to a payment ----
 
+// The fee rate does not tell all that a payment must pay: what it replaces may ask for more.
+util::Outcome<Draft> DraftPayment(PaymentRequest& request, const CoinControlSettings& coin_control)
+{
+    CAmount reserve = 0;
+    for (int i = 1;; ++i) {
+        PaymentDrafter drafter{request, coin_control, reserve};
+        auto draft = drafter.Run();
+        if (drafter.Shortage() == 0 || i == MAX_SELECTIONS) return draft;
+        reserve += drafter.Shortage();
+    }
+}
+
 util::Outcome<Draft> DraftWithinMaxFee(PaymentRequest& request, const CoinControlSettings& coin_control)
 {
     const CAmount max_fee = request.wallet.m_settings.max_tx_fee;
-    auto draft = PaymentDrafter{request, coin_control}.Run();
+    auto draft = DraftPayment(request, coin_control);
     if (!draft || draft->fee <= max_fee) return draft;
     request.saves_fee = true;
-    draft = PaymentDrafter{request, coin_control}.Run();
+    draft = DraftPayment(request, coin_control);
     if (draft && draft->fee <= max_fee) return draft;
     return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
 }
@@ -533,7 +493,7 @@ std::optional<Draft> DraftWithWholeAddresses(PaymentRequest& request, const Draf
     if (first.change_pos) {
         DestinationFromScript(first.tx.vout[*first.change_pos].scriptPubKey, coin_control.m_change_dest);
     }
-    auto grouped = PaymentDrafter{request, coin_control}.Run();
+    auto grouped = DraftPayment(request, coin_control);
     // The change address is that of the first draft: it must not lead into a vault or out of it.
     if (!grouped || grouped->vault != first.vault) return std::nullopt;
     const bool is_cheap = grouped->fee <= std::min(first.fee + most_extra, wallet.m_settings.max_tx_fee);
@@ -576,7 +536,7 @@ util::Outcome<BuiltTransaction> Build(PaymentRequest request, CoinControlSetting
     auto draft = DraftWithinMaxFee(request, coin_control);
     if (!draft) return util::OutcomeErrorText(draft);
     if (auto grouped = DraftWithWholeAddresses(request, *draft, coin_control)) draft = std::move(*grouped);
-    if (request.purpose == Purpose::SIGN) {
+    if (request.sign) {
         const auto is_signed = Sign(request.wallet, *draft);
         if (!is_signed) return util::OutcomeErrorText(is_signed);
     }
@@ -601,15 +561,15 @@ util::Outcome<BuiltTransaction> BuildTransaction(CWallet& wallet,
                                                  std::optional<uint32_t> change_pos,
                                                  const CoinControlSettings& coin_control, bool sign)
 {
-    return Build({wallet, recipients, change_pos, sign ? Purpose::SIGN : Purpose::FUND}, coin_control);
+    return Build({wallet, recipients, change_pos, sign}, coin_control);
 }
 
 util::Outcome<BuiltTransaction> BuildReplacement(CWallet& wallet,
                                                  const std::vector<SpendRecipient>& recipients,
                                                  const CoinControlSettings& coin_control,
-                                                 CAmount replaced_fee)
+                                                 const ReplacedPayment& replaced)
 {
-    return Build({wallet, recipients, std::nullopt, Purpose::REPLACE, replaced_fee}, coin_control);
+    return Build({wallet, recipients, std::nullopt, /*sign=*/false, replaced}, coin_control);
 }
 
 util::Outcome<BuiltTransaction> FundExistingTransaction(CWallet& wallet, const CMutableTransaction& tx,

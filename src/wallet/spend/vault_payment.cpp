@@ -1,11 +1,8 @@
 #include "wallet/spend/vault_payment.h"
 
-#include "common/messages.h"
-#include "consensus/limits.h"
 #include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
-#include "primitives/block.h"
 #include "script/p2qr_scripts.h"
 #include "util/format.h"
 #include "wallet/keys/p2qr_input_scripts.h"
@@ -85,19 +82,15 @@ util::Outcome<P2QRSpendInfo> FindVault(const CWallet& wallet, const std::vector<
     return *vault;
 }
 
-// What a vault does not pay out stays in it. None for a heavy payment: only the builder can give it native
-// change, without which no node relays it.
-util::Outcome<TxDestination> ChangeAddressOfVault(const CWallet& wallet, const P2QRSpendInfo& vault,
+// What a vault does not pay out stays in it.
+util::Outcome<TxDestination> ChangeAddressOfVault(const CWallet& wallet, const uint256& program,
                                                   const std::vector<SpendRecipient>& recipients,
                                                   const CoinControlSettings& coin_control)
 {
     const auto context = DetermineP2QRContext(wallet, recipients, coin_control);
     if (!context) return OutcomeErrorText(context);
-    const int64_t inputs_size =
-        vault.input_size * static_cast<int64_t>(coin_control.SelectedOutpoints().size());
-    if (WITNESS_SCALE_FACTOR * inputs_size > MAX_ORDINARY_TX_WEIGHT) return TxDestination{};
-    if (*context == P2QRDomain::WRAPPED) return TxDestination{ScriptHash{GetScriptForP2QR(vault.program)}};
-    return TxDestination{QuorvaneP2QRDestination{vault.program}};
+    if (*context == P2QRDomain::WRAPPED) return TxDestination{ScriptHash{GetScriptForP2QR(program)}};
+    return TxDestination{QuorvaneP2QRDestination{program}};
 }
 
 std::vector<VaultInput> DescribeInputs(const CWallet& wallet, const CTransaction& tx)
@@ -108,48 +101,6 @@ std::vector<VaultInput> DescribeInputs(const CWallet& wallet, const CTransaction
         inputs.push_back({input.prevout, spent.nValue, spent.scriptPubKey});
     }
     return inputs;
-}
-
-// Once all signatures are there. So far each input has an empty script, of one byte.
-uint32_t FinalSize(const CWallet& wallet, const CTransaction& unsigned_tx,
-                   const std::vector<VaultInput>& inputs)
-{
-    static constexpr uint32_t UNSIGNED_INPUT = 41;
-    uint32_t size = unsigned_tx.TotalSerializedSize();
-    for (const VaultInput& input : inputs) {
-        size += wallet.GetP2QRSpendInfo(input.script_pub_key)->input_size - UNSIGNED_INPUT;
-    }
-    return size;
-}
-
-// The builder does not know how large the signatures of a vault are.
-util::Outcome<void> PayFeeOfFinalSize(CWallet& wallet, const BuiltTransaction& built,
-                                      const std::vector<SpendRecipient>& recipients, CFeeRatePerKvB fee_rate,
-                                      VaultPaymentPackage& package)
-{
-    const CAmount needed = fee_rate.FeeFor(FinalSize(wallet, *built.tx, package.inputs));
-    if (needed > wallet.m_settings.max_tx_fee) {
-        return common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED);
-    }
-    const CAmount missing = needed - built.fee;
-    if (missing <= 0) return {};
-    const ChangeRange change{built.change_pos, built.change_pos ? 1U : 0U};
-    if (CoverFeeDeficit(package.transaction, change, missing, wallet.chain().relayDustFeeRate(),
-                        recipients)) {
-        return {};
-    }
-    const bool recipients_pay =
-        std::any_of(recipients.begin(), recipients.end(),
-                    [](const SpendRecipient& recipient) { return recipient.subtract_fee_from_amount; });
-    std::string obstacle = "no change output could be adjusted. Send a smaller amount or enable subtract fee "
-                           "from amount.";
-    if (built.change_pos) {
-        obstacle = "change output only has " + FormatCoinAmount(built.tx->vout[*built.change_pos].nValue);
-    } else if (recipients_pay) {
-        obstacle = "subtract-fee recipient outputs do not have enough value";
-    }
-    return Error("vault package fee too low: needs %s more fee at the selected fee rate, but %s",
-                 FormatCoinAmount(missing), obstacle);
 }
 
 // ---- Approving it ----
@@ -263,7 +214,7 @@ util::Outcome<VaultPaymentPackage> CreateVaultPaymentPackage(CWallet& wallet,
     CoinControlSettings settings{coin_control};
     settings.m_add_wallet_inputs = false;
     if (std::holds_alternative<CNoDestination>(settings.m_change_dest)) {
-        const auto change = ChangeAddressOfVault(wallet, *vault, recipients, settings);
+        const auto change = ChangeAddressOfVault(wallet, vault->program, recipients, settings);
         if (!change) return OutcomeErrorText(change);
         settings.m_change_dest = *change;
     }
@@ -276,8 +227,6 @@ util::Outcome<VaultPaymentPackage> CreateVaultPaymentPackage(CWallet& wallet,
     const AddressBookEntry* entry = wallet.LookupAddressBookEntry(QuorvaneP2QRDestination{vault->program});
     package.vault = {entry ? entry->label.value_or("") : "", vault->program, vault->program, vault->required,
                      vault->signer_programs};
-    const auto paid = PayFeeOfFinalSize(wallet, *built, recipients, *settings.m_fee_rate, package);
-    if (!paid) return OutcomeErrorText(paid);
     return ApproveVaultPaymentPackage(wallet, std::move(package));
 }
 

@@ -1,6 +1,7 @@
 #include "wallet/spend/fee_bumping.h"
 
 #include "test/unit/wallet/spend/spending_wallet.h"
+#include "wallet/address_handout.h"
 
 #include <algorithm>
 
@@ -89,6 +90,64 @@ TEST_F(FeeBumpingTest, AFeeRateOfTheUserMustPayForTheReplacement)
     EXPECT_EQ(new_fee, 14 * 1'946);
     settings.m_fee_rate = CFeeRatePerKvB{COIN};
     EXPECT_EQ(Create(txid), BumpResult::WalletError);
+}
+
+TEST_F(FeeBumpingTest, AncestorsDoNotRaiseThePaymentsOwnRate)
+{
+    AddCoin();
+    // A parent of the payment's size that paid 10 quarks for each byte.
+    chain.ancestor_bump_fee = [](CFeeRatePerKvB rate) {
+        return std::max<CAmount>(rate.FeeFor(1'946) - 19'460, 0);
+    };
+    uint256 txid = Pay({To(payee, COIN / 2)});
+    for (int i = 1; i <= 5; ++i) {
+        ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+        // 5 quarks more for each byte of both.
+        EXPECT_NEAR(new_fee, 19'460 * (i + 1), 10 * i);
+        ASSERT_TRUE(feebumper::SignBumpTransaction(*wallet, replacement));
+        uint256 new_txid;
+        ASSERT_EQ(feebumper::CommitBumpTransaction(*wallet, txid, std::move(replacement), errors, new_txid),
+                  BumpResult::Ok);
+        txid = new_txid;
+    }
+}
+
+TEST_F(FeeBumpingTest, AnotherCoinDoesNotLowerTheRateOfThePlainSize)
+{
+    AddCoin(COIN, ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 2, "")));
+    Mine(2);
+    const uint256 txid = Pay({To(payee, COIN, /*subtract_fee=*/true)});
+    AddCoin();
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    ASSERT_EQ(replacement.vin.size(), 2);
+    ASSERT_TRUE(feebumper::SignBumpTransaction(*wallet, replacement));
+    const CAmount size = CTransaction{replacement}.TotalSerializedSize();
+    EXPECT_GT(new_fee, 10 * size);
+}
+
+TEST_F(FeeBumpingTest, AFullMempoolKeepsTheReplacement)
+{
+    AddCoin();
+    const uint256 txid = Pay({To(payee, COIN / 2)});
+    chain.pool_fee_rate = CFeeRatePerKvB{9'000};
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_GE(new_fee, 9 * 7'364);
+    settings.m_fee_rate = CFeeRatePerKvB{30'000};
+    EXPECT_EQ(Create(txid), BumpResult::WalletError);
+    // 9 x 7,364 quarks for 1,946 bytes.
+    EXPECT_EQ(Error(),
+              "New fee rate (0.0003) is lower than the minimum fee rate (0.00034058) to get into the "
+              "mempool -- ");
+}
+
+TEST_F(FeeBumpingTest, AReplacementToOneselfHasOneOutput)
+{
+    AddCoin();
+    settings.m_fee_rate = CFeeRatePerKvB{30'000};
+    const uint256 txid = Pay({To(*NewNativeP2QRChangeScript(*wallet), COIN, /*subtract_fee=*/true)});
+    settings.m_fee_rate.reset();
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    EXPECT_EQ(replacement.vout.size(), 1);
 }
 
 TEST_F(FeeBumpingTest, WhatCannotBeReplacedSaysWhy)

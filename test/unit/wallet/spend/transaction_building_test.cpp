@@ -52,7 +52,7 @@ TEST_F(TransactionBuildingTest, WhatCannotBePaidIsRefused)
     EXPECT_EQ(ErrorOf({To(payee, COIN)}), "Maximum transaction weight must be between 260 and 128000000");
 }
 
-TEST_F(TransactionBuildingTest, ReceiversPayTheFeeAfterChange)
+TEST_F(TransactionBuildingTest, ReceiversBearTheWholeFeeInEqualParts)
 {
     AddCoin(COIN);
     const auto all = Send({To(payee, COIN, true)});
@@ -60,12 +60,22 @@ TEST_F(TransactionBuildingTest, ReceiversPayTheFeeAfterChange)
     // One output less.
     EXPECT_EQ(AmountsOf(*all), Amounts{COIN - 19'030});
 
-    settings.m_change_dest = {};
     const auto part = BuildTransaction(*wallet, {To(payee, COIN / 2, true)}, 1, settings);
     ASSERT_TRUE(part) << util::OutcomeErrorText(part).untranslated;
-    // What an unsigned input weighs comes from the receiver.
-    EXPECT_EQ(AmountsOf(*part), (Amounts{COIN / 2 - 1'640, COIN / 2 - 19'460 + 1'640}));
+    EXPECT_EQ(AmountsOf(*part), (Amounts{COIN / 2 - 19'460, COIN / 2}));
+
+    // 2,032 bytes for four outputs. The first receiver bears what cannot be divided.
+    const auto three = BuildTransaction(
+        *wallet,
+        {To(payee, 30'000, true), To(payee, 40'000), To(payee, 50'000, true), To(payee, 60'000, true)}, 0,
+        settings);
+    ASSERT_TRUE(three) << util::OutcomeErrorText(three).untranslated;
+    EXPECT_EQ(AmountsOf(*three),
+              (Amounts{COIN - 180'000, 30'000 - 6'918, 40'000, 50'000 - 6'916, 60'000 - 6'916}));
+
     EXPECT_EQ(ErrorOf({To(payee, 573, true)}), "The transaction amount is too small to pay the fee");
+    EXPECT_EQ(ErrorOf({To(payee, 20'000, true)}),
+              "The transaction amount is too small to send after the fee has been deducted");
 }
 
 TEST_F(TransactionBuildingTest, ChangeStandsWhereItIsWanted)
@@ -242,17 +252,30 @@ TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
     EXPECT_TRUE(Send({To(payee, COIN - 73'220)}));
 }
 
-TEST_F(TransactionBuildingTest, OnlyNativePaymentsMayBeHeavy)
+TEST_F(TransactionBuildingTest, PaymentsOfAnyFormMayBeHeavy)
 {
-    for (int i = 0; i < 20; ++i) AddCoin();
-    EXPECT_EQ(ErrorOf({To(wrapped_payee, 15 * COIN)}), MaxWeightExceededError().untranslated);
-    const auto payment = Send({To(payee, 15 * COIN)});
-    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
-    EXPECT_GE(payment->tx->vin.size(), 16);
+    for (int i = 0; i < 20; ++i) AddCoin(COIN, WRAPPED);
+    for (const CScript& script : {payee, wrapped_payee}) {
+        const auto payment = BuildTransaction(*wallet, {To(script, 15 * COIN)}, 1, settings);
+        ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+        EXPECT_GE(payment->tx->vin.size(), 16);
+        EXPECT_TRUE(payment->tx->vout.at(1).scriptPubKey.IsP2SH());
+    }
+}
+
+TEST_F(TransactionBuildingTest, TheWeightLimitHoldsForGivenCoins)
+{
+    for (int i = 0; i < 2; ++i) settings.SelectInput(AddCoin());
+    // 14,632 bytes.
+    settings.m_weight_limit = 4 * 14'632;
+    EXPECT_EQ(ErrorOf({To(payee, COIN)}), "");
+    settings.m_weight_limit = 4 * 14'632 - 1;
+    EXPECT_EQ(ErrorOf({To(payee, COIN)}), "Transaction too large");
 }
 
 TEST_F(TransactionBuildingTest, CoinsAreChosenForTheRoomBesideSelectedOnes)
 {
+    settings.m_weight_limit = 400'000;
     for (int i = 0; i < 10; ++i) settings.SelectInput(AddCoin());
     for (int i = 0; i < 20; ++i) AddCoin(COIN / 10);
     EXPECT_EQ(
@@ -264,16 +287,6 @@ TEST_F(TransactionBuildingTest, CoinsAreChosenForTheRoomBesideSelectedOnes)
     for (int i = 0; i < 10; ++i) EXPECT_EQ(ErrorOf({To(wrapped_payee, 10 * COIN + COIN / 2)}), "");
 }
 
-TEST_F(TransactionBuildingTest, ManyWrappedCoinsGetNativeChange)
-{
-    for (int i = 0; i < 20; ++i) AddCoin(COIN, WRAPPED);
-    for (const CAmount amount : {5 * COIN, 15 * COIN}) {
-        const auto payment = BuildTransaction(*wallet, {To(payee, amount)}, 1, settings);
-        ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
-        EXPECT_EQ(payment->tx->vout.at(1).scriptPubKey.IsP2SH(), amount == 5 * COIN);
-    }
-}
-
 TEST_F(TransactionBuildingTest, AFullMempoolIsPaidForThePlainSize)
 {
     AddCoin();
@@ -281,8 +294,24 @@ TEST_F(TransactionBuildingTest, AFullMempoolIsPaidForThePlainSize)
     EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 9 * 7'364);
     chain.pool_fee_rate = CFeeRatePerKvB{2'000};
     EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 19'460);
-    settings.m_fee_rate = CFeeRatePerKvB{5'000};
-    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 9'730);
+    // 2 x 7,364 quarks for 1,946 bytes.
+    settings.m_fee_rate = CFeeRatePerKvB{7'567};
+    EXPECT_EQ(ErrorOf({To(payee, COIN / 2)}), "Fee rate (7.567 quark/vB) is lower than what the full mempool "
+                                              "asks for this payment (7.568 quark/vB)");
+    settings.m_fee_rate = CFeeRatePerKvB{7'568};
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 14'728);
+}
+
+TEST_F(TransactionBuildingTest, AnAncestorOfSeveralGivenCoinsIsPaidOnce)
+{
+    for (int i = 0; i < 3; ++i) settings.SelectInput(AddCoin(100'000));
+    // A parent of 5,000 bytes that pays 1 quark for each.
+    chain.ancestor_bump_fee = [](CFeeRatePerKvB rate) { return rate.FeeFor(5'000) - 5'000; };
+    const auto payment = Send({To(payee, 150'000)});
+    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+    EXPECT_EQ(payment->tx->vin.size(), 3);
+    // 5,644 bytes of its own.
+    EXPECT_EQ(payment->fee, 56'440 + 45'000);
 }
 
 TEST_F(TransactionBuildingTest, CoinsWithTooManyRelativesAreLeftAlone)
@@ -370,14 +399,45 @@ TEST_F(TransactionBuildingTest, FundingKeepsWhatItIsGiven)
         "Unable to find UTXO for external input");
 }
 
-TEST_F(TransactionBuildingTest, UnsignedSpendsPayTheNodesMinimumForTheirSignedForm)
+TEST_F(TransactionBuildingTest, UnsignedPaymentsCostWhatSignedOnesDo)
 {
     const uint256 own = wallet->GetNewP2QRDestination("")->program;
-    settings.SelectInput(AddCoin(COIN, GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, ""))));
-    const auto payment = BuildTransaction(*wallet, {To(payee, COIN / 2)}, {}, settings, false);
-    ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
-    EXPECT_GT(payment->fee, 7'268);
-    EXPECT_LT(payment->fee, 7'600);
+    const COutPoint single = AddCoin();
+    const COutPoint shared =
+        AddCoin(COIN, GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, "")));
+    for (const COutPoint& coin : {single, shared}) {
+        settings.ClearInputs();
+        settings.SelectInput(coin);
+        const auto payment = BuildTransaction(*wallet, {To(payee, COIN / 2)}, {}, settings, /*sign=*/false);
+        ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+        EXPECT_EQ(payment->fee, Send({To(payee, COIN / 2)})->fee);
+        EXPECT_GE(payment->fee, 19'460);
+    }
+}
+
+TEST_F(TransactionBuildingTest, CoinsOfOthersCostWhatTheirGivenWeightSays)
+{
+    struct Case {
+        CScript script;
+        int64_t weight;
+        CAmount fee;
+    };
+    // Beside a coin of our own, with its 1,946 bytes. A single key has its discount there, too.
+    const Case cases[]{{payee, 4 * 7'268, 10 * (1'946 + 1'849)},
+                       {wrapped_payee, 4 * 7'303, 10 * (1'946 + 1'884)},
+                       {payee, 4 * 20'000, 10 * (1'946 + 20'001)}};
+    const COutPoint own = AddCoin();
+    settings.m_change_dest = *wallet->GetNewP2QRDestination("");
+    for (const auto& [script, weight, fee] : cases) {
+        settings.ClearInputs();
+        settings.SelectInput(own);
+        const COutPoint foreign_coin = ForeignCoin();
+        settings.SelectInput(foreign_coin).txout = CTxOut{COIN, script};
+        settings.SetPresetWeight(foreign_coin, weight);
+        const auto payment = BuildTransaction(*wallet, {To(payee, COIN / 2)}, {}, settings, /*sign=*/false);
+        ASSERT_TRUE(payment) << util::OutcomeErrorText(payment).untranslated;
+        EXPECT_NEAR(payment->fee, fee, 20);
+    }
 }
 
 } // namespace

@@ -216,17 +216,14 @@ TEST_F(VaultPaymentTest, TheGreatestFeeHoldsForThePaymentWithItsSignatures)
     EXPECT_THAT(ErrorOf({To(payee, COIN / 2)}), testing::HasSubstr("-maxtxfee"));
 }
 
-TEST_F(VaultPaymentTest, AHeavyPaymentHasNativeChange)
+TEST_F(VaultPaymentTest, HeavyPaymentsKeepTheFormOfTheirReceivers)
 {
-    // Seven coins with two signatures each: no node relays a payment of that weight to wrapped addresses.
+    // With two signatures each.
     for (int i = 0; i < 7; ++i) SelectCoin(GetScriptForP2SHCarriedP2QR(vault));
-    const auto package = Create({To(payee, COIN / 2)});
+    const auto package = Create({To(wrapped_payee, COIN / 2)});
     ASSERT_TRUE(package) << OutcomeErrorText(package).untranslated;
     ASSERT_EQ(package->transaction.vout.size(), 2);
-    for (const CTxOut& output : package->transaction.vout) {
-        EXPECT_EQ(output.scriptPubKey, output.nValue == COIN / 2 ? payee : GetScriptForP2QR(vault));
-    }
-    EXPECT_EQ(ErrorOf({To(wrapped_payee, COIN / 2)}), "Transaction too large");
+    for (const CTxOut& output : package->transaction.vout) EXPECT_TRUE(output.scriptPubKey.IsP2SH());
 }
 
 TEST_F(VaultPaymentTest, AVaultThatOneSignerCanEmptyIsNotKept)
