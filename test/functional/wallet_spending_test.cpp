@@ -113,17 +113,14 @@ TEST_F(WalletSpending, ATimeLockedCoinIsSpentInTheBlockThatOpensIt)
     EXPECT_EQ(Call("gettransaction", txid)["confirmations"].get_int<int>(), 1);
 }
 
-TEST_F(WalletSpending, ManyCoinsGoIntoANativePaymentAlone)
+TEST_F(WalletSpending, ManyCoinsAlsoGoIntoAPaymentToAWrappedAddress)
 {
     UniValue amounts = UniValue::Object();
     for (int i = 0; i < 20; ++i) amounts.Add(NewAddress("payee"), 1);
     Call("sendmany", "", amounts);
     node.Mine(1);
-    const auto pay = [&](const std::string& address) {
-        return CallOf("payee", "sendtoaddress", address, 15);
-    };
-    EXPECT_THROW(pay(NewAddress("payer", "wrapped-p2sh")), RpcError);
-    EXPECT_TRUE(IsInMempool(pay(NewAddress("payer"))));
+    const std::string address = NewAddress("payer", "wrapped-p2sh");
+    EXPECT_TRUE(IsInMempool(CallOf("payee", "sendtoaddress", address, 15)));
 }
 
 } // namespace

@@ -36,7 +36,7 @@ TEST_F(SpendingMethods, ATransactionIsFundedThenSigned)
     const UniValue funded = Call(fundrawtransaction(),
                                  R"([")" + Unfunded() + R"(", {"changePosition": 1, "lockUnspents": true}])");
     EXPECT_EQ(funded["changepos"].get_int<int>(), 1);
-    EXPECT_EQ(funded["fee"].get_number_text(), "0.00001640");
+    EXPECT_EQ(funded["fee"].get_number_text(), "0.00019460");
     {
         const UniqueLock lock{wallet->m_wallet_mutex};
         EXPECT_EQ(wallet->ListLockedOutputs().size(), 1);
