@@ -113,6 +113,9 @@ function(quorvane_program name folder)
   install(TARGETS ${name})
 endfunction()
 
+set_source_files_properties(${CMAKE_SOURCE_DIR}/test/functional/build_paths.cpp PROPERTIES
+  COMPILE_DEFINITIONS "BUILD_PATH=\"${CMAKE_BINARY_DIR}\";SOURCE_PATH=\"${CMAKE_SOURCE_DIR}\"")
+
 # What tests and benchmarks of the rooms from validation/ on share.
 function(quorvane_test_support)
   file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/test/support/*.cpp)
@@ -160,10 +163,6 @@ function(quorvane_functional_tests)
   target_link_libraries(window_hands PRIVATE Qt5::Widgets)
   add_executable(functional_tests ${tests})
   target_include_directories(functional_tests PRIVATE ${CMAKE_SOURCE_DIR})
-  target_compile_definitions(functional_tests PRIVATE
-    PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin" SOURCE_FOLDER="${CMAKE_SOURCE_DIR}"
-    SYNCED_FILES_LIBRARY="$<TARGET_FILE:synced_files>"
-    WINDOW_HANDS_LIBRARY="$<TARGET_FILE:window_hands>")
   target_link_libraries(functional_tests PRIVATE
     test_support node client GTest::gmock GTest::gtest GTest::gtest_main)
   add_dependencies(functional_tests synced_files window_hands quorvaned quorvane-qt quorvane-cli quorvane-tx
@@ -201,10 +200,9 @@ function(quorvane_benchmarks)
 
   # What only a whole daemon shows, driven as in the functional tests.
   file(GLOB benchmarks CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/daemon/*.cpp)
-  add_executable(bench_daemon ${benchmarks} test/functional/node_process.cpp test/functional/node_blocks.cpp
-                 test/functional/raw_peer.cpp)
+  add_executable(bench_daemon ${benchmarks} test/functional/build_paths.cpp
+                 test/functional/node_process.cpp test/functional/node_blocks.cpp test/functional/raw_peer.cpp)
   target_include_directories(bench_daemon PRIVATE ${CMAKE_SOURCE_DIR})
-  target_compile_definitions(bench_daemon PRIVATE PROGRAM_FOLDER="${CMAKE_BINARY_DIR}/bin")
   target_link_libraries(bench_daemon PRIVATE bench_support node client benchmark::benchmark
                         benchmark::benchmark_main)
   set_target_properties(bench_daemon PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)

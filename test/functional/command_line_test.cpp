@@ -1,4 +1,5 @@
 #include "rpc/protocol/conversion_table.h"
+#include "test/functional/build_paths.h"
 #include "test/functional/node_process.h"
 
 #include <gmock/gmock.h>
@@ -101,7 +102,7 @@ TEST(Tools, FailWhenTheirOutputIsLost)
 {
     for (const char* program :
          {"quorvane-cli", "quorvane-tx", "quorvane-util", "quorvane-wallet", "quorvaned"}) {
-        const std::string path = std::string{PROGRAM_FOLDER "/"} + program;
+        const std::string path = PROGRAM_FOLDER + "/" + program;
         const ProgramRun run = RunProgram("/bin/sh", {"-c", path + " -version > /dev/full"});
         EXPECT_EQ(run.status, 1) << program;
         EXPECT_THAT(run.errors, HasSubstr("No space left on device")) << program;

@@ -1,6 +1,7 @@
 // The commands that the pages for people show work as they stand.
 
 #include "system/files.h"
+#include "test/functional/build_paths.h"
 #include "test/functional/node_process.h"
 
 #include <gmock/gmock.h>
@@ -19,7 +20,7 @@ using testing::HasSubstr;
 // The indented lines of a page, or of one of its chapters. What can't be tried here stands in fences.
 std::string CommandsOf(const std::string& page, const std::string& chapter = "")
 {
-    std::istringstream text{ReadWholeFile(SOURCE_FOLDER "/" + page).second};
+    std::istringstream text{ReadWholeFile(SOURCE_FOLDER + "/" + page).second};
     std::string commands;
     bool inside = chapter.empty();
     for (std::string line; std::getline(text, line);) {
@@ -58,7 +59,8 @@ protected:
         Replace(commands, "18601", std::to_string(ports[3].Number()));
         const std::string folder = home.Path();
         const std::string script = "set -eu\nexport HOME=" + folder + " TMPDIR=" + folder +
-                                   " PATH=" PROGRAM_FOLDER ":$PATH\n"
+                                   " PATH=" + PROGRAM_FOLDER +
+                                   ":$PATH\n"
                                    "quorvaned -regtest -printtoconsole=0 &\n"
                                    "quorvane-cli -regtest -rpcwait getblockcount\n"
                                    "exec <<< 'what a user types'\n" +

@@ -1,5 +1,6 @@
 #include "test/functional/node_process.h"
 
+#include "test/functional/build_paths.h"
 #include "system/files.h"
 #include "util/format.h"
 #include "util/number_parsing.h"

@@ -6,6 +6,7 @@
 #include "kernel/cs_main.h"
 #include "storage/coin_statistics.h"
 #include "system/files.h"
+#include "test/functional/build_paths.h"
 #include "test/functional/node_blocks.h"
 #include "test/functional/node_process.h"
 #include "test/functional/preload/synced_files.h"
@@ -112,7 +113,7 @@ public:
     {
         if (seed % 2 == 1) MakeSnapshot();
         setenv(SYNCED_FILES_FOLDER, m_synced_files.Path().c_str(), 1);
-        setenv("LD_PRELOAD", SYNCED_FILES_LIBRARY, 1);
+        setenv("LD_PRELOAD", SYNCED_FILES_LIBRARY.c_str(), 1);
         m_node.Stop();
         ForEachFile([](const std::filesystem::path& path, const std::filesystem::path& synced) {
             CopyContents(path, synced);

@@ -1,3 +1,4 @@
+#include "test/functional/build_paths.h"
 #include "test/functional/node_process.h"
 #include "test/support/temporary_directory.h"
 
@@ -30,7 +31,7 @@ protected:
     {
         return RunProgram("/bin/sh",
                           {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) +
-                                     "; exec " PROGRAM_FOLDER "/quorvane-wallet -regtest -datadir=" +
+                                     "; exec " + PROGRAM_FOLDER + "/quorvane-wallet -regtest -datadir=" +
                                      directory.Path().string() + " " + arguments});
     }
     std::string File(const std::string& name) const { return (directory.Path() / name).string(); }

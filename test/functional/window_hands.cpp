@@ -1,5 +1,6 @@
 #include "test/functional/window_hands.h"
 
+#include "test/functional/build_paths.h"
 #include "test/functional/preload/window_hands.h"
 
 #include <chrono>
@@ -22,7 +23,7 @@ constexpr auto PATIENCE = 60s;
 
 WindowHands::WindowHands(std::filesystem::path socket) : m_socket_path{std::move(socket)}
 {
-    setenv("LD_PRELOAD", WINDOW_HANDS_LIBRARY, /*overwrite=*/1);
+    setenv("LD_PRELOAD", WINDOW_HANDS_LIBRARY.c_str(), /*overwrite=*/1);
     setenv(HANDS_SOCKET, m_socket_path.c_str(), 1);
 }
 
