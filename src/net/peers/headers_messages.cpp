@@ -40,8 +40,7 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
     if (!CheckHeadersMessage(node, peer, headers, size)) return;
 
     // What the peer sent says whether it has more; the list may soon be another one.
-    const size_t message_count = headers.size();
-    const bool message_is_full = HeadersMessageIsFull(node, message_count, size);
+    const bool message_is_full = HeadersMessageIsFull(node, headers.size(), size);
     bool already_validated = false;
     bool presync_goes_on = false;
     {
@@ -65,7 +64,8 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
     }
     peer.m_last_getheaders_time = {};
     if (node.HasPermission(NetPermissionFlags::NoBan)) already_validated = true;
-    if (!already_validated && TryLowWorkHeadersSync(peer, node, *chain_start, headers)) return;
+    if (!already_validated && TryLowWorkHeadersSync(peer, node, *chain_start, headers, message_is_full))
+        return;
 
     BlockValidationState state;
     const CBlockIndex* last = nullptr;
@@ -81,7 +81,7 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
         LOG_DEBUG(LogCategory::NET, "more getheaders (%d) to end to peer=%d (startheight:%d)\n",
                   last->nHeight, node.m_id, peer.m_start_height.load());
     }
-    UpdatePeerStateForReceivedHeaders(node, *last, /*received_new_header=*/!last_known, message_count);
+    UpdatePeerStateForReceivedHeaders(node, *last, /*received_new_header=*/!last_known, message_is_full);
     HeadersDirectFetchBlocks(node, peer, *last);
 }
 
@@ -127,16 +127,16 @@ arith_uint256 PeerManagerImpl::GetAntiDoSWorkThreshold() const
 }
 
 bool PeerManagerImpl::TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBlockIndex& chain_start,
-                                            std::vector<CBlockHeader>& headers)
+                                            std::vector<CBlockHeader>& headers, bool message_is_full)
 {
     const arith_uint256 threshold = GetAntiDoSWorkThreshold();
     if (chain_start.nChainWork + SumHeadersWork(headers) >= threshold) return false;
 
-    if (headers.size() == m_options.max_headers_result) {
+    if (message_is_full) {
         const UniqueLock lock{peer.m_headers_sync_lock};
-        peer.m_headers_sync =
-            std::make_unique<HeadersSyncState>(peer.m_id, m_chain_params.consensus, chain_start, threshold);
-        IsContinuationOfLowWorkHeadersSync(peer, node, headers, /*message_is_full=*/true);
+        peer.m_headers_sync = std::make_unique<HeadersSyncState>(peer.m_id, m_chain_params.consensus,
+                                                                 chain_start, threshold, m_proof_memory);
+        IsContinuationOfLowWorkHeadersSync(peer, node, headers, message_is_full);
     } else {
         LOG_DEBUG(LogCategory::NET, "Ignoring low-work chain (height=%u) from peer=%d\n",
                   chain_start.nHeight + headers.size(), node.m_id);
@@ -258,7 +258,7 @@ bool PeerManagerImpl::MaybeSendGetHeaders(CNode& node, const CBlockLocator& loca
 }
 
 void PeerManagerImpl::UpdatePeerStateForReceivedHeaders(CNode& node, const CBlockIndex& last_header,
-                                                        bool received_new_header, size_t message_count)
+                                                        bool received_new_header, bool message_is_full)
 {
     const UniqueLock lock{cs_main};
     const arith_uint256& tip_work = m_chainman.ActiveTip()->nChainWork;
@@ -270,9 +270,8 @@ void PeerManagerImpl::UpdatePeerStateForReceivedHeaders(CNode& node, const CBloc
     }
 
     // The peer has no more headers: if they are too few now, there is nothing to sync from it.
-    if (message_count != m_options.max_headers_result && best &&
-        best->nChainWork < m_chainman.MinimumChainWork() && node.IsOutboundOrBlockRelay() &&
-        m_chainman.IsInitialBlockDownload()) {
+    if (!message_is_full && best && best->nChainWork < m_chainman.MinimumChainWork() &&
+        node.IsOutboundOrBlockRelay() && m_chainman.IsInitialBlockDownload()) {
         node.Disconnect("outbound peer headers chain has insufficient work", LogLevel::Info);
     }
 

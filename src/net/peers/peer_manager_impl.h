@@ -11,6 +11,7 @@
 #include "net/peers/peer_records.h"
 #include "net/relay/block_requests.h"
 #include "net/relay/extra_transactions.h"
+#include "net/relay/headers_presync.h"
 #include "net/relay/presync_progress.h"
 #include "net/relay/recent_block.h"
 #include "primitives/block.h"
@@ -157,7 +158,7 @@ private:
                                             bool message_is_full);
     // True when the headers were dealt with, or dropped.
     bool TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBlockIndex& chain_start,
-                               std::vector<CBlockHeader>& headers);
+                               std::vector<CBlockHeader>& headers, bool message_is_full);
     bool CheckHeadersMessage(const CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers,
                              uint64_t size);
     // Both with the peer's m_headers_sync_lock held.
@@ -167,7 +168,7 @@ private:
     bool IsOnBestChain(const CBlockIndex& block) const;
     void HandleUnconnectingHeaders(CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
     void UpdatePeerStateForReceivedHeaders(CNode& node, const CBlockIndex& last_header,
-                                           bool received_new_header, size_t message_count);
+                                           bool received_new_header, bool message_is_full);
     void HeadersDirectFetchBlocks(CNode& node, const Peer& peer, const CBlockIndex& last_header);
     // The blocks that lead to the header from our chain, the newest first; none when they are too many.
     std::vector<const CBlockIndex*> FindDirectFetchBlocks(const Peer& peer,
@@ -427,6 +428,8 @@ private:
     int m_headers_sync_peers{0};
     int m_num_preferred_download_peers{0};
     int m_outbound_peers_with_protect_from_disconnect{0};
+    ProofMemory m_proof_memory; // outlives the peers
+
     int m_highest_fast_announce{0};
     uint256 m_last_inv_headers_sync_hash;
     std::chrono::seconds m_next_stale_tip_check{0};

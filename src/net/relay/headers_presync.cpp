@@ -4,7 +4,9 @@
 #include "consensus/limits.h"
 #include "consensus/proof_of_work.h"
 #include "logging/logger.h"
+#include "primitives/auxpow.h"
 #include "system/fast_random.h"
+#include "util/allocation_size.h"
 #include "util/clock.h"
 
 #include <algorithm>
@@ -22,14 +24,29 @@ uint64_t MaxCommitments(const CBlockIndex& chain_start)
     return MAX_BLOCKS_PER_SECOND * std::max<int64_t>(seconds, 0) / HeadersSyncState::COMMITMENT_PERIOD;
 }
 
+size_t ProofMemoryUsage(const CAuxPow& proof)
+{
+    return AllocationUsage(sizeof(proof)) + TransactionMemoryUsage(*proof.parentCoinbase) +
+           AllocationUsage(proof.merkleBranch) + AllocationUsage(proof.chainMerkleBranch);
+}
+
 } // namespace
 
+bool ProofMemory::Take(size_t bytes)
+{
+    if (m_taken + bytes > LIMIT) return false;
+    m_taken += bytes;
+    return true;
+}
+
 HeadersSyncState::HeadersSyncState(NodeId peer, const Consensus::ConsensusParams& params,
-                                   const CBlockIndex& chain_start, const arith_uint256& minimum_work)
+                                   const CBlockIndex& chain_start, const arith_uint256& minimum_work,
+                                   ProofMemory& proof_memory)
     : m_commit_offset{static_cast<uint32_t>(FastRandomGenerator{}.UniformBelow(COMMITMENT_PERIOD))},
       m_sync_peer{peer}, m_params{params}, m_chain_start{chain_start}, m_minimum_work{minimum_work},
       m_max_commitments{MaxCommitments(chain_start)}, m_presync_work{chain_start.nChainWork},
-      m_last_header{chain_start.GetPureHeader()}, m_presync_height{chain_start.nHeight}
+      m_last_header{chain_start.GetPureHeader()}, m_presync_height{chain_start.nHeight}, m_proof_memory{
+                                                                                             proof_memory}
 {
     LOG_DEBUG(LogCategory::NET,
               "Initial headers sync started with peer=%d: height=%i, max_commitments=%i, min_work=%s\n",
@@ -68,17 +85,24 @@ void HeadersSyncState::ProcessPresync(std::span<const CBlockHeader> headers, boo
 void HeadersSyncState::ProcessRedownload(std::span<const CBlockHeader> headers, bool full_message,
                                          ProcessingResult& result)
 {
-    result.success = std::all_of(headers.begin(), headers.end(), [&](const CBlockHeader& header) {
-        return ValidateAndStoreRedownloadedHeader(header);
-    });
+    if (m_proofs_missing) {
+        std::optional<std::vector<CBlockHeader>> released = ReleaseWithProofs(headers);
+        result.success = released.has_value();
+        if (released) result.pow_validated_headers = std::move(*released);
+    } else {
+        result.success = std::all_of(headers.begin(), headers.end(), [&](const CBlockHeader& header) {
+            return ValidateAndStoreRedownloadedHeader(header);
+        });
+        if (result.success) result.pow_validated_headers = PopHeadersReadyForAcceptance();
+    }
     if (!result.success) return;
-    result.pow_validated_headers = PopHeadersReadyForAcceptance();
+    m_proofs_missing = m_redownload_buffer.size() > HeadersToKeep();
     if (m_redownload_buffer.empty() && m_release_all) {
         LOG_DEBUG(LogCategory::NET,
                   "Initial headers sync complete with peer=%d: releasing all at height=%i (redownload "
                   "phase)\n",
                   m_sync_peer, m_redownload_height);
-    } else if (full_message) {
+    } else if (full_message || m_proofs_missing) {
         result.request_more = true;
     } else {
         LOG_DEBUG(LogCategory::NET,
@@ -132,7 +156,6 @@ bool HeadersSyncState::ValidateAndProcessSingleHeader(const CBlockHeader& header
 
 void HeadersSyncState::StartRedownload()
 {
-    m_redownload_buffer.clear();
     m_redownload_height = m_chain_start.nHeight;
     m_redownload_last_hash = m_chain_start.GetBlockHash();
     m_redownload_work = m_chain_start.nChainWork;
@@ -167,7 +190,7 @@ bool HeadersSyncState::ValidateAndStoreRedownloadedHeader(const CBlockHeader& he
 
     const uint256 hash = header.GetHash();
     if (!m_release_all && CarriesCommitment(height) && !MatchesCommitment(hash, height)) return false;
-    m_redownload_buffer.push_back(header);
+    KeepProofIfThereIsRoom(m_redownload_buffer.emplace_back(header));
     m_redownload_height = height;
     m_redownload_last_hash = hash;
     return true;
@@ -194,20 +217,64 @@ bool HeadersSyncState::MatchesCommitment(const uint256& hash, int64_t height)
 
 std::vector<CBlockHeader> HeadersSyncState::PopHeadersReadyForAcceptance()
 {
-    const size_t kept = m_release_all ? 0 : REDOWNLOAD_BUFFER_SIZE;
     std::vector<CBlockHeader> released;
-    while (m_redownload_buffer.size() > kept) {
-        released.push_back(std::move(m_redownload_buffer.front()));
-        m_redownload_buffer.pop_front();
+    while (m_redownload_buffer.size() > HeadersToKeep()) {
+        const CBlockHeader& oldest = m_redownload_buffer.front();
+        if (oldest.IsAuxpow() && !oldest.auxpow) break;
+        released.push_back(TakeOldestHeader());
     }
     return released;
+}
+
+std::optional<std::vector<CBlockHeader>>
+HeadersSyncState::ReleaseWithProofs(std::span<const CBlockHeader> headers)
+{
+    std::vector<CBlockHeader> released;
+    for (const CBlockHeader& header : headers) {
+        if (!m_redownload_buffer.empty()) {
+            if (m_redownload_buffer.size() == HeadersToKeep()) break;
+            if (TakeOldestHeader().GetHash() != header.GetHash()) {
+                LOG_DEBUG(LogCategory::NET,
+                          "Initial headers sync aborted with peer=%d: another header for the same height "
+                          "(redownload phase)\n",
+                          m_sync_peer);
+                return std::nullopt;
+            }
+        }
+        released.push_back(header);
+    }
+    return released;
+}
+
+void HeadersSyncState::KeepProofIfThereIsRoom(CBlockHeader& header)
+{
+    if (header.auxpow && !m_proof_memory.Take(ProofMemoryUsage(*header.auxpow))) header.auxpow.reset();
+}
+
+CBlockHeader HeadersSyncState::TakeOldestHeader()
+{
+    CBlockHeader header = std::move(m_redownload_buffer.front());
+    m_redownload_buffer.pop_front();
+    if (header.auxpow) m_proof_memory.GiveBack(ProofMemoryUsage(*header.auxpow));
+    return header;
+}
+
+void HeadersSyncState::ForgetBufferedHeaders()
+{
+    while (!m_redownload_buffer.empty()) TakeOldestHeader();
+    std::deque<CBlockHeader>{}.swap(m_redownload_buffer);
 }
 
 CBlockLocator HeadersSyncState::NextHeadersRequestLocator() const
 {
     if (m_state == State::FINAL) return {};
     CBlockLocator locator;
-    locator.vHave.push_back(m_state == State::PRESYNC ? m_last_header.GetHash() : m_redownload_last_hash);
+    if (m_state == State::PRESYNC) {
+        locator.vHave.push_back(m_last_header.GetHash());
+    } else {
+        locator.vHave.push_back(m_proofs_missing ? m_redownload_buffer.front().hashPrevBlock
+                                                 : m_redownload_last_hash);
+    }
     const std::vector<uint256> known = BuildLocatorHashes(&m_chain_start);
     locator.vHave.insert(locator.vHave.end(), known.begin(), known.end());
     return locator;
@@ -216,7 +283,7 @@ CBlockLocator HeadersSyncState::NextHeadersRequestLocator() const
 void HeadersSyncState::Finalize()
 {
     m_commitments.clear();
-    std::deque<CBlockHeader>{}.swap(m_redownload_buffer);
+    ForgetBufferedHeaders();
     m_last_header = {};
     m_redownload_last_hash.SetNull();
     m_release_all = false;

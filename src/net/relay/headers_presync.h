@@ -9,18 +9,36 @@
 #include "util/bit_deque.h"
 #include "util/uint256.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <span>
 #include <vector>
+
+// Memory for merged-mining proofs that come before their headers are accepted, shared by all peers: a proof
+// may be as large as a million bytes, and a peer shows thousands of headers before one of them is accepted.
+// Only one thread adds.
+class ProofMemory
+{
+public:
+    static constexpr size_t LIMIT = 64'000'000;
+
+    // False when there is no room left.
+    bool Take(size_t bytes);
+    void GiveBack(size_t bytes) { m_taken -= bytes; }
+
+private:
+    std::atomic<size_t> m_taken{0};
+};
 
 // Follows a peer's header chain until it shows enough work, and only then lets its headers in.
 //
 // The first time the headers are only counted, and one salted bit is kept for every 624 of them. Once their
 // work suffices they are asked for again, compared with those bits and released. A peer that wastes our time
-// thus costs next to no memory. The caller has checked the proof of work of every header, and serializes
-// access.
+// thus costs next to no memory. Headers whose proofs found no room are asked for a third time when it is
+// their turn. The caller has checked the proof of work of every header, and serializes access.
 class HeadersSyncState
 {
 public:
@@ -33,9 +51,13 @@ public:
         FINAL, // nothing more will come of this object
     };
 
-    // The chain starts from a known block, which must outlive this object, as must the parameters.
+    // The chain starts from a known block, which must outlive this object, as must all that is passed by
+    // reference.
     HeadersSyncState(NodeId peer, const Consensus::ConsensusParams& params, const CBlockIndex& chain_start,
-                     const arith_uint256& minimum_work);
+                     const arith_uint256& minimum_work, ProofMemory& proof_memory);
+    ~HeadersSyncState() { ForgetBufferedHeaders(); }
+    HeadersSyncState(const HeadersSyncState&) = delete;
+    HeadersSyncState& operator=(const HeadersSyncState&) = delete;
 
     struct ProcessingResult {
         std::vector<CBlockHeader> pow_validated_headers; // to be accepted now, the oldest first
@@ -62,7 +84,14 @@ private:
     bool ValidateAndStoreRedownloadedHeader(const CBlockHeader& header);
     bool MatchesCommitment(const uint256& hash, int64_t height);
     std::vector<CBlockHeader> PopHeadersReadyForAcceptance();
+    // With the same result, from headers that came for the third time; none when they are not the same.
+    std::optional<std::vector<CBlockHeader>> ReleaseWithProofs(std::span<const CBlockHeader> headers);
+    void KeepProofIfThereIsRoom(CBlockHeader& header);
+    CBlockHeader TakeOldestHeader();
+    void ForgetBufferedHeaders();
     void Finalize();
+
+    size_t HeadersToKeep() const { return m_release_all ? 0 : REDOWNLOAD_BUFFER_SIZE; }
 
     bool CarriesCommitment(int64_t height) const { return height % COMMITMENT_PERIOD == m_commit_offset; }
     bool CommitmentBit(const uint256& hash) const { return (m_commit_hasher(hash) & 1) != 0; }
@@ -81,7 +110,9 @@ private:
     CPureHeader m_last_header;
     int32_t m_presync_height;
 
-    std::deque<CBlockHeader> m_redownload_buffer;
+    ProofMemory& m_proof_memory;
+    std::deque<CBlockHeader> m_redownload_buffer; // some without their proofs
+    bool m_proofs_missing{false};                 // of the oldest, which is to be released
     int64_t m_redownload_height{0};
     uint256 m_redownload_last_hash;
     arith_uint256 m_redownload_work;

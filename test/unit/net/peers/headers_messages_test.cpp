@@ -305,3 +305,17 @@ TEST_F(HeadersBytesTest, LimitsHoldForPeersThatKnowOfThem)
         EXPECT_EQ(log.Text().find("headers message size = 320") != std::string::npos, is_limited);
     }
 }
+
+TEST_F(HeadersBytesTest, AChainInMessagesThatAreFullByTheirSizeShowsItsWorkToo)
+{
+    chain.MineBlocks(150);
+    const std::vector<CBlockHeader> headers = OtherChain(6);
+    TestPeer& peer = ConnectPeer();
+    for (const size_t end : {2, 4}) {
+        Say(peer, {headers.begin() + end - 2, headers.begin() + end});
+        EXPECT_EQ(AskedFrom(peer), headers[end - 1].GetHash());
+        EXPECT_EQ(StatsOf(peer).presync_height, static_cast<int>(end));
+    }
+    Say(peer, {headers.begin() + 4, headers.end()});
+    EXPECT_EQ(AskedFrom(peer), chain.params->genesis.GetHash());
+}

@@ -1,5 +1,6 @@
 #include "kernel/chain_params.h"
 #include "net/relay/headers_presync.h"
+#include "primitives/auxpow.h"
 #include "util/clock.h"
 
 #include <gtest/gtest.h>
@@ -22,13 +23,13 @@ protected:
     }
     ~HeadersPresyncTest() override { SetMockTime(0); }
 
-    std::vector<CBlockHeader> MakeChain(int length, uint32_t nonce = 0) const
+    std::vector<CBlockHeader> MakeChain(int length, uint32_t nonce = 0, int32_t version = 1) const
     {
         std::vector<CBlockHeader> chain;
         uint256 previous{start_hash};
         for (int i = 0; i < length; ++i) {
             CBlockHeader header{};
-            header.nVersion = 1;
+            header.nVersion = version;
             header.hashPrevBlock = previous;
             header.nTime = start.nTime + i;
             header.nBits = start.nBits;
@@ -39,9 +40,18 @@ protected:
         return chain;
     }
     // A chain of so many headers has just enough work.
-    HeadersSyncState Sync(int needed_headers) const
+    HeadersSyncState Sync(int needed_headers)
     {
-        return {0, params->consensus, start, start.nChainWork * (needed_headers + 1)};
+        return {0, params->consensus, start, start.nChainWork * (needed_headers + 1), proof_memory};
+    }
+    // Gives the header a proof of about so many bytes.
+    static void Prove(CBlockHeader& header, size_t bytes)
+    {
+        CMutableTransaction coinbase;
+        coinbase.vin.resize(1);
+        coinbase.vin[0].scriptSig.resize(bytes);
+        header.auxpow = std::make_shared<CAuxPow>();
+        header.auxpow->parentCoinbase = MakeTransactionRef(coinbase);
     }
     static std::vector<uint256> HashesOf(const std::vector<CBlockHeader>& headers)
     {
@@ -51,6 +61,7 @@ protected:
     }
 
     const std::unique_ptr<const ChainParams> params{MakeRegTestParams({})};
+    ProofMemory proof_memory;
     uint256 start_hash;
     CBlockIndex start;
 };
@@ -58,7 +69,7 @@ protected:
 TEST_F(HeadersPresyncTest, ReleasesHeadersOnceTheyCameTwice)
 {
     std::vector<CBlockHeader> chain{MakeChain(2'000)};
-    chain[700].auxpow = std::make_shared<CAuxPow>();
+    Prove(chain[700], 100);
     HeadersSyncState sync{Sync(1'500)};
 
     const std::span<const CBlockHeader> headers{chain};
@@ -134,4 +145,63 @@ TEST_F(HeadersPresyncTest, BadMessagesEndTheFirstPhase)
     const std::vector<CBlockHeader> long_chain{MakeChain(624 * 70)};
     EXPECT_TRUE(too_long.ProcessNextHeaders(std::span{long_chain}.first(624 * 69), true).success);
     EXPECT_FALSE(too_long.ProcessNextHeaders(std::span{long_chain}.subspan(624 * 69), true).success);
+}
+
+// Serves a chain with more proofs than there is room for, in messages of 2,000 headers.
+class LargeProofsTest : public HeadersPresyncTest
+{
+protected:
+    static constexpr int LENGTH = 18'500;
+
+    LargeProofsTest()
+    {
+        for (CBlockHeader& header : chain) Prove(header, 100);
+        for (int i = 100; i < LENGTH; i += 200) Prove(chain[i], 900'000);
+    }
+    // Where the chain goes on that the other side asks for.
+    size_t AskedFrom(const HeadersSyncState& sync) const
+    {
+        const uint256 last_known{sync.NextHeadersRequestLocator().vHave.front()};
+        if (last_known == start_hash) return 0;
+        return std::ranges::find(hashes, last_known) - hashes.begin() + 1;
+    }
+    auto Answer(HeadersSyncState& sync) const
+    {
+        const size_t from = AskedFrom(sync);
+        const size_t count = std::min<size_t>(2'000, LENGTH - from);
+        return sync.ProcessNextHeaders(std::span{chain}.subspan(from, count), count == 2'000);
+    }
+
+    std::vector<CBlockHeader> chain{MakeChain(LENGTH, 0, CPureHeader::VERSION_AUXPOW)};
+    const std::vector<uint256> hashes{HashesOf(chain)};
+};
+
+TEST_F(LargeProofsTest, WhatFoundNoRoomIsAskedForAgain)
+{
+    HeadersSyncState sync{Sync(LENGTH - 300)};
+    std::vector<CBlockHeader> released;
+    bool goes_on = true;
+    for (int messages = 0; goes_on; ++messages) {
+        ASSERT_LT(messages, 50);
+        const auto result = Answer(sync);
+        ASSERT_TRUE(result.success);
+        for (const CBlockHeader& header : result.pow_validated_headers) released.push_back(header);
+        goes_on = result.request_more;
+    }
+    EXPECT_EQ(HashesOf(released), hashes);
+    EXPECT_TRUE(std::ranges::all_of(released, [](const auto& header) { return header.auxpow != nullptr; }));
+    EXPECT_TRUE(proof_memory.Take(ProofMemory::LIMIT)); // all of it was given back
+}
+
+TEST_F(LargeProofsTest, OthersInTheirPlaceAreNoticed)
+{
+    HeadersSyncState sync{Sync(LENGTH - 300)};
+    size_t from = 0;
+    do {
+        from = AskedFrom(sync);
+        ASSERT_TRUE(Answer(sync).request_more);
+    } while (AskedFrom(sync) == 0 || AskedFrom(sync) > from);
+    std::vector<CBlockHeader> others{MakeChain(2'000, /*nonce=*/1, CPureHeader::VERSION_AUXPOW)};
+    EXPECT_FALSE(sync.ProcessNextHeaders(others, true).success);
+    EXPECT_EQ(sync.GetState(), State::FINAL);
 }
