@@ -210,7 +210,9 @@ TEST(PeerMessages, AStallingPeerDoesNotKeepTheChainFromUs)
     EXPECT_EQ(ItemsOf(staller.ReceiveType("getdata")).size(), 16u);
     node.Call("addnode", honest.PeerAddress(), "onetry");
     node.WaitForTip(tip);
-    EXPECT_THAT(node.Log(), HasSubstr("Peer is stalling block download, disconnecting peer=0\n"));
+    // Which does not wait for this.
+    while (node.Log().find("Peer is stalling block download, disconnecting peer=0\n") == std::string::npos)
+        continue;
 }
 
 TEST(PeerMessages, HistoryBelowASnapshotIsFetchedInTheBackground)

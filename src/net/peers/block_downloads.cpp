@@ -14,6 +14,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int RECENT_TIP_SPACINGS = 20;
 // Blocks beside the active chain are served for a month; older ones would tell nodes apart.
 constexpr int64_t STALE_BLOCK_SERVING_SECONDS = 30 * 24 * 60 * 60;
@@ -117,12 +119,10 @@ void PeerManagerImpl::NoteBlockAnnounced(NodeId peer_id, const uint256& hash)
 
 // ---- What to ask a peer for ----
 
-void PeerManagerImpl::FindNextBlocksToDownload(const Peer& peer, size_t count,
-                                               std::vector<const CBlockIndex*>& blocks, NodeId& staller)
+void PeerManagerImpl::FindNextBlocksToDownload(const Peer& peer, size_t count, BlocksToFetch& found)
 {
     FATAL_CHECK(cs_main.IsHeld());
     if (count == 0) return;
-    blocks.reserve(blocks.size() + count);
     ResolveAnnouncedBlock(peer.m_id);
     CNodeState& state = *State(peer.m_id);
     const CBlockIndex* best = state.m_best_known_block;
@@ -148,31 +148,28 @@ void PeerManagerImpl::FindNextBlocksToDownload(const Peer& peer, size_t count,
     }
     common = FindCommonAncestor(common, best);
     if (common == best) return;
-    FindNextBlocks(peer, state, common, count, common->nHeight + DOWNLOAD_WINDOW, &active_chain, &staller,
-                   blocks);
+    FindNextBlocks(peer, state, common, count, common->nHeight + DOWNLOAD_WINDOW, &active_chain, found);
 }
 
-void PeerManagerImpl::TryDownloadingHistoricalBlocks(const Peer& peer, size_t count,
-                                                     std::vector<const CBlockIndex*>& blocks,
+void PeerManagerImpl::TryDownloadingHistoricalBlocks(const Peer& peer, size_t count, BlocksToFetch& found,
                                                      const CBlockIndex* from_tip,
                                                      const CBlockIndex* target_block)
 {
     FATAL_CHECK(cs_main.IsHeld());
     NONFATAL_CHECK(from_tip);
     NONFATAL_CHECK(target_block);
-    if (blocks.size() >= count) return;
-    blocks.reserve(count);
+    if (found.blocks.size() >= count) return;
     CNodeState& state = *NONFATAL_CHECK(State(peer.m_id));
     const CBlockIndex* best = state.m_best_known_block;
     if (!best || best->GetAncestor(target_block->nHeight) != target_block) return;
     FindNextBlocks(peer, state, from_tip, count,
                    std::min(from_tip->nHeight + DOWNLOAD_WINDOW, target_block->nHeight),
-                   /*active_chain=*/nullptr, /*staller=*/nullptr, blocks);
+                   /*active_chain=*/nullptr, found);
 }
 
 void PeerManagerImpl::FindNextBlocks(const Peer& peer, CNodeState& state, const CBlockIndex* walk,
                                      size_t count, int window_end, const CBlockIndexChain* active_chain,
-                                     NodeId* staller, std::vector<const CBlockIndex*>& blocks)
+                                     BlocksToFetch& found)
 {
     FATAL_CHECK(cs_main.IsHeld());
     const CBlockIndex& best = *state.m_best_known_block;
@@ -184,7 +181,7 @@ void PeerManagerImpl::FindNextBlocks(const Peer& peer, CNodeState& state, const 
     NodeId waiting_for = -1;
     std::vector<const CBlockIndex*> batch;
     while (walk->nHeight < max_height) {
-        const int wanted = std::max(static_cast<int>(count - blocks.size()), LOOKUP_BATCH);
+        const int wanted = std::max(static_cast<int>(count - found.blocks.size()), LOOKUP_BATCH);
         batch.resize(std::min(max_height - walk->nHeight, wanted));
         walk = best.GetAncestor(walk->nHeight + static_cast<int>(batch.size()));
         const CBlockIndex* block_before = walk;
@@ -201,17 +198,42 @@ void PeerManagerImpl::FindNextBlocks(const Peer& peer, CNodeState& state, const 
             }
             if (const auto first_asked = m_block_requests.FirstAskedFor(block->GetBlockHash())) {
                 if (waiting_for == -1) waiting_for = *first_asked;
+                if (found.awaited.size() < count &&
+                    !m_block_requests.Find(block->GetBlockHash(), peer.m_id)) {
+                    found.awaited.push_back(block);
+                }
                 continue;
             }
             if (block->nHeight > window_end) {
-                if (staller && blocks.empty() && waiting_for != peer.m_id) *staller = waiting_for;
+                if (active_chain && found.blocks.empty() && waiting_for != peer.m_id) {
+                    found.staller = waiting_for;
+                }
                 return;
             }
             if (recent_only && best.nHeight - block->nHeight >= LIMITED_PEER_BLOCKS) continue;
-            blocks.push_back(block);
-            if (blocks.size() == count) return;
+            found.blocks.push_back(block);
+            if (found.blocks.size() == count) return;
         }
     }
+}
+
+std::chrono::microseconds PeerManagerImpl::PatienceWith(const CBlockIndex& block, const Peer& helper,
+                                                        bool holds_window) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    if (holds_window) return 1s;
+    // Peers that connect to us may hold a block back together, one after the other.
+    if (!helper.m_is_inbound && !InFlightFromOutbound(block.GetBlockHash())) return 3s;
+    // A full block may take that long, and the helper's copy would have to share the line with it.
+    return 30s;
+}
+
+bool PeerManagerImpl::SuitsCompactRequest(const CNodeState& state, const CBlockIndex& block) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    return m_block_requests.PeersAskedFor(block.GetBlockHash()).size() == m_block_requests.Count() &&
+           !m_options.ignore_incoming_txs && state.m_provides_compact && TipIsRecent() &&
+           block.pprev->IsValid(BLOCK_VALID_SCRIPTS);
 }
 
 // ---- Who announces blocks at once ----

@@ -323,7 +323,7 @@ void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlo
 
     const UniqueLock lock{cs_main};
     if (is_new) {
-        m_block_requests.Remove(hash);
+        m_block_requests.Settle(hash);
     } else {
         m_block_sources.erase(hash);
     }

@@ -59,7 +59,7 @@ void PeerManagerImpl::HandleCompactBlock(CNode& node, Peer& peer, DataStream& pa
     }
     ProcessBlock(node, block, /*force_processing=*/true, /*min_pow_checked=*/true);
     const UniqueLock lock{cs_main};
-    if (header->index->IsValid(BLOCK_VALID_TRANSACTIONS)) m_block_requests.Remove(hash);
+    if (header->index->IsValid(BLOCK_VALID_TRANSACTIONS)) m_block_requests.Settle(hash);
 }
 
 std::optional<PeerManagerImpl::AnnouncedHeader>
@@ -128,8 +128,8 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     }
     if (was_requested || (peers_asked < MAX_PEERS_PER_COMPACT_BLOCK &&
                           m_block_requests.CountOf(peer.m_id) < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
-        const bool is_first = peers_asked == 0 || m_block_requests.FirstAskedFor(hash) == peer.m_id;
-        return DownloadCompactBlock(node, peer, index, compact_block, peers_asked, is_first);
+        return DownloadCompactBlock(node, peer, index, compact_block, peers_asked,
+                                    /*is_chosen=*/was_requested || peers_asked == 0);
     }
     // Others are at it, but perhaps we have everything already.
     PartiallyDownloadedBlock partial_block{m_mempool};
@@ -142,7 +142,7 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
 PeerManagerImpl::CompactBlockUse
 PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
                                       const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
-                                      bool is_first)
+                                      bool is_chosen)
 {
     FATAL_CHECK(cs_main.IsHeld());
     const uint256 hash = index.GetBlockHash();
@@ -160,7 +160,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
         return CompactBlockUse::NONE;
     }
     if (status != ReadStatus::OK) {
-        if (is_first) {
+        if (is_chosen) {
             RequestFullBlock(node, peer, hash);
         } else {
             m_block_requests.Remove(hash, peer.m_id);
@@ -176,7 +176,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
     // Peers that connected to us may not take every place: they could all hold the block back.
     const bool has_place =
         !node.IsInbound() || InFlightFromOutbound(hash) || peers_asked < MAX_PEERS_PER_COMPACT_BLOCK - 1;
-    if (is_first || (node.m_bip152_highbandwidth_to && has_place)) {
+    if (is_chosen || (node.m_bip152_highbandwidth_to && has_place)) {
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETBLOCKTXN, missing));
     } else {
         m_block_requests.Remove(hash, peer.m_id);
@@ -267,7 +267,7 @@ void PeerManagerImpl::ProcessCompactBlockTxns(CNode& node, Peer& peer, const Blo
                       node.m_id);
             return;
         }
-        const bool first_in_flight = m_block_requests.FirstAskedFor(hash) == node.m_id;
+        const bool is_chosen = request->as_compact_block || m_block_requests.FirstAskedFor(hash) == node.m_id;
 
         switch (request->partial_block->FillBlock(*block, block_transactions.txs)) {
         case ReadStatus::INVALID:
@@ -275,7 +275,7 @@ void PeerManagerImpl::ProcessCompactBlockTxns(CNode& node, Peer& peer, const Blo
             Misbehaving(peer, "invalid compact block/non-matching block transactions");
             return;
         case ReadStatus::FAILED:
-            if (first_in_flight) {
+            if (is_chosen) {
                 RequestFullBlock(node, peer, hash);
             } else {
                 m_block_requests.Remove(hash, node.m_id);

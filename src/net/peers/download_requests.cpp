@@ -118,27 +118,39 @@ void PeerManagerImpl::RequestBlocks(const Peer& peer, bool sync_from_peer, std::
     if (!ServesBlocks(peer) || !may_ask || in_flight >= MAX_BLOCKS_IN_FLIGHT_PER_PEER) return;
 
     const size_t budget = MAX_BLOCKS_IN_FLIGHT_PER_PEER - in_flight;
-    std::vector<const CBlockIndex*> blocks;
-    NodeId staller = -1;
-    FindNextBlocksToDownload(peer, budget, blocks, staller);
+    BlocksToFetch found;
+    FindNextBlocksToDownload(peer, budget, found);
     const Chainstate* const background = m_chainman.GetBackgroundChainstate();
     if (background && !has_only_recent_blocks) {
         const CBlockIndex* const snapshot_base = m_chainman.GetSnapshotBaseBlock();
         FATAL_CHECK(snapshot_base != nullptr);
-        TryDownloadingHistoricalBlocks(peer, budget, blocks,
-                                       FindCommonAncestor(background->m_chain.Tip(), snapshot_base),
-                                       snapshot_base);
+        TryDownloadingHistoricalBlocks(
+            peer, budget, found, FindCommonAncestor(background->m_chain.Tip(), snapshot_base), snapshot_base);
     }
-    for (const CBlockIndex* const block : blocks) {
+    if (in_flight == 0 && found.blocks.empty()) HelpOut(peer, found, now);
+    for (const CBlockIndex* const block : found.blocks) {
         items.emplace_back(BlockRequestType(peer), block->GetBlockHash());
         m_block_requests.Add(peer.m_id, *block);
         LOG_DEBUG(LogCategory::NET, "Requesting block %s (%d) peer=%d\n", block->GetBlockHash().ToString(),
                   block->nHeight, peer.m_id);
     }
-    if (m_block_requests.CountOf(peer.m_id) > 0 || staller == -1) return;
-    // This peer has nothing to do because another one keeps us waiting.
-    if (m_block_requests.NoteStalling(staller, now)) {
-        LOG_DEBUG(LogCategory::NET, "Stall started peer=%d\n", staller);
+    if (found.blocks.size() == 1 && SuitsCompactRequest(*State(peer.m_id), *found.blocks.front())) {
+        items.back().type = MSG_CMPCTBLOCK;
+        m_block_requests.Find(items.back().hash, peer.m_id)->as_compact_block = true;
+    }
+}
+
+void PeerManagerImpl::HelpOut(const Peer& peer, BlocksToFetch& found, std::chrono::microseconds now)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const bool holds_window = found.staller != -1;
+    if (holds_window && m_block_requests.NoteStalling(found.staller, now)) {
+        LOG_DEBUG(LogCategory::NET, "Stall started peer=%d\n", found.staller);
+    }
+    for (const CBlockIndex* const block : found.awaited) {
+        const std::chrono::microseconds patience = PatienceWith(*block, peer, holds_window);
+        if (now > m_block_requests.LastAskedFor(block->GetBlockHash()) + patience)
+            found.blocks.push_back(block);
     }
 }
 

@@ -331,10 +331,9 @@ void PeerManagerImpl::HeadersDirectFetchBlocks(CNode& node, const Peer& peer, co
         LOG_DEBUG(LogCategory::NET, "Downloading blocks toward %s (%d) via headers direct fetch\n",
                   last_header.GetBlockHash().ToString(), last_header.nHeight);
     }
-    // The newest block alone is likely to consist of what the mempool has.
-    if (items.size() == 1 && m_block_requests.Count() == 1 && !m_options.ignore_incoming_txs &&
-        state.m_provides_compact && last_header.pprev->IsValid(BLOCK_VALID_SCRIPTS)) {
+    if (items.size() == 1 && SuitsCompactRequest(state, last_header)) {
         items.front().type = MSG_CMPCTBLOCK;
+        m_block_requests.Find(items.front().hash, node.m_id)->as_compact_block = true;
     }
     m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETDATA, items));
 }

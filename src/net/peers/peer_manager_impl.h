@@ -136,16 +136,23 @@ private:
     bool InFlightFromOutbound(const uint256& hash) const;
     void ResolveAnnouncedBlock(NodeId peer_id);
     void NoteBlockAnnounced(NodeId peer_id, const uint256& hash);
-    // Adds up to `count` blocks; `staller` is the peer that keeps the window from moving, or stays -1.
-    void FindNextBlocksToDownload(const Peer& peer, size_t count, std::vector<const CBlockIndex*>& blocks,
-                                  NodeId& staller);
+    struct BlocksToFetch {
+        std::vector<const CBlockIndex*> blocks;  // that nobody was asked for
+        std::vector<const CBlockIndex*> awaited; // from other peers
+        NodeId staller{-1};                      // the peer that keeps the window from moving
+    };
+    // Adds blocks of both kinds, each up to `count`.
+    void FindNextBlocksToDownload(const Peer& peer, size_t count, BlocksToFetch& found);
     // The same below a snapshot.
-    void TryDownloadingHistoricalBlocks(const Peer& peer, size_t count,
-                                        std::vector<const CBlockIndex*>& blocks, const CBlockIndex* from_tip,
-                                        const CBlockIndex* target_block);
+    void TryDownloadingHistoricalBlocks(const Peer& peer, size_t count, BlocksToFetch& found,
+                                        const CBlockIndex* from_tip, const CBlockIndex* target_block);
     void FindNextBlocks(const Peer& peer, CNodeState& state, const CBlockIndex* walk, size_t count,
-                        int window_end, const CBlockIndexChain* active_chain, NodeId* staller,
-                        std::vector<const CBlockIndex*>& blocks);
+                        int window_end, const CBlockIndexChain* active_chain, BlocksToFetch& found);
+    // How long the block may be awaited from others before the helper is asked for it too.
+    std::chrono::microseconds PatienceWith(const CBlockIndex& block, const Peer& helper,
+                                           bool holds_window) const;
+    // Whether most of the block is likely to be in the mempool. It must have been asked for.
+    bool SuitsCompactRequest(const CNodeState& state, const CBlockIndex& block) const;
     void MaybeSetPeerAsAnnouncingHeaderAndIDs(NodeId peer_id);
 
     // [headers_messages.cpp]
@@ -267,10 +274,10 @@ private:
     // `block` is filled when it is reconstructed.
     CompactBlockUse UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader& header,
                                     const CBlockHeaderAndShortTxIDs& compact_block, CBlock& block);
-    // Needs cs_main. `is_first`: no other peer was asked for the block before.
+    // Needs cs_main. `is_chosen`: we asked this peer for the block, or nobody yet.
     CompactBlockUse DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
                                          const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
-                                         bool is_first);
+                                         bool is_chosen);
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
     void SendBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request, size_t tx_count,
@@ -394,6 +401,8 @@ private:
                              std::vector<CInv>& items);
 
     // ---- Data ----
+    // Has a peer that has nothing to do fetch what others keep us waiting for.
+    void HelpOut(const Peer& peer, BlocksToFetch& found, std::chrono::microseconds now);
 
     const Options m_options;
     FastRandomGenerator m_rng; // only for the thread that processes messages

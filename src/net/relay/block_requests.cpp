@@ -13,25 +13,46 @@ BlockRequest& BlockRequests::Add(NodeId peer_id, const CBlockIndex& block)
     const uint256 hash = block.GetBlockHash();
     if (BlockRequest* earlier = Find(hash, peer_id)) return *earlier;
     Waiting& waiting = m_by_peer[peer_id];
-    if (waiting.requests.empty()) waiting.first_since = MicrosecondsNow();
-    BlockRequest& request = waiting.requests.emplace_back(&block, nullptr);
+    const microseconds now = MicrosecondsNow();
+    if (waiting.requests.empty()) waiting.first_since = now;
+    BlockRequest& request = waiting.requests.emplace_back(&block, now);
     m_by_block.emplace(hash, std::pair{peer_id, std::prev(waiting.requests.end())});
     return request;
 }
 
-void BlockRequests::Remove(const uint256& hash, std::optional<NodeId> from_peer)
+void BlockRequests::Remove(const uint256& hash)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    auto [it, end] = m_by_block.equal_range(hash);
-    while (it != end) {
-        const auto [peer_id, request] = it->second;
-        if (from_peer && *from_peer != peer_id) {
-            ++it;
-            continue;
-        }
-        RemoveFromPeer(peer_id, request);
-        it = m_by_block.erase(it);
+    const auto [first, last] = m_by_block.equal_range(hash);
+    for (auto entry = first; entry != last; ++entry)
+        RemoveFromPeer(entry->second.first, entry->second.second);
+    m_by_block.erase(first, last);
+}
+
+void BlockRequests::Remove(const uint256& hash, NodeId from_peer)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto peer = m_by_peer.find(from_peer);
+    if (peer == m_by_peer.end()) return;
+    std::list<BlockRequest>& requests = peer->second.requests;
+    const auto request = std::ranges::find(
+        requests, hash, [](const BlockRequest& candidate) { return candidate.block->GetBlockHash(); });
+    if (request == requests.end()) return;
+    const auto [first, last] = m_by_block.equal_range(hash);
+    const auto entry = std::find_if(first, last, [&](const auto& e) { return e.second.second == request; });
+    if (entry != last) m_by_block.erase(entry);
+    RemoveFromPeer(from_peer, request);
+}
+
+void BlockRequests::Settle(const uint256& hash)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto [first, last] = m_by_block.equal_range(hash);
+    for (auto entry = first; entry != last; ++entry) {
+        const auto [peer_id, request] = entry->second;
+        if (request->as_compact_block || request->partial_block) RemoveFromPeer(peer_id, request);
     }
+    m_by_block.erase(first, last);
 }
 
 void BlockRequests::RemoveFromPeer(NodeId peer_id, RequestIterator request)
@@ -100,6 +121,15 @@ std::optional<NodeId> BlockRequests::FirstAskedFor(const uint256& hash) const
     const auto first = m_by_block.lower_bound(hash);
     if (first == m_by_block.end() || first->first != hash) return std::nullopt;
     return first->second.first;
+}
+
+microseconds BlockRequests::LastAskedFor(const uint256& hash) const
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto [first, last] = m_by_block.equal_range(hash);
+    microseconds latest{0};
+    for (auto entry = first; entry != last; ++entry) latest = std::max(latest, entry->second.second->since);
+    return latest;
 }
 
 int BlockRequests::PeerCount() const

@@ -17,7 +17,9 @@
 
 struct BlockRequest {
     const CBlockIndex* block;
-    std::unique_ptr<PartiallyDownloadedBlock> partial_block; // for a compact block
+    std::chrono::microseconds since;                         // 1970
+    bool as_compact_block{false};                            // that is what was asked for
+    std::unique_ptr<PartiallyDownloadedBlock> partial_block; // from a compact block
 };
 
 // Needs cs_main. Several peers may be asked for one block, each of them once.
@@ -33,8 +35,13 @@ public:
 
     // Gives the earlier request when the peer has been asked for the block already.
     BlockRequest& Add(NodeId peer_id, const CBlockIndex& block);
-    // Of one peer, or of all.
-    void Remove(const uint256& hash, std::optional<NodeId> from_peer = std::nullopt);
+    // Nobody has to send the block any more.
+    void Remove(const uint256& hash);
+    // The peer has sent it, or will not.
+    void Remove(const uint256& hash, NodeId from_peer);
+    // The block has come. Other peers that were asked for the whole of it still send it, and get nothing else
+    // to do until then: it counts for them, but is no longer found by its hash.
+    void Settle(const uint256& hash);
     void ForgetPeer(NodeId peer_id);
     // The peer, which must have requests, holds up the others. False when it did so before.
     bool NoteStalling(NodeId peer_id, std::chrono::microseconds now);
@@ -46,6 +53,8 @@ public:
     // In the order in which they were asked.
     std::vector<NodeId> PeersAskedFor(const uint256& hash) const;
     std::optional<NodeId> FirstAskedFor(const uint256& hash) const;
+    // When a peer was asked last; zero when none was.
+    std::chrono::microseconds LastAskedFor(const uint256& hash) const;
 
     int PeerCount() const;
     size_t CountOf(NodeId peer_id) const;

@@ -99,6 +99,38 @@ TEST_F(BlockDownloadsTest, WhoKeepsTheWindowFromMovingIsLeft)
     EXPECT_THAT(log.Text(), HasSubstr("Decreased stalling timeout to 2 seconds"));
 }
 
+TEST_F(BlockDownloadsTest, WhoIsSlowDoesNotSetThePace)
+{
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    SetMockTime(blocks.back()->GetBlockTime());
+    TestPeer& slow = ConnectWithHeaders(outbound, {}, CHAIN_LENGTH);
+    TestPeer& quick = ConnectWithHeaders(outbound, {}, CHAIN_LENGTH);
+    TestPeer& idle = ConnectWithHeaders(outbound, {}, CHAIN_LENGTH);
+    EXPECT_EQ(AskedFor(slow), Range(1, 16));
+    for (std::vector<int> asked = AskedFor(quick); !asked.empty(); asked = AskedFor(quick)) {
+        Deliver(quick, asked);
+    }
+    for (int height = 1; height <= 3; ++height) {
+        Wait(1s);
+        Deliver(slow, {height});
+    }
+    EXPECT_EQ(AskedFor(quick), Range(4, 16));
+    EXPECT_EQ(AskedFor(idle), Range(1025, 1027)); // the window has moved by three blocks
+    Deliver(quick, Range(4, 16));
+    EXPECT_EQ(chain.Tip()->nHeight, 1024);
+
+    // What it was asked for is still on its way. It gets no more to do than it has done.
+    slow.Pass(); // moves the window
+    EXPECT_EQ(AskedFor(slow), Range(1028, 1030));
+    for (int height = 4; height <= 16; ++height) {
+        Wait(1s);
+        Deliver(slow, {height});
+        slow.Pass();
+        EXPECT_FALSE(slow.IsDisconnected());
+    }
+    EXPECT_EQ(StatsOf(slow).heights_in_flight, Range(1028, 1030));
+}
+
 TEST_F(BlockDownloadsTest, APeerIsAskedForWhatItKeeps)
 {
     Deliver(ConnectWithHeaders({}, {}, 1), {1}); // recent enough to end the initial download

@@ -141,6 +141,36 @@ TEST_F(HeadersMessagesTest, NewBlocksAreFetchedFromWhoAnnouncesThem)
     }
 }
 
+TEST_F(HeadersMessagesTest, ABlockThatOthersHoldBackIsAskedForAgain)
+{
+    chain.Mine();
+    const std::vector<CBlockHeader> headers = NextHeaders(1);
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    TestPeer& silent_stranger = ConnectPeer();
+    TestPeer& stranger = ConnectPeer();
+    TestPeer& silent = ConnectPeer(outbound, {});
+    TestPeer& chosen = ConnectPeer(outbound, {});
+    const auto is_asked = [](TestPeer& peer) {
+        peer.Pass();
+        return !peer.HeardItems(NetMsgType::GETDATA).empty();
+    };
+    Say(silent_stranger, headers);
+    EXPECT_FALSE(silent_stranger.HeardItems(NetMsgType::GETDATA).empty());
+    for (TestPeer* peer : {&stranger, &silent, &chosen}) Say(*peer, headers);
+
+    Wait(3s);
+    EXPECT_FALSE(is_asked(silent));
+    Wait(1s);
+    EXPECT_FALSE(is_asked(stranger));
+    EXPECT_TRUE(is_asked(silent));
+    EXPECT_FALSE(is_asked(chosen));
+    Wait(30s);
+    EXPECT_FALSE(is_asked(chosen));
+    Wait(1s);
+    EXPECT_TRUE(is_asked(chosen));
+    EXPECT_FALSE(is_asked(stranger));
+}
+
 TEST_F(HeadersMessagesTest, FourOutboundPeersWithOurTipAreProtected)
 {
     const CapturedLog log;

@@ -76,3 +76,21 @@ TEST_F(BlockRequestsTest, APeerStallsUntilItSendsABlock)
     requests.Remove(hashes[2]);
     EXPECT_EQ(requests.Of(1)->stalling_since, 0s);
 }
+
+// A request cannot be taken back: until the peer has answered, it has something to do.
+TEST_F(BlockRequestsTest, WhoWasAskedForAWholeBlockStillSendsIt)
+{
+    requests.Add(1, blocks[0]);
+    requests.Add(1, blocks[1]);
+    requests.Add(2, blocks[0]).as_compact_block = true;
+    requests.NoteStalling(1, START);
+    requests.Settle(hashes[0]);
+    EXPECT_FALSE(requests.Contains(hashes[0]));
+    EXPECT_EQ(requests.Count(), 1u);
+    EXPECT_EQ(requests.CountOf(1), 2u);
+    EXPECT_EQ(requests.CountOf(2), 0u);
+    EXPECT_EQ(requests.Of(1)->stalling_since, START);
+    requests.Remove(hashes[0], 1);
+    EXPECT_EQ(requests.CountOf(1), 1u);
+    EXPECT_EQ(requests.Of(1)->stalling_since, 0s);
+}
