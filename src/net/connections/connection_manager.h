@@ -80,6 +80,8 @@ struct ReconnectionEntry {
 class CConnman
 {
 public:
+    static constexpr size_t DEFAULT_LARGE_MESSAGE_BUDGET = 500'000'000; // bytes, for all peers together
+
     struct Options {
         ServiceFlags m_local_services{NODE_NONE};
         int m_max_automatic_connections{0};
@@ -89,7 +91,7 @@ public:
         uint32_t m_send_buffer_max{1'000'000};    // bytes a peer
         uint32_t m_receive_flood_size{5'000'000}; // bytes a peer
         uint64_t m_max_outbound_limit{0};         // bytes a day, 0 for no limit
-        size_t m_large_message_budget{500'000'000};
+        size_t m_large_message_budget{DEFAULT_LARGE_MESSAGE_BUDGET};
         std::chrono::seconds m_peer_connect_timeout{DEFAULT_PEER_CONNECT_TIMEOUT};
         std::filesystem::path m_data_directory; // keeps addresses, anchors and the I2P key
         std::vector<std::string> m_seed_nodes;
@@ -151,6 +153,8 @@ public:
     // Queues the message, and writes it at once when nothing waits before it.
     void PushMessage(CNode& node, CSerializedNetMsg&& message);
     // Ends the pause of the thread that processes messages.
+    // Whether another block may wait to be sent to the node. Large messages for all peers share one budget.
+    bool HasMemoryForBlock(const CNode& node) const;
     void WakeMessageHandler();
 
     // ---- Nodes ----
@@ -351,7 +355,7 @@ private:
     std::vector<CService> m_onion_binds;
     uint32_t m_send_buffer_max{0};
     uint32_t m_receive_flood_size{0};
-    size_t m_large_message_budget{0};
+    size_t m_large_message_budget{DEFAULT_LARGE_MESSAGE_BUDGET};
     std::filesystem::path m_data_directory;
     bool m_has_seed_nodes{false};
     bool m_ask_dns_seeds{true};

@@ -149,15 +149,40 @@ void CNode::MoveReceivedToProcessQueue(NetEventsInterface& processor)
     m_pause_recv = m_process_queue_size > m_recv_flood_size;
 }
 
+size_t CNode::ReceiveMemoryUsage() const
+{
+    const size_t unfinished = m_transport->ReceiveMemoryUsage();
+    const UniqueLock lock{m_process_queue_mutex};
+    return unfinished + m_process_queue_size;
+}
+
 size_t CNode::MessageMemoryUsage() const
 {
-    size_t usage = m_transport->ReceiveMemoryUsage() + m_transport->SendMemoryUsage();
+    const size_t usage = ReceiveMemoryUsage() + m_transport->SendMemoryUsage();
+    const UniqueLock lock{m_send_mutex};
+    return usage + m_send_memusage;
+}
+
+bool CNode::IsIdleWithLargeMessages(bool has_large_messages)
+{
+    constexpr std::chrono::seconds INTERVAL{10};
+    constexpr uint64_t MIN_PROGRESS = 1'000'000;
+    const auto now = GetMockableSteadyTime();
+    if (has_large_messages && now < m_progress_time + INTERVAL) return m_is_idle;
+
+    uint64_t bytes = 0;
     {
         const UniqueLock lock{m_send_mutex};
-        usage += m_send_memusage;
+        bytes += m_send_bytes;
     }
-    const UniqueLock lock{m_process_queue_mutex};
-    return usage + m_process_queue_size;
+    {
+        const UniqueLock lock{m_recv_mutex};
+        bytes += m_recv_bytes;
+    }
+    m_is_idle = has_large_messages && bytes < m_progress_bytes + MIN_PROGRESS;
+    m_progress_time = now;
+    m_progress_bytes = bytes;
+    return m_is_idle;
 }
 
 std::optional<std::pair<CNetMessage, bool>> CNode::TakeReceivedMessage()

@@ -134,8 +134,13 @@ public:
     bool AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& complete);
     void MoveReceivedToProcessQueue(NetEventsInterface& processor);
 
-    // Memory for messages in both directions: unfinished, waiting to be processed and waiting to be sent.
+    // Memory for messages from the peer, unfinished or waiting to be processed.
+    size_t ReceiveMemoryUsage() const;
+    // The same, with those that are on their way to the peer.
     size_t MessageMemoryUsage() const;
+    // For the thread that serves the sockets: whether the peer has large messages under way, and moved less
+    // than a megabyte of them in ten seconds.
+    bool IsIdleWithLargeMessages(bool has_large_messages);
 
     // For the message processor: the next message, and whether more are queued.
     std::optional<std::pair<CNetMessage, bool>> TakeReceivedMessage();
@@ -186,6 +191,7 @@ public:
     std::atomic<bool> m_successfully_connected{false};    // the handshake is done
     std::atomic<bool> m_pause_recv{false};                // too much waits to be processed
     std::atomic<bool> m_pause_send{false};                // too much waits to be sent
+    std::atomic<bool> m_awaits_memory{false};             // for a block: too much waits to be sent to others
     std::atomic<bool> m_bip152_highbandwidth_to{false};   // we asked the peer for compact announcements
     std::atomic<bool> m_bip152_highbandwidth_from{false}; // the peer asked us
     std::atomic<bool> m_has_all_wanted_services{false};
@@ -205,6 +211,11 @@ private:
     size_t m_process_queue_size{0};
 
     std::list<CNetMessage> m_recv_msgs; // complete, not yet moved; only for the thread that reads
+
+    // Also for that thread alone: how far the peer had come when it was last looked at.
+    std::chrono::steady_clock::time_point m_progress_time{};
+    uint64_t m_progress_bytes{0};
+    bool m_is_idle{false};
 
     mutable Mutex m_addr_local_mutex;
     CService m_addr_local;

@@ -289,25 +289,47 @@ bool CConnman::InactivityChecksDue(const CNode& node, std::chrono::seconds now) 
     return now > node.m_connected + m_peer_connect_timeout;
 }
 
-// Messages that are unfinished or unread can be held back for long. When the large ones take too much
-// together, the peer that holds most goes.
+// Messages that are unfinished or unread can be held back for long. Who does that goes when others have to
+// wait for the memory. Blocks are not sent beyond the budget: it is only exceeded by what peers send.
 void CConnman::LimitMessageMemory(const std::vector<CNode*>& nodes) const
 {
+    struct Usage {
+        bool is_idle{false};
+        size_t received{0};
+        size_t total{0};
+        auto operator<=>(const Usage&) const = default;
+    };
     size_t total = 0;
-    size_t most = 0;
+    bool somebody_waits = false;
+    Usage worst;
     CNode* candidate = nullptr;
     for (CNode* node : nodes) {
         if (node->IsDisconnecting()) continue;
-        const size_t usage = node->MessageMemoryUsage();
-        if (usage < LARGE_MESSAGE_MEMORY) continue;
-        total += usage;
-        if (usage <= most || !node->IsInbound() || node->HasPermission(NetPermissionFlags::NoBan)) continue;
-        most = usage;
+        somebody_waits |= node->m_awaits_memory;
+        Usage usage{.total = node->MessageMemoryUsage()};
+        usage.is_idle = node->IsIdleWithLargeMessages(usage.total >= LARGE_MESSAGE_MEMORY);
+        if (usage.total < LARGE_MESSAGE_MEMORY) continue;
+        total += usage.total;
+        usage.received = node->ReceiveMemoryUsage();
+        if (usage <= worst || !node->IsInbound() || node->HasPermission(NetPermissionFlags::NoBan)) continue;
+        worst = usage;
         candidate = node;
     }
-    if (total > m_large_message_budget && candidate) {
+    if (candidate && (total > m_large_message_budget || (somebody_waits && worst.is_idle))) {
         candidate->Disconnect(formatString("large messages take %u bytes of memory", total));
     }
+}
+
+bool CConnman::HasMemoryForBlock(const CNode& node) const
+{
+    if (!node.IsInbound() || node.HasPermission(NetPermissionFlags::NoBan)) return true;
+    size_t total = MAX_PROTOCOL_MESSAGE_LENGTH;
+    const UniqueLock lock{m_nodes_mutex};
+    for (const CNode* other : m_nodes) {
+        const size_t usage = other->MessageMemoryUsage();
+        if (usage >= LARGE_MESSAGE_MEMORY) total += usage;
+    }
+    return total <= m_large_message_budget;
 }
 
 void CConnman::InactivityCheck(CNode& node) const

@@ -22,6 +22,8 @@ constexpr size_t MAX_PEERS_PER_COMPACT_BLOCK = 3;
 constexpr int MAX_COMPACT_BLOCK_LEAD = 2;
 // Transactions of older blocks are not picked out for peers; they get the whole block.
 constexpr int MAX_BLOCKTXN_DEPTH = 10;
+// Who asks for more of a block gets the whole of it, later, when there is no memory to spare.
+constexpr size_t MIN_BYTES_TO_WAIT_WITH = 1'000'000;
 
 } // namespace
 
@@ -310,5 +312,11 @@ void PeerManagerImpl::SendBlockTransactions(CNode& node, Peer& peer, const Block
         }
         response.txs.push_back(transaction_at(position));
     }
-    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::BLOCKTXN, response));
+    CSerializedNetMsg message = MakeNetMessage(NetMsgType::BLOCKTXN, response);
+    if (message.m_payload.size() >= MIN_BYTES_TO_WAIT_WITH && !m_connman.HasMemoryForBlock(node)) {
+        const UniqueLock lock{peer.m_getdata_lock};
+        peer.m_getdata_queue.emplace_back(MSG_WITNESS_BLOCK, request.block_hash);
+        return;
+    }
+    m_connman.PushMessage(node, std::move(message));
 }

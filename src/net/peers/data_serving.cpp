@@ -49,8 +49,8 @@ void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::at
     }
     // Blocks are large: one at a time.
     if (next != queue.cend() && !next->IsGenTxMsg() && !node.m_pause_send) {
-        if (IsBlockItem(*next)) ProcessGetBlockData(node, peer, *next);
-        ++next;
+        node.m_awaits_memory = IsBlockItem(*next) && !ProcessGetBlockData(node, peer, *next);
+        if (!node.m_awaits_memory) ++next;
     }
     queue.erase(queue.cbegin(), next);
     if (!not_found.empty()) m_connman.PushMessage(node, MakeNetMessage(NetMsgType::NOTFOUND, not_found));
@@ -77,11 +77,13 @@ TransactionRef PeerManagerImpl::FindRelayTransaction(const TxRelayState& tx_rela
     return m_recent_block.FindTransaction(id.GetHash());
 }
 
-void PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item)
+bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item)
 {
     if (AwaitsActivation(item.hash)) ActivateRecentBlock();
     const std::optional<ServableBlock> found = FindServableBlock(node, peer, item);
-    if (!found) return;
+    if (!found) return true;
+    const bool is_whole_block = item.type != MSG_CMPCTBLOCK || !found->as_compact_block;
+    if (is_whole_block && !m_connman.HasMemoryForBlock(node)) return false;
     if (!SendBlock(node, peer, item, *found)) {
         const bool was_pruned = [&] {
             const UniqueLock lock{cs_main};
@@ -92,18 +94,19 @@ void PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
         } else {
             node.Disconnect("Cannot load block from disk", LogLevel::Error);
         }
-        return;
+        return true;
     }
 
     {
         const UniqueLock lock{peer.m_block_inv_lock};
-        if (item.hash != peer.m_getblocks_continuation) return;
+        if (item.hash != peer.m_getblocks_continuation) return true;
         peer.m_getblocks_continuation.SetNull();
     }
     // That was the last block of a long list: the tip makes the peer ask for the rest.
     const UniqueLock lock{cs_main};
     const std::vector<CInv> tip{{MSG_BLOCK, m_chainman.ActiveTip()->GetBlockHash()}};
     m_connman.PushMessage(node, MakeNetMessage(NetMsgType::INV, tip));
+    return true;
 }
 
 // Whether the block came in, but had no chance yet to get onto the active chain.

@@ -39,7 +39,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;
     // While requests wait, nothing more is read: answers keep their order and the queue stays short.
-    if (HasQueuedRequests(*peer)) return true;
+    if (HasQueuedRequests(*peer)) return !node.m_awaits_memory;
     if (node.m_pause_send) return false;
     if (!peer->m_announced_items.empty()) {
         NoteAnnouncedItems(node, *peer, interrupt);

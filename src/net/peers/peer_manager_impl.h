@@ -352,7 +352,8 @@ private:
     // False when there is no such transaction for the peer.
     bool SendRequestedTransaction(CNode& node, const TxRelayState& tx_relay, const CInv& item);
     TransactionRef FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id);
-    void ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
+    // False when the block has to wait until others have taken theirs.
+    bool ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
     bool AwaitsActivation(const uint256& block_hash) const;
     struct ServableBlock;
     // None when the peer does not get the block; it may have been disconnected for asking.

@@ -194,6 +194,33 @@ TEST_F(ConnectionManagerTest, WhoHoldsBackTheLargestMessagesIsLeft)
     EXPECT_EQ(OnlyNode().m_id, 0);
 }
 
+TEST_F(ConnectionManagerTest, WhoDoesNotReadMakesRoomWhenOthersWait)
+{
+    m_options.m_large_message_budget = 50'000'000;
+    std::chrono::seconds time{1'000};
+    SetSteadyMockTime(time);
+    ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
+    RemotePeer idle{Connect(/*encrypted=*/false)};
+    ExpectPong(idle);
+    RemotePeer waiting{Connect(/*encrypted=*/false)};
+    ExpectPong(waiting);
+    m_connman.ForNode(0, [&](CNode& node) {
+        EXPECT_TRUE(m_connman.HasMemoryForBlock(node));
+        m_connman.PushMessage(node, Message("block", 39'000'000));
+        return true;
+    });
+    m_connman.ForNode(1, [&](CNode& node) {
+        EXPECT_FALSE(m_connman.HasMemoryForBlock(node));
+        node.m_awaits_memory = true;
+        return true;
+    });
+    ExpectPong(waiting);
+    EXPECT_EQ(m_connman.GetNodeCount(ConnectionDirection::Both), 2u);
+    while (m_connman.GetNodeCount(ConnectionDirection::Both) > 1) SetSteadyMockTime(time += 10s);
+    EXPECT_EQ(OnlyNode().m_id, 1);
+    ClearSteadyMockTime();
+}
+
 TEST_F(ConnectionManagerTest, APeerThatHangsUpOnTheEncryptedHandshakeIsAskedInPlain)
 {
     const CapturedLog log;
