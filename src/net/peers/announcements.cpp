@@ -23,8 +23,8 @@ constexpr size_t MAX_BLOCKS_BY_HEADER = 8;
 // Peers get the last six blocks in this form.
 constexpr size_t MAX_COMPACT_BLOCK_MESSAGES = 6;
 constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
-// How many transactions go out at a time: a few, and more when many wait.
-constexpr size_t BASE_TRICKLE_SIZE = 7;
+// How many transactions go out at a time: somewhat more than full blocks take, and more when many wait.
+constexpr size_t BASE_TRICKLE_SIZE = 100;
 constexpr size_t EXTRA_PER_THOUSAND_WAITING = 5;
 constexpr size_t MAX_TRICKLE_SIZE = 1'000;
 

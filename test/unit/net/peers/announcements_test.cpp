@@ -81,18 +81,23 @@ protected:
 
 } // namespace
 
-TEST_F(TransactionAnnouncementsTest, SevenAtATimeTheBestPayingFirstAndParentsBeforeChildren)
+TEST_F(TransactionAnnouncementsTest, AHundredAtATimeTheBestPayingFirstAndParentsBeforeChildren)
 {
     TestPeer& peer = ConnectPeer(trusted, {});
     std::vector<TransactionRef> txs;
-    for (int i = 0; i < 8; ++i) txs.push_back(Submit(RegtestChain::Spend(*coins[i], 10'000 + i * 1'000)));
+    for (int i = 0; i < 101; ++i) txs.push_back(Submit(RegtestChain::Spend(*parts, 10'000 + i * 1'000, i)));
+    CMutableTransaction split = RegtestChain::Spend(*coins[0], 1'000'000);
+    split.vout[0].nValue /= 101;
+    split.vout.resize(101, split.vout[0]);
+    const TransactionRef parts = MakeTransactionRef(split);
+    chain.Mine({parts});
     std::ranges::reverse(txs);
     txs.push_back(Submit(RegtestChain::Spend(*txs[0], 1'000'000)));
 
     peer.Pass();
-    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{txs}.first(7))));
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{txs}.first(100))));
     peer.Pass();
-    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{txs}.subspan(7))));
+    EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{txs}.subspan(100))));
     peer.Pass();
     EXPECT_THAT(peer.HeardItems(NetMsgType::INV), IsEmpty());
 
