@@ -24,8 +24,6 @@ constexpr size_t MAX_NOTFOUND_ITEMS = 5'016;
 
 constexpr std::chrono::milliseconds BROADCAST_INTERVAL = 10min;
 constexpr std::chrono::milliseconds BROADCAST_INTERVAL_SPREAD = 5min;
-// 100,000 bytes behind the transaction, and the transaction itself.
-constexpr size_t MAX_EXTRA_TX_USAGE = 100'192;
 
 } // namespace
 
@@ -149,9 +147,7 @@ std::optional<PackageToValidate> PeerManagerImpl::ProcessInvalidTx(NodeId peer_i
     LOG_DEBUG(LogCategory::MEMPOOLREJ, "%s (wtxid=%s) from peer=%d was not accepted: %s\n",
               tx->GetHash().ToString(), tx->GetWitnessHash().ToString(), peer_id, state.ToString());
     RejectedTxOutcome outcome = m_tx_download->MempoolRejectedTx(tx, state, peer_id, first_time_failure);
-    if (outcome.m_add_extra_compact_tx && TransactionMemoryUsage(*tx) < MAX_EXTRA_TX_USAGE) {
-        m_extra_transactions.Add(tx);
-    }
+    if (outcome.m_add_extra_compact_tx) m_extra_transactions.Add(tx);
     if (const PeerRef peer = GetPeerRef(peer_id)) {
         for (const uint256& parent : outcome.m_unique_parents) MarkTxKnown(*peer, parent);
         if (state.GetResult() == TxValidationResult::TX_CONSENSUS) Misbehaving(*peer, "");

@@ -14,7 +14,7 @@ public:
     // With a capacity of 0 it stays empty.
     explicit ExtraTransactions(size_t capacity) : m_capacity{capacity} {}
 
-    // Takes the place of the oldest once all places are taken.
+    // Takes the place of the oldest once all places are taken. Large ones are left out.
     void Add(const TransactionRef& tx);
     // In no order.
     std::vector<TransactionRef> All() const;

@@ -14,6 +14,11 @@ TEST(ExtraTransactionsTest, TheNewestTakeThePlacesOfTheOldest)
     for (int i = 1; i < 8; ++i) extra.Add(txs[i]);
     EXPECT_THAT(extra.All(), testing::UnorderedElementsAre(txs[5], txs[6], txs[7]));
 
+    CMutableTransaction large;
+    large.vout.emplace_back(0, CScript(100'000, OP_NOP));
+    extra.Add(MakeTransactionRef(large));
+    EXPECT_THAT(extra.All(), testing::UnorderedElementsAre(txs[5], txs[6], txs[7]));
+
     ExtraTransactions none{0};
     none.Add(txs[0]);
     EXPECT_TRUE(none.All().empty());
