@@ -60,8 +60,12 @@ bool IsLookupText(std::string_view text) { return !text.empty() && text.find('\0
 std::vector<CNetAddr> ResolveHostAddresses(const std::string& name, size_t max_results, bool allow_lookup,
                                            const DnsLookupFunction& dns_lookup)
 {
+    std::string plain_name{LowercaseAscii(name)};
+    if (plain_name.ends_with('.')) plain_name.pop_back();
     CNetAddr overlay_address;
-    if (overlay_address.SetFromOnionOrI2PName(name)) return {overlay_address};
+    if (overlay_address.SetFromOnionOrI2PName(plain_name)) return {overlay_address};
+    // A name server would learn which hidden node is looked for, and could answer with any address.
+    if (plain_name.ends_with(".onion") || plain_name.ends_with(".i2p")) return {};
 
     std::vector<CNetAddr> addresses{dns_lookup(name, allow_lookup)};
     std::erase_if(addresses, [](const CNetAddr& address) { return address.IsInternal(); });

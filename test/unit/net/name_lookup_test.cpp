@@ -6,6 +6,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cctype>
 #include <latch>
 #include <string>
 #include <string_view>
@@ -108,6 +110,22 @@ TEST(NameLookupTest, ResolvedNamesAreFilteredAndCounted)
     EXPECT_EQ(queries, 3);
     EXPECT_EQ(LookupHost(ONION_NAME, 0, false, dns).size(), 1U);
     EXPECT_EQ(queries, 3);
+}
+
+TEST(NameLookupTest, NobodyIsAskedForHiddenNodes)
+{
+    const DnsLookupFunction dns{[](const std::string& name, bool) {
+        ADD_FAILURE() << name;
+        return std::vector<CNetAddr>{};
+    }};
+    std::string capitals{ONION_NAME};
+    std::ranges::transform(capitals, capitals.begin(), toupper);
+    for (const std::string& name : {ONION_NAME, capitals, ONION_NAME + "."}) {
+        EXPECT_THAT(Texts(LookupServices(name, 7, true, 0, dns)), ElementsAre(ONION_NAME + ":7")) << name;
+    }
+    for (const std::string& name : {'b' + ONION_NAME, 'b' + capitals + '.', std::string{"name.i2p"}}) {
+        EXPECT_THAT(LookupHost(name, 0, true, dns), IsEmpty()) << name;
+    }
 }
 
 TEST(ProxyTableTest, OnlyValidProxiesAreKept)
