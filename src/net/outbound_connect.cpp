@@ -1,6 +1,7 @@
 #include "net/outbound_connect.h"
 
 #include "logging/logger.h"
+#include "system/fast_random.h"
 #include "util/text.h"
 
 #include <algorithm>
@@ -245,10 +246,10 @@ private:
     unsigned char m_bound_address_type{0};
 };
 
-// Credentials that no other connection of this process has.
+// Credentials that no other connection has, not even one of another process behind the same proxy.
 ProxyAuth UniqueCredentials()
 {
-    static std::atomic<int32_t> counter{0};
+    static std::atomic<uint64_t> counter{FastRandomGenerator{}.Rand64()};
     const std::string text{ToStringClassic(counter++)};
     return {text, text};
 }
