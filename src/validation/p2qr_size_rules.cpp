@@ -77,8 +77,9 @@ bool CheckLongInputScript(const CTxIn& input, const CScript& spent_script, size_
     if (!native && !CheckRedeemScript(pushes, script_hash, state)) return false;
     if (!HasSpendForm(pushes, error)) return state.Invalid(NOT_STANDARD, format_reason, error);
 
-    LOG_INFO("QUORVANE_P2QR policy debug: accepted %s P2QR oversized scriptSig envelope for prevout=%s:%u\n",
-             native ? "native" : "P2SH-carried", input.prevout.hash.GetHex(), input.prevout.n);
+    LOG_DEBUG(LogCategory::MEMPOOL,
+              "QUORVANE_P2QR policy debug: accepted %s P2QR oversized scriptSig envelope for prevout=%s:%u\n",
+              native ? "native" : "P2SH-carried", input.prevout.hash.GetHex(), input.prevout.n);
     return true;
 }
 
@@ -89,8 +90,9 @@ bool CheckOversizedTransaction(const CTransaction& tx, TxValidationState& state)
     if (!std::ranges::all_of(tx.vout, IsNativeP2QROutput)) {
         return state.Invalid(NOT_STANDARD, "tx-size");
     }
-    LOG_INFO("QUORVANE_P2QR policy debug: accepted oversized P2QR tx-size exception: tx=%s weight=%u\n",
-             tx.GetHash().GetHex(), TransactionWeight(tx));
+    LOG_DEBUG(LogCategory::MEMPOOL,
+              "QUORVANE_P2QR policy debug: accepted oversized P2QR tx-size exception: tx=%s weight=%u\n",
+              tx.GetHash().GetHex(), TransactionWeight(tx));
     return true;
 }
 
