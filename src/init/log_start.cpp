@@ -86,9 +86,13 @@ void RegisterLoggingOptions(ArgsManager& args)
         "debug and trace logging for all categories except the specified category. This option can be "
         "specified multiple times to exclude multiple categories. This takes priority over \"-debug\"",
         ANY, DEBUGGING);
-    args.AddArg("-logips",
-                formatString("Include IP addresses in debug output (default: %u)", DEFAULT_LOG_IPS), ANY,
-                DEBUGGING);
+    args.AddArg(
+        "-logips",
+        formatString(
+            "Include IP addresses in debug output (default: %u). Messages about connections that come "
+            "in or fail show them in any case",
+            DEFAULT_LOG_IPS),
+        ANY, DEBUGGING);
     args.AddArg(
         "-loglevel=<level>|<category>:<level>",
         formatString("Set the global or per-category severity level for logging categories enabled with the "

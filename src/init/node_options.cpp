@@ -26,6 +26,7 @@
 #include "util/paths.h"
 #include "util/text.h"
 #include "validation/chain_verifier.h"
+#include "validation/chainstate.h"
 #include "validation/chainstate_options.h"
 #include "wallet/interface/startup_options.h"
 
@@ -165,8 +166,9 @@ void AddChainstateOptions(const Group& group, const AllNetworks& networks)
                   "of old blocks if a target size in MiB is provided. This mode is incompatible with "
                   "-txindex. Warning: Reverting this setting requires re-downloading the entire blockchain. "
                   "(default: 0 = disable pruning blocks, 1 = allow manual pruning via RPC, >=%u = "
-                  "automatically prune block files to stay under the specified target size in MiB)",
-                  node::MIN_BLOCK_STORAGE_BYTES >> 20));
+                  "automatically prune block files to stay under the specified target size in MiB). The last "
+                  "%d blocks are kept in any case; when they are full, that takes more than 9 GB",
+                  node::MIN_BLOCK_STORAGE_BYTES >> 20, MIN_BLOCKS_TO_KEEP));
     group.Add("-reindex", "Wipe the chain state, the block index and all optional indexes that are active, "
                           "and rebuild them from the blk*.dat files. The chain state of a loaded UTXO "
                           "snapshot is wiped too; the snapshot can be loaded again by RPC.");
@@ -240,7 +242,8 @@ void AddListeningOptions(const Group& group, const AllNetworks& networks)
         NETWORK);
     group.Add("-discover",
               "Discover own IP addresses (default: 1 when listening and no -externalip or -proxy)");
-    group.Add("-externalip=<ip>", "Specify your own public address");
+    group.Add("-externalip=<ip>",
+              "Specify your own public address. A name is looked up directly, also with -proxy");
     group.Add("-listen", "Accept connections from outside (default: 1 if no -proxy, -connect or "
                          "-maxconnections=0)");
     group.Add("-listenonion", "Automatically create Tor onion service (default: 1)");
@@ -290,9 +293,11 @@ void AddPeerFindingOptions(const Group& group)
                           "-connect used or -maxconnections=0)");
     group.Add("-fixedseeds", "Allow fixed seeds if DNS seeds don't provide peers (default: 1)");
     group.Add("-forcednsseed", "Always query for peer addresses via DNS lookup (default: 0)");
-    group.Add("-seednode=<ip>",
-              "Connect to a node to get peer addresses from it, and disconnect. This option can be specified "
-              "multiple times. At the start, these nodes are asked before the DNS seeds.");
+    group.Add(
+        "-seednode=<ip>",
+        "Connect to a node to get peer addresses from it, and disconnect. This option can be specified "
+        "multiple times. At the start, these nodes are asked before the DNS seeds. Without -proxy a name is "
+        "looked up directly.");
 }
 
 void AddNetworkOptions(const Group& group)

@@ -45,6 +45,12 @@ void LogSettings(const ChainstateManager& chainman)
                  "undo files.\n");
     } else if (prune_target != 0) {
         LOG_INFO("Prune configured to target %u MiB on disk for block and undo files.\n", prune_target >> 20);
+        constexpr uint64_t KEPT_BYTES =
+            uint64_t{MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR} * MIN_BLOCKS_TO_KEEP;
+        if (prune_target < KEPT_BYTES) {
+            LOG_WARNING("The last %d blocks are kept in any case. When they are full, that takes %u MiB.\n",
+                        MIN_BLOCKS_TO_KEEP, KEPT_BYTES >> 20);
+        }
     }
 }
 
