@@ -285,6 +285,7 @@ void StartOnionService(node::NodeContext& node, CConnman::Options& options)
     const CService target =
         options.m_onion_binds.empty() ? options.m_binds.front() : options.m_onion_binds.front();
     if (!args.OptionBool("-listenonion", DEFAULT_LISTEN_ONION)) return;
+    if (options.m_onion_binds.empty()) options.m_shared_onion_target = target;
     if (options.m_onion_binds.size() > 1) {
         InitWarning(formatBilingual(Tr("More than one onion bind address is provided. Using %s for the "
                                        "automatically created Tor onion service."),

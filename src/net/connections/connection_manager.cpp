@@ -75,6 +75,7 @@ void CConnman::Init(const Options& options)
     m_whitelisted_outgoing = options.m_whitelisted_outgoing;
     m_added_nodes.AddAll(options.m_added_nodes, HasLocalService(NODE_P2P_V2));
     m_onion_binds = options.m_onion_binds;
+    m_shared_onion_target = options.m_shared_onion_target;
     m_whitelist_forcerelay = options.m_whitelist_forcerelay;
     m_whitelist_relay = options.m_whitelist_relay;
 }

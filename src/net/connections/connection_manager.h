@@ -103,6 +103,7 @@ public:
         std::vector<WhitebindPermissions> m_white_binds;
         std::vector<CService> m_binds;
         std::vector<CService> m_onion_binds;
+        CService m_shared_onion_target; // where our onion service leads, when that is none of the above
         bool m_bind_on_any{false};
         bool m_use_addrman_outgoing{true};
         std::vector<std::string> m_specified_outgoing;
@@ -152,9 +153,9 @@ public:
 
     // Queues the message, and writes it at once when nothing waits before it.
     void PushMessage(CNode& node, CSerializedNetMsg&& message);
-    // Ends the pause of the thread that processes messages.
     // Whether another block may wait to be sent to the node. Large messages for all peers share one budget.
     bool HasMemoryForBlock(const CNode& node) const;
+    // Ends the pause of the thread that processes messages.
     void WakeMessageHandler();
 
     // ---- Nodes ----
@@ -179,8 +180,8 @@ public:
     bool DisconnectNode(const CSubNet& subnet);
     bool DisconnectNode(const CNetAddr& address);
 
-    // False when the nonce is that of a connection which we are just opening: to ourselves.
-    bool IncomingNonceIsUnique(uint64_t nonce) const;
+    // Whether the nonce is that of a connection which we are just opening through the same network.
+    bool IsConnectionToSelf(const CNode& incoming, uint64_t nonce) const;
     // Whether the node has had its time to complete the handshake. `now` is since 1970.
     bool InactivityChecksDue(const CNode& node, std::chrono::seconds now) const;
 
@@ -258,6 +259,7 @@ private:
     void AcceptConnection(const ListeningSocket& listening);
     void CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermissionFlags permissions,
                                       const CService& addr_bind, const CService& addr);
+    bool ComesThroughTor(const CService& addr, const CService& addr_bind) const;
     // Whether the connection is to be kept. May end another one to make room for it.
     bool AdmitConnection(const Sock& sock, NetPermissionFlags permissions, const CService& addr,
                          bool is_discouraged);
@@ -353,6 +355,7 @@ private:
     bool m_whitelist_forcerelay{false};
     bool m_whitelist_relay{true};
     std::vector<CService> m_onion_binds;
+    CService m_shared_onion_target;
     uint32_t m_send_buffer_max{0};
     uint32_t m_receive_flood_size{0};
     size_t m_large_message_budget{DEFAULT_LARGE_MESSAGE_BUDGET};

@@ -63,11 +63,16 @@ bool CConnman::MultipleManualOrFullOutboundConns(Network network) const
     return m_network_conn_counts[network] > 1;
 }
 
-bool CConnman::IncomingNonceIsUnique(uint64_t nonce) const
+bool CConnman::IsConnectionToSelf(const CNode& incoming, uint64_t nonce) const
 {
+    // Whoever we call could say the number to another address of ours, to see whether we hang up.
+    const auto privacy_network = [](const CNode& node) {
+        return node.UsesPrivacyNetwork() ? node.ConnectedThroughNetwork() : NET_UNROUTABLE;
+    };
     const UniqueLock lock{m_nodes_mutex};
-    return std::ranges::none_of(m_nodes, [&](const CNode* node) {
-        return !node->m_successfully_connected && !node->IsInbound() && node->m_local_nonce == nonce;
+    return std::ranges::any_of(m_nodes, [&](const CNode* node) {
+        return !node->m_successfully_connected && !node->IsInbound() && node->m_local_nonce == nonce &&
+               privacy_network(*node) == privacy_network(incoming);
     });
 }
 

@@ -103,7 +103,7 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
     if (!AdmitConnection(*sock, permissions, addr, is_discouraged)) return;
 
     const NodeId id = m_next_node_id++;
-    const bool inbound_onion = std::ranges::find(m_onion_binds, addr_bind) != m_onion_binds.end();
+    const bool inbound_onion = ComesThroughTor(addr, addr_bind);
     auto node =
         std::make_unique<CNode>(id, std::move(sock), CAddress{addr, NODE_NONE}, CalculateKeyedNetGroup(addr),
                                 MakeLocalNonce(id), addr_bind, "", ConnectionType::INBOUND, inbound_onion,
@@ -120,6 +120,20 @@ void CConnman::CreateNodeFromAcceptedSocket(std::unique_ptr<Sock> sock, NetPermi
     LOG_DEBUG(LogCategory::NET, "connection from %s accepted\n", addr.ToAddrPortString());
     // The moment at which a peer comes is not for us to foresee.
     MixEventIntoRng(static_cast<uint32_t>(id));
+}
+
+bool CConnman::ComesThroughTor(const CService& addr, const CService& addr_bind) const
+{
+    const auto is_at = [&](const CService& target) {
+        if (!target.IsBindAny()) return target == addr_bind;
+        return target.GetPort() == addr_bind.GetPort() &&
+               target.SockAddrFamily() == addr_bind.SockAddrFamily();
+    };
+    if (std::ranges::any_of(m_onion_binds, is_at)) return true;
+    // The service shares a port with everybody else. Tor runs on this host.
+    const bool is_from_here = addr.IsLocal() || CNetAddr{addr} == CNetAddr{addr_bind};
+    if (!is_from_here || !is_at(m_shared_onion_target)) return false;
+    return std::ranges::any_of(CopyLocalAddresses(), [](const auto& entry) { return entry.first.IsOnion(); });
 }
 
 bool CConnman::AdmitConnection(const Sock& sock, NetPermissionFlags permissions, const CService& addr,

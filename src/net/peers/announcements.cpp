@@ -20,8 +20,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t MAX_BLOCKS_BY_HEADER = 8;
-// Peers get the last six blocks in this form.
-constexpr size_t MAX_COMPACT_BLOCK_MESSAGES = 6;
+// Peers get the last six blocks in this form, those of each network in its own.
+constexpr size_t MAX_COMPACT_BLOCK_MESSAGES = 6 * NET_MAX;
+constexpr uint64_t COMPACT_BLOCK_RANDOMIZER = 0x7d05c3f9a4be1268;
 constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
 // How many transactions go out at a time: somewhat more than full blocks take, and more when many wait.
 constexpr size_t BASE_TRICKLE_SIZE = 100;
@@ -130,7 +131,8 @@ PeerManagerImpl::FindBlocksToAnnounce(const CNodeState& state, const std::vector
 bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const CSerializedNetMsg* const message = CompactBlockMessageOf(block.GetBlockHash(), block.DataFilePos());
+    const CSerializedNetMsg* const message =
+        CompactBlockMessageOf(block.GetBlockHash(), block.DataFilePos(), node);
     if (!message) return false;
     LOG_DEBUG(LogCategory::NET, "SendMessages sending header-and-ids %s to peer=%d\n",
               block.GetBlockHash().ToString(), node.m_id);
@@ -138,24 +140,30 @@ bool PeerManagerImpl::SendCompactBlock(CNode& node, const CBlockIndex& block)
     return true;
 }
 
-const CSerializedNetMsg* PeerManagerImpl::CompactBlockMessageOf(const uint256& hash,
-                                                                const FlatFilePos& position)
+const CSerializedNetMsg*
+PeerManagerImpl::CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position, const CNode& node)
 {
+    const std::pair key{hash, node.ConnectedThroughNetwork()};
     const auto known =
-        std::ranges::find(m_compact_block_messages, hash, [](const auto& entry) { return entry.first; });
+        std::ranges::find(m_compact_block_messages, key, [](const auto& entry) { return entry.first; });
     if (known != m_compact_block_messages.end()) return &known->second;
 
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> compact_block = m_recent_block.FindCompact(hash);
-    if (!compact_block) {
-        std::shared_ptr<const CBlock> whole_block = BlockAtHand(hash);
-        if (!whole_block) whole_block = ReadBlockForPeer(hash, position);
-        if (!whole_block) return nullptr;
-        compact_block = std::make_shared<CBlockHeaderAndShortTxIDs>(*whole_block, m_rng.Rand64());
-    }
+    std::shared_ptr<const CBlock> block = BlockAtHand(hash);
+    if (!block) block = ReadBlockForPeer(hash, position);
+    if (!block) return nullptr;
     if (m_compact_block_messages.size() == MAX_COMPACT_BLOCK_MESSAGES) m_compact_block_messages.pop_front();
-    return &m_compact_block_messages
-                .emplace_back(hash, MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block))
-                .second;
+    return &m_compact_block_messages.emplace_back(key, MakeCompactBlockMessage(*block, node)).second;
+}
+
+// The number in it would show that addresses of several networks belong to one node.
+CSerializedNetMsg PeerManagerImpl::MakeCompactBlockMessage(const CBlock& block, const CNode& node) const
+{
+    const uint256 hash = block.GetHash();
+    const uint64_t nonce = m_connman.GetDeterministicRandomizer(COMPACT_BLOCK_RANDOMIZER)
+                               .WriteWord(node.ConnectedThroughNetwork())
+                               .Write({hash.data(), hash.size()})
+                               .Finalize();
+    return MakeNetMessage(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{block, nonce});
 }
 
 bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks)
@@ -228,11 +236,11 @@ bool PeerManagerImpl::IsTimeToTrickle(const CNode& node, TxRelayState& tx_relay,
         tx_relay.m_next_inventory_time = now + m_rng.RandExponentialDuration(TRICKLE_INTERVAL);
         return true;
     }
-    // Who connects to us many times learns no more by it: all of them are told at the same time.
-    if (m_next_inbound_inventory_time.load() < now) {
-        m_next_inbound_inventory_time = now + m_rng.RandExponentialDuration(TRICKLE_INTERVAL);
-    }
-    tx_relay.m_next_inventory_time = m_next_inbound_inventory_time;
+    // Who connects to us many times learns no more by it: all of them are told at the same time. Those of
+    // another network are not, or they would know that it is the same node.
+    std::chrono::microseconds& next_time = m_next_inbound_inventory_times[node.ConnectedThroughNetwork()];
+    if (next_time < now) next_time = now + m_rng.RandExponentialDuration(TRICKLE_INTERVAL);
+    tx_relay.m_next_inventory_time = next_time;
     return true;
 }
 

@@ -103,13 +103,10 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
     // Others are announced once they are the tip.
     const bool is_announced_now =
         index->nHeight >= m_chain_params.consensus.segwitHeight && block->vtx.size() <= MAX_COMPACT_BLOCK_TXS;
-    if (!is_announced_now) return m_recent_block.Set(hash, block, nullptr);
+    m_recent_block.Set(hash, block);
+    if (!is_announced_now) return;
 
-    const auto compact_block =
-        std::make_shared<const CBlockHeaderAndShortTxIDs>(*block, FastRandomGenerator{}.Rand64());
-    m_recent_block.Set(hash, block, compact_block);
-
-    CSerializedNetMsg message; // made for the first peer that wants it
+    std::map<Network, CSerializedNetMsg> messages; // each made for the first peer that wants it
     m_connman.ForEachNode([&](CNode& node) {
         if (node.m_greatest_common_version < UNVALIDATED_COMPACT_BLOCKS_VERSION || node.IsDisconnecting())
             return;
@@ -121,7 +118,8 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
         }
         LOG_DEBUG(LogCategory::NET, "%s sending header-and-ids %s to peer=%d\n",
                   "PeerManager::NewPoWValidBlock", hash.ToString(), node.m_id);
-        if (message.m_type.empty()) message = MakeNetMessage(NetMsgType::CMPCTBLOCK, *compact_block);
+        CSerializedNetMsg& message = messages[node.ConnectedThroughNetwork()];
+        if (message.m_type.empty()) message = MakeCompactBlockMessage(*block, node);
         m_connman.PushMessage(node, CSerializedNetMsg{message});
         state.m_best_header_sent = index;
     });

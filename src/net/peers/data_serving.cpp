@@ -159,7 +159,7 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
 bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found)
 {
     if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
-        const CSerializedNetMsg* const message = CompactBlockMessageOf(item.hash, found.position);
+        const CSerializedNetMsg* const message = CompactBlockMessageOf(item.hash, found.position, node);
         if (message) m_connman.PushMessage(node, CSerializedNetMsg{*message});
         return message != nullptr;
     }

@@ -102,7 +102,7 @@ void PeerManagerImpl::HandleVersion(CNode& node, Peer& peer, DataStream& payload
     if (!IsUsefulPeer(node, message)) return;
     message.ReadOptional(payload);
     if (node.IsInbound()) {
-        if (!m_connman.IncomingNonceIsUnique(message.nonce)) {
+        if (m_connman.IsConnectionToSelf(node, message.nonce)) {
             LOG_INFO("connected to self at %s, disconnecting\n", node.m_addr.ToAddrPortString());
             node.DisconnectQuietly();
             return;

@@ -23,6 +23,7 @@
 #include "util/locks.h"
 #include "util/uint256.h"
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstddef>
@@ -378,8 +379,10 @@ private:
     // Both are false when a block cannot be read.
     bool SendCompactBlock(CNode& node, const CBlockIndex& block);
     bool SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks);
-    // Null when the block cannot be read. Does not need cs_main.
-    const CSerializedNetMsg* CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position);
+    // Null when the block cannot be read. Neither this nor the next one needs cs_main.
+    const CSerializedNetMsg* CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position,
+                                                   const CNode& node);
+    CSerializedNetMsg MakeCompactBlockMessage(const CBlock& block, const CNode& node) const;
     void AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash);
     void SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now);
     bool IsTimeToTrickle(const CNode& node, TxRelayState& tx_relay, std::chrono::microseconds now);
@@ -398,12 +401,12 @@ private:
     // Adds to the items, which go out with those for transactions.
     void RequestBlocks(const Peer& peer, bool sync_from_peer, std::chrono::microseconds now,
                        std::vector<CInv>& items);
+    // Has a peer that has nothing to do fetch what others keep us waiting for.
+    void HelpOut(const Peer& peer, BlocksToFetch& found, std::chrono::microseconds now);
     void RequestTransactions(CNode& node, const Peer& peer, std::chrono::microseconds now,
                              std::vector<CInv>& items);
 
     // ---- Data ----
-    // Has a peer that has nothing to do fetch what others keep us waiting for.
-    void HelpOut(const Peer& peer, BlocksToFetch& found, std::chrono::microseconds now);
 
     const Options m_options;
     FastRandomGenerator m_rng; // only for the thread that processes messages
@@ -425,6 +428,8 @@ private:
     std::atomic<std::chrono::seconds> m_best_block_time{std::chrono::seconds{0}};
     std::atomic<std::chrono::seconds> m_last_tip_update{std::chrono::seconds{0}};
 
+    ProofMemory m_proof_memory; // outlives the peers
+
     mutable Mutex m_peer_mutex;
     std::map<NodeId, PeerRef> m_peer_map;
 
@@ -438,8 +443,6 @@ private:
     int m_headers_sync_peers{0};
     int m_num_preferred_download_peers{0};
     int m_outbound_peers_with_protect_from_disconnect{0};
-    ProofMemory m_proof_memory; // outlives the peers
-
     int m_highest_fast_announce{0};
     uint256 m_last_inv_headers_sync_hash;
     std::chrono::seconds m_next_stale_tip_check{0};
@@ -447,14 +450,16 @@ private:
 
     std::atomic<int> m_wtxid_relay_peers{0};
     std::atomic<std::chrono::seconds> m_stalling_timeout{std::chrono::seconds{2}};
-    std::atomic<std::chrono::microseconds> m_next_inbound_inventory_time{std::chrono::microseconds{0}};
 
     RecentBlock m_recent_block;
     ExtraTransactions m_extra_transactions{m_options.max_extra_txs};
     HeadersPresyncProgress m_presync_progress;
 
-    // These three only for the thread that processes messages. Made once for all peers, the oldest first:
-    std::deque<std::pair<uint256, CSerializedNetMsg>> m_compact_block_messages;
+    // These four only for the thread that processes messages. When peers that connected to us hear of
+    // transactions:
+    std::array<std::chrono::microseconds, NET_MAX> m_next_inbound_inventory_times{};
+    // Made once for all peers of a network, the oldest first:
+    std::deque<std::pair<std::pair<uint256, Network>, CSerializedNetMsg>> m_compact_block_messages;
     // Peers ask for the same block, and for parts of it, one after the other.
     std::pair<uint256, std::shared_ptr<const CBlock>> m_last_read_block;
     // Each is read as a whole once, however often peers ask for parts of them in turn. A new block closes

@@ -1,7 +1,6 @@
 #include "net/relay/recent_block.h"
 
-void RecentBlock::Set(const uint256& hash, const std::shared_ptr<const CBlock>& block,
-                      const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block)
+void RecentBlock::Set(const uint256& hash, const std::shared_ptr<const CBlock>& block)
 {
     std::map<uint256, TransactionRef> transactions;
     for (const TransactionRef& tx : block->vtx) {
@@ -11,7 +10,6 @@ void RecentBlock::Set(const uint256& hash, const std::shared_ptr<const CBlock>& 
     const UniqueLock lock{m_mutex};
     m_hash = hash;
     m_block = block;
-    m_compact_block = compact_block;
     m_transactions.swap(transactions); // the old ones are freed without the lock
 }
 
@@ -25,12 +23,6 @@ std::shared_ptr<const CBlock> RecentBlock::Find(const uint256& hash) const
 {
     const UniqueLock lock{m_mutex};
     return m_hash == hash ? m_block : nullptr;
-}
-
-std::shared_ptr<const CBlockHeaderAndShortTxIDs> RecentBlock::FindCompact(const uint256& hash) const
-{
-    const UniqueLock lock{m_mutex};
-    return m_hash == hash ? m_compact_block : nullptr;
 }
 
 TransactionRef RecentBlock::FindTransaction(const uint256& id) const

@@ -9,20 +9,15 @@
 #include <map>
 #include <memory>
 
-class CBlockHeaderAndShortTxIDs;
-
 // Any thread may use it. Everything is null until there is a block.
 class RecentBlock
 {
 public:
-    // The compact block is null for one that was not announced so.
-    void Set(const uint256& hash, const std::shared_ptr<const CBlock>& block,
-             const std::shared_ptr<const CBlockHeaderAndShortTxIDs>& compact_block);
+    void Set(const uint256& hash, const std::shared_ptr<const CBlock>& block);
 
     std::shared_ptr<const CBlock> Get() const;
-    // Both are null for any other block.
+    // Null for any other block.
     std::shared_ptr<const CBlock> Find(const uint256& hash) const;
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> FindCompact(const uint256& hash) const;
     // By txid or by wtxid.
     TransactionRef FindTransaction(const uint256& id) const;
 
@@ -30,6 +25,5 @@ private:
     mutable Mutex m_mutex; // guards all below
     uint256 m_hash;
     std::shared_ptr<const CBlock> m_block;
-    std::shared_ptr<const CBlockHeaderAndShortTxIDs> m_compact_block;
     std::map<uint256, TransactionRef> m_transactions;
 };

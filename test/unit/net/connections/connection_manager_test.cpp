@@ -248,6 +248,30 @@ TEST_F(ConnectionManagerTest, APeerThatHangsUpOnTheEncryptedHandshakeIsAskedInPl
     EXPECT_EQ(m_connman.GetNodeCount(ConnectionDirection::Out), 1u);
 }
 
+TEST_F(ConnectionManagerTest, VisitorsFromTorAreKnownByTheirPort)
+{
+    const ClaimedPort onion_port;
+    m_options.m_shared_onion_target = LoopbackService(m_port);
+    m_options.m_onion_binds = {CService{in_addr{INADDR_ANY}, onion_port.Number()}};
+    ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
+    const auto network_at = [&](uint16_t port) {
+        RemotePeer peer{RemotePeer::ConnectTo(port), std::make_unique<V2Transport>(99, true)};
+        ExpectPong(peer);
+        const Network network = OnlyNode().m_network;
+        m_connman.DisconnectNode(LookupSubNet("127.0.0.0/8"));
+        while (m_connman.GetNodeCount(ConnectionDirection::Both) > 0) std::this_thread::yield();
+        return network;
+    };
+    EXPECT_EQ(network_at(onion_port.Number()), NET_ONION);
+    // The other port is for everybody. It leads to our service once there is one.
+    EXPECT_EQ(network_at(m_port), NET_UNROUTABLE);
+    const CService service{
+        LookupNumericService("aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion:1")};
+    AddLocal(service, LOCAL_MANUAL);
+    EXPECT_EQ(network_at(m_port), NET_ONION);
+    RemoveLocal(service);
+}
+
 TEST_F(ConnectionManagerTest, WhoComesWhenAllSlotsAreTakenIsDropped)
 {
     const CapturedLog log;

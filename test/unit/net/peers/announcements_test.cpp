@@ -1,8 +1,11 @@
+#include "net/name_lookup.h"
+#include "net/relay/compact_blocks.h"
 #include "test/unit/net/peers/test_peer.h"
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -83,14 +86,14 @@ protected:
 
 TEST_F(TransactionAnnouncementsTest, AHundredAtATimeTheBestPayingFirstAndParentsBeforeChildren)
 {
-    TestPeer& peer = ConnectPeer(trusted, {});
-    std::vector<TransactionRef> txs;
-    for (int i = 0; i < 101; ++i) txs.push_back(Submit(RegtestChain::Spend(*parts, 10'000 + i * 1'000, i)));
     CMutableTransaction split = RegtestChain::Spend(*coins[0], 1'000'000);
     split.vout[0].nValue /= 101;
     split.vout.resize(101, split.vout[0]);
     const TransactionRef parts = MakeTransactionRef(split);
     chain.Mine({parts});
+    TestPeer& peer = ConnectPeer(trusted, {});
+    std::vector<TransactionRef> txs;
+    for (int i = 0; i < 101; ++i) txs.push_back(Submit(RegtestChain::Spend(*parts, 10'000 + i * 1'000, i)));
     std::ranges::reverse(txs);
     txs.push_back(Submit(RegtestChain::Spend(*txs[0], 1'000'000)));
 
@@ -118,6 +121,43 @@ TEST_F(TransactionAnnouncementsTest, KeepParentsBeforeChildrenWhenABlockTakesThe
     std::vector<CInv> heard = peer.HeardItems(NetMsgType::INV);
     std::erase_if(heard, [](const CInv& item) { return item.type == MSG_BLOCK; });
     EXPECT_THAT(heard, ElementsAreArray(ItemsOf(std::vector{parent, child})));
+}
+
+// Who calls us at addresses of two networks must not learn that they belong to one node.
+TEST_F(TransactionAnnouncementsTest, NothingTiesTheNetworksTogether)
+{
+    const CAddress onion{
+        LookupNumericService("aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion:1"),
+        NODE_NETWORK};
+    const std::array peers{&ConnectPeer(), &ConnectPeer(), &ConnectPeer({.address = onion}, {})};
+    const std::vector<CInv> tip{{MSG_CMPCTBLOCK, chain.Tip()->GetBlockHash()}};
+    std::vector<uint64_t> numbers;
+    for (TestPeer* peer : peers) {
+        peer->Say(NetMsgType::GETDATA, tip);
+        CBlockHeader header;
+        *peer->HeardPayload(NetMsgType::CMPCTBLOCK) >> header >> numbers.emplace_back();
+    }
+    EXPECT_EQ(numbers[0], numbers[1]);
+    EXPECT_NE(numbers[0], numbers[2]);
+
+    // All callers of one network hear of a payment in the same second.
+    bool heard_apart = false;
+    for (int i = 0; i < 10 && !heard_apart; ++i) {
+        Submit(RegtestChain::Spend(*coins[i], 10'000));
+        std::array<int, 3> waited{};
+        for (size_t place = 0; place < peers.size(); ++place) waited[place] = -1;
+        for (int second = 0; std::ranges::count(waited, -1) > 0; ++second) {
+            ASSERT_LT(second, 100);
+            for (size_t place = 0; place < peers.size(); ++place) {
+                peers[place]->Pass();
+                if (!peers[place]->HeardItems(NetMsgType::INV).empty()) waited[place] = second;
+            }
+            Wait(1s);
+        }
+        EXPECT_EQ(waited[0], waited[1]);
+        heard_apart = waited[0] != waited[2];
+    }
+    EXPECT_TRUE(heard_apart);
 }
 
 TEST_F(TransactionAnnouncementsTest, LeaveOutWhatThePeerKnowsOrFindsTooCheap)

@@ -1,7 +1,5 @@
 #include "net/relay/recent_block.h"
 
-#include "net/relay/compact_blocks.h"
-
 #include <gtest/gtest.h>
 
 namespace {
@@ -27,21 +25,17 @@ TEST(RecentBlockTest, OnlyTheNewestBlockIsAtHand)
     EXPECT_EQ(recent.Find(uint256{}), nullptr);
 
     const auto old_block = MakeBlock(1);
-    const auto compact_block = std::make_shared<const CBlockHeaderAndShortTxIDs>(*old_block, 7);
     const uint256 old_hash{old_block->GetHash()};
-    recent.Set(old_hash, old_block, compact_block);
+    recent.Set(old_hash, old_block);
     EXPECT_EQ(recent.Find(old_hash), old_block);
-    EXPECT_EQ(recent.FindCompact(old_hash), compact_block);
     const TransactionRef tx = old_block->vtx[0];
     EXPECT_EQ(recent.FindTransaction(tx->GetHash()), tx);
     EXPECT_EQ(recent.FindTransaction(tx->GetWitnessHash()), tx);
 
     const auto new_block = MakeBlock(2);
     const uint256 new_hash{new_block->GetHash()};
-    recent.Set(new_hash, new_block, nullptr);
+    recent.Set(new_hash, new_block);
     EXPECT_EQ(recent.Get(), new_block);
     EXPECT_EQ(recent.Find(old_hash), nullptr);
-    EXPECT_EQ(recent.FindCompact(old_hash), nullptr);
-    EXPECT_EQ(recent.FindCompact(new_hash), nullptr);
     EXPECT_EQ(recent.FindTransaction(tx->GetHash()), nullptr);
 }
