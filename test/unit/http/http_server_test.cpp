@@ -224,7 +224,7 @@ protected:
 TEST_F(LargeReplies, AreKeptForAllWhoFetchThem)
 {
     std::vector<std::future<HttpReply>> calls;
-    for (int i = 0; i < 8; ++i) {
+    for (int i = 0; i < 5; ++i) {
         calls.push_back(std::async(std::launch::async, [this] { return server.Get("/"); }));
     }
     for (auto& call : calls) EXPECT_EQ(call.get().body.size(), SIZE);

@@ -1,6 +1,7 @@
 #include "address/destination.h"
 #include "filters/bloom_filter.h"
 #include "test/unit/net/peers/test_peer.h"
+#include "util/clock.h"
 
 #include <gmock/gmock.h>
 
@@ -47,15 +48,15 @@ TEST_F(DataServingTest, ATransactionIsServedOnceItWasAnnounced)
 
 TEST_F(DataServingTest, TheItemTypeDecidesOnWitnesses)
 {
-    const CScript witness_script = CScript{} << OP_1;
-    CMutableTransaction funding = RegtestChain::Spend(*coins[0], 10'000);
-    const CScript redeem_script = ScriptForDestination(WitnessV0ScriptHash{witness_script});
-    funding.vout[0].scriptPubKey = ScriptForDestination(ScriptHash{redeem_script});
-    CMutableTransaction spend = RegtestChain::Spend(*Submit(funding), 10'000);
-    spend.vin[0].scriptSig = CScript{}.AppendPushData(redeem_script);
-    spend.vin[0].scriptWitness.stack = {{witness_script.begin(), witness_script.end()}};
-    const TransactionRef tx = Submit(spend);
-    ASSERT_TRUE(tx->HasWitness());
+    CMutableTransaction draft = RegtestChain::Spend(*coins[0], 10'000);
+    draft.vin[0].scriptWitness.stack = {{1}};
+    const TransactionRef tx = MakeTransactionRef(draft);
+    {
+        const UniqueLock lock{cs_main};
+        CTxMemPool::PendingChanges changes{mempool}; // acceptance would refuse it
+        changes.StageAddition({.tx = tx, .fee = 10'000, .time = GetMockableTimeSeconds()});
+        changes.Commit();
+    }
 
     TestPeer& peer = ConnectPeer();
     const auto fetched_with_witness = [&](uint32_t type, const uint256& id) {
