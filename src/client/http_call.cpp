@@ -11,7 +11,9 @@
 #include "util/format.h"
 #include "util/number_parsing.h"
 #include "util/text.h"
+#include "util/utf8.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
@@ -303,6 +305,11 @@ bool IsWarmingUp(const UniValue& reply)
 UniValue CallRPCServer(BaseRequestHandler& handler, const std::string& method,
                        const std::vector<std::string>& args, const std::optional<std::string>& wallet)
 {
+    // Written as JSON, a passphrase would become another one.
+    if (!std::ranges::all_of(args, IsValidUtf8)) {
+        throw std::runtime_error{
+            "An argument is no valid UTF-8 text. Does the terminal use another encoding?"};
+    }
     using Clock = std::chrono::steady_clock;
     const bool wait = g_process_args.OptionBool("-rpcwait", false);
     const std::chrono::seconds timeout{g_process_args.OptionInt("-rpcwaittimeout", 0)};

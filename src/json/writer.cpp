@@ -1,17 +1,20 @@
 #include "json/univalue.h"
 
 #include "util/hex.h"
+#include "util/utf8.h"
 
 #include <array>
 #include <ranges>
 
 namespace {
 
-// What stands for each byte inside a JSON text: 0 for the byte itself, 'u' for its number, else a letter.
+// What stands for each byte inside a JSON text: 0 for the byte itself, 'u' for its number, '8' for a part of
+// a longer character, else a letter.
 constexpr std::array<char, 256> ESCAPES = [] {
     std::array<char, 256> escapes{};
     for (int byte = 0; byte < 0x20; ++byte) escapes[byte] = 'u';
     escapes[0x7f] = 'u';
+    for (int byte = 0x80; byte <= 0xff; ++byte) escapes[byte] = '8';
     escapes['"'] = '"';
     escapes['\\'] = '\\';
     escapes['\b'] = 'b';
@@ -22,6 +25,8 @@ constexpr std::array<char, 256> ESCAPES = [] {
     return escapes;
 }();
 
+constexpr std::string_view REPLACEMENT_CHARACTER = "\ufffd";
+
 void WriteText(std::string& out, std::string_view text)
 {
     out += '"';
@@ -30,6 +35,16 @@ void WriteText(std::string& out, std::string_view text)
         const unsigned char byte = text[i];
         const char escape = ESCAPES[byte];
         if (!escape) continue;
+        if (escape == '8') {
+            if (const size_t size = Utf8CharacterSize(text.substr(i))) {
+                i += size - 1;
+                continue;
+            }
+            // No reader would take the text otherwise. Names of files and labels may hold anything.
+            out.append(text, copied, i - copied).append(REPLACEMENT_CHARACTER);
+            copied = i + 1;
+            continue;
+        }
         out.append(text, copied, i - copied).append(1, '\\').append(1, escape);
         if (escape == 'u') out.append("00").append(BytesToHex({&byte, 1}));
         copied = i + 1;

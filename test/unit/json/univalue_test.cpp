@@ -58,6 +58,24 @@ TEST(UniValueTest, RefusesWhatIsNotOneJsonValue)
     for (const std::string& text : texts) EXPECT_FALSE(UniValue::Parse(text)) << text;
 }
 
+// Names of files and labels may hold any bytes.
+TEST(UniValueTest, WritesOnlyWhatItReads)
+{
+    const std::pair<std::string, std::string> texts[]{
+        {"M\xfcller", "M\ufffdller"},
+        {"é€😀\u07ff\uffff", "é€😀\u07ff\uffff"},
+        {"\xe2\x82", "\ufffd\ufffd"},
+        {"\xc0\xaf", "\ufffd\ufffd"},
+        {"\xed\xa0\x80x", "\ufffd\ufffd\ufffdx"},
+        {"\xf4\x90\x80\x80", "\ufffd\ufffd\ufffd\ufffd"},
+    };
+    for (const auto& [text, written] : texts) {
+        const auto read = UniValue::Parse(UniValue{text}.Write());
+        ASSERT_TRUE(read) << text;
+        EXPECT_EQ(read->get_str(), written);
+    }
+}
+
 TEST(UniValueTest, ReadsOnlySoDeep)
 {
     const auto nested = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
