@@ -448,19 +448,24 @@ public:
     }
     bool updateRwSetting(const std::string& name, const SettingsUpdate& update) override
     {
-        const std::optional<SettingsAction> action = args().WithSettings([&](common::SettingsLayers& layers) {
-            UniValue value = getRwSetting(name);
-            const std::optional<SettingsAction> result = update(value);
-            if (value.IsNull()) {
-                layers.rw_settings.erase(name);
-            } else {
-                layers.rw_settings.insert_or_assign(name, std::move(value));
-            }
-            return result;
+        return args().WithSettings([&](common::SettingsLayers& layers) {
+            const auto store = [&](UniValue value) {
+                if (value.IsNull()) {
+                    layers.rw_settings.erase(name);
+                } else {
+                    layers.rw_settings.insert_or_assign(name, std::move(value));
+                }
+            };
+            UniValue old_value = getRwSetting(name);
+            UniValue value = old_value;
+            const std::optional<SettingsAction> action = update(value);
+            store(std::move(value));
+            if (action != SettingsAction::WRITE) return action.has_value();
+            if (args().SettingsFilePath() && args().SaveSettingsFile()) return true;
+            // Or the next attempt would find nothing to write.
+            store(std::move(old_value));
+            return false;
         });
-        if (!action) return false;
-        return action == SettingsAction::SKIP_WRITE ||
-               (args().SettingsFilePath() && args().SaveSettingsFile());
     }
     bool overwriteRwSetting(const std::string& name, UniValue value, SettingsAction action) override
     {

@@ -218,7 +218,11 @@ TEST_F(ChainForClientsTest, SettingsAreChangedInPlace)
     EXPECT_TRUE(view->deleteRwSetting("wallet"));
     EXPECT_TRUE(view->getRwSetting("wallet").IsNull());
 
-    // Without a settings file the change holds until the end of the process.
+    // Else whoever tries again would find it done.
+    std::filesystem::create_directory(file.string() + ".tmp");
+    EXPECT_FALSE(add("a", SettingsAction::WRITE));
+    EXPECT_TRUE(view->getRwSetting("wallet").IsNull());
     args.WithSettings([](common::SettingsLayers& layers) { layers.forced["settings"] = false; });
     EXPECT_FALSE(add("a", SettingsAction::WRITE));
+    EXPECT_TRUE(view->getRwSetting("wallet").IsNull());
 }
