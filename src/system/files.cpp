@@ -116,6 +116,18 @@ bool RenameReplacing(const fs::path& source, const fs::path& destination)
     return true;
 }
 
+bool RenameUnlessTaken(const fs::path& source, const fs::path& destination)
+{
+    if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0) {
+        SyncDirectoryEntry(destination.parent_path());
+        return true;
+    }
+    // Not every file system can do that in one step.
+    std::error_code error;
+    return errno == EINVAL && !fs::exists(fs::symlink_status(destination, error)) &&
+           RenameReplacing(source, destination);
+}
+
 void RemovePath(const fs::path& path) { fs::remove(path); }
 
 bool CreateDirectoriesIfMissing(const fs::path& path)

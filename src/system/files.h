@@ -35,6 +35,8 @@ void SyncDirectoryEntry(const std::filesystem::path& directory);
 
 // Puts a finished file in the place of another, to last. False for a device such as /dev/null, which stays.
 bool RenameReplacing(const std::filesystem::path& source, const std::filesystem::path& destination);
+// The same, but false when anything has the name already.
+bool RenameUnlessTaken(const std::filesystem::path& source, const std::filesystem::path& destination);
 // A missing file is no error; anything else throws.
 void RemovePath(const std::filesystem::path& path);
 // True when something was created. Throws when there is no directory afterwards.

@@ -2,8 +2,10 @@
 
 #include "interfaces/chain_interface.h"
 #include "util/clock.h"
+#include "util/utf8.h"
 #include "wallet/db/database.h"
 #include "wallet/wallet.h"
+#include "wallet/wallet_files.h"
 #include "json/univalue.h"
 
 #include <algorithm>
@@ -12,37 +14,39 @@
 #include <set>
 #include <utility>
 
+namespace fs = std::filesystem;
+
 namespace wallet {
 
 namespace {
 
-// The names of wallets that are no longer loaded, but still in somebody's hands.
+// The paths of wallets that are no longer loaded, but still in somebody's hands.
 class LeavingWallets
 {
 public:
-    void Add(const std::string& name)
+    void Add(const fs::path& path)
     {
         const UniqueLock lock{m_mutex};
-        m_names.insert(name);
+        m_paths.insert(path);
     }
-    void Remove(const std::string& name)
+    void Remove(const fs::path& path)
     {
         {
             const UniqueLock lock{m_mutex};
-            if (m_names.erase(name) == 0) return;
+            if (m_paths.erase(path) == 0) return;
         }
         m_removed.notify_all();
     }
-    void WaitFor(const std::string& name)
+    void WaitFor(const fs::path& path)
     {
         UniqueLock lock{m_mutex};
-        m_removed.wait(lock, [&] { return !m_names.contains(name); });
+        m_removed.wait(lock, [&] { return !m_paths.contains(path); });
     }
 
 private:
     Mutex m_mutex;
     std::condition_variable m_removed;
-    std::set<std::string> m_names;
+    std::set<fs::path> m_paths;
 };
 
 LeavingWallets& Leaving()
@@ -51,9 +55,9 @@ LeavingWallets& Leaving()
     return leaving;
 }
 
-bool IsName(const UniValue& entry, const std::string& name)
+bool NamesWallet(const UniValue& entry, const std::string& name)
 {
-    return entry.IsString() && entry.get_str() == name;
+    return entry.IsString() && IsSameWallet(entry.get_str(), name);
 }
 
 } // namespace
@@ -66,9 +70,14 @@ std::vector<WalletRef> ListLoadedWallets(const WalletContext& context)
 
 WalletRef FindLoadedWallet(const WalletContext& context, std::string_view name)
 {
-    const UniqueLock lock{context.mutex};
-    const auto found = std::ranges::find(context.wallets, name, &CWallet::GetName);
-    return found == context.wallets.end() ? nullptr : *found;
+    const auto find = [&](const auto& value, auto projection) {
+        const UniqueLock lock{context.mutex};
+        const auto found = std::ranges::find(context.wallets, value, projection);
+        return found == context.wallets.end() ? nullptr : *found;
+    };
+    if (const WalletRef wallet = find(name, &CWallet::GetName)) return wallet;
+    const util::Outcome<fs::path> path = ResolveWalletPath(std::string{name});
+    return path ? find(*path, [](const WalletRef& wallet) { return PathOfWallet(*wallet); }) : nullptr;
 }
 
 WalletRef GetSoleWallet(const WalletContext& context, size_t& count)
@@ -117,7 +126,7 @@ bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::opti
     {
         const UniqueLock lock{context.mutex};
         if (std::erase(context.wallets, wallet) == 0) return false;
-        Leaving().Add(wallet->GetName());
+        Leaving().Add(PathOfWallet(*wallet));
     }
     wallet->NotifyUnload();
     if (context.chain) {
@@ -128,30 +137,35 @@ bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::opti
 
 void WaitForWalletRelease(WalletRef&& wallet)
 {
-    const std::string name = wallet->GetName();
-    Leaving().Add(name);
+    const fs::path path = PathOfWallet(*wallet);
+    Leaving().Add(path);
     // Moved out, so that nothing of the caller's is left.
     WalletRef{std::move(wallet)}.reset();
-    WaitForLeavingWallet(name);
+    Leaving().WaitFor(path);
 }
 
-void WaitForLeavingWallet(const std::string& name) { Leaving().WaitFor(name); }
+void WaitForLeavingWallet(const std::string& name)
+{
+    if (const util::Outcome<fs::path> path = ResolveWalletPath(name)) Leaving().WaitFor(*path);
+}
 
 void ReleaseWallet(CWallet* wallet)
 {
-    const std::string name = wallet->GetName();
-    wallet->WalletLogPrintf("Releasing wallet %s..\n", name);
+    const fs::path path = PathOfWallet(*wallet);
+    wallet->WalletLogPrintf("Releasing wallet %s..\n", wallet->GetName());
     wallet->FlushDatabase();
     delete wallet;
-    Leaving().Remove(name);
+    Leaving().Remove(path);
 }
 
 bool AddWalletSetting(interfaces::Chain& chain, const std::string& name)
 {
+    // The settings are JSON.
+    if (!IsValidUtf8(name)) return false;
     return chain.updateRwSetting("wallet", [&](UniValue& value) -> std::optional<interfaces::SettingsAction> {
         if (!value.IsArray()) value = UniValue::Array();
         const auto& names = value.get_array();
-        if (std::ranges::any_of(names, [&](const UniValue& entry) { return IsName(entry, name); })) {
+        if (std::ranges::any_of(names, [&](const UniValue& entry) { return NamesWallet(entry, name); })) {
             return interfaces::SettingsAction::SKIP_WRITE;
         }
         value.Append(name);
@@ -165,7 +179,7 @@ bool RemoveWalletSetting(interfaces::Chain& chain, const std::string& name)
         if (!value.IsArray()) return interfaces::SettingsAction::SKIP_WRITE;
         UniValue kept = UniValue::Array();
         for (const UniValue& entry : value.get_array()) {
-            if (!IsName(entry, name)) kept.Append(entry);
+            if (!NamesWallet(entry, name)) kept.Append(entry);
         }
         if (kept.size() == value.size()) return interfaces::SettingsAction::SKIP_WRITE;
         value = std::move(kept);

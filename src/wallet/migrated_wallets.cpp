@@ -85,10 +85,8 @@ void Fill(CWallet& wallet, const std::function<void(WalletBatch& batch)>& add)
 }
 
 // Removes a wallet that comes from a migration that was cut off, unless somebody has loaded it since.
-void RemoveWalletLeftByMigration(const std::string& name, const fs::path& path)
+void RemoveWalletLeftByMigration(const fs::path& path)
 {
-    const LoadingName loading{name};
-    if (!loading.IsOurs()) return;
     WalletDatabaseOptions options;
     options.must_exist = true;
     options.required_format = WalletFileFormat::Sqlite;
@@ -121,7 +119,7 @@ void UnlockForMigration(CWallet& wallet, const SecureText& passphrase)
 std::unique_ptr<MigratedWallet> MakeMainWallet(WalletContext& offline, const CWallet& legacy,
                                                const MigrationData& data, const SecureText& passphrase)
 {
-    auto made = std::make_unique<MigratedWallet>(legacy.GetName());
+    auto made = std::make_unique<MigratedWallet>(legacy.GetName(), PathOfWallet(legacy));
     std::unique_ptr<WalletDatabase> database = made->file.MakeDatabase({});
     MoveStorage(legacy, *database);
     bilingual_str error;
@@ -149,17 +147,22 @@ std::unique_ptr<MigratedWallet> MakeWatchingWallet(WalletContext& offline, const
                                                    const std::vector<MigratedDescriptor>& descriptors)
 {
     constexpr uint64_t KEPT_FLAGS = WALLET_FLAG_AVOID_REUSE | WALLET_FLAG_KEY_ORIGIN_METADATA;
-    const std::string name = legacy.GetName() + suffix;
-    const fs::path path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
-    RemoveWalletLeftByMigration(name, path);
+    // Beside the wallet, not in it, when the name ends with a slash.
+    const std::string name = legacy.GetName().substr(0, legacy.GetName().find_last_not_of('/') + 1) + suffix;
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    std::optional<WalletClaim> claim = ClaimWallet(name, status, error);
+    if (!claim) throw MigrationFailure{error};
+    const fs::path path = claim->Path();
+    RemoveWalletLeftByMigration(path);
     std::error_code ignored;
     if (fs::exists(BerkeleyDataFilePath(path), ignored)) {
         throw MigrationFailure{formatString("Wallet file creation failed: Failed to create database path "
                                             "'%s'. Database already exists.",
                                             PathToUtf8String(path))};
     }
-    auto made = std::make_unique<MigratedWallet>(name);
-    bilingual_str error;
+    auto made = std::make_unique<MigratedWallet>(name, path);
+    made->claim.emplace(std::move(*claim));
     std::vector<bilingual_str> warnings;
     made->wallet = MakeWallet(offline, name, made->file.MakeDatabase({}),
                               WALLET_FLAG_DISABLE_PRIVATE_KEYS | WALLET_FLAG_BLANK_WALLET |

@@ -7,7 +7,9 @@
 #include "wallet/loaded_wallets.h"
 #include "wallet/wallet_files.h"
 
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,9 +24,14 @@ struct MigrationFailure {
 };
 
 struct MigratedWallet {
-    explicit MigratedWallet(std::string wallet_name) : name{std::move(wallet_name)}, file{name} {}
+    MigratedWallet(std::string wallet_name, const std::filesystem::path& path)
+        : name{std::move(wallet_name)}, file{path}
+    {
+    }
 
     const std::string name;
+    // None for the main wallet: the migration itself holds that one.
+    std::optional<WalletClaim> claim;
     // Outlives the wallet, which must be closed when its file is removed.
     UnfinishedWalletFile file;
     WalletRef wallet;

@@ -106,15 +106,15 @@ MigrationData Describe(const CWallet& legacy)
         "wallet's passphrase if it is encrypted."};
 }
 
-WalletRef LoadAgain(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
-                    bilingual_str& error)
+WalletRef LoadAgain(WalletContext& context, const WalletClaim& claim, const std::string& name,
+                    std::optional<bool> load_on_start, bilingual_str& error)
 {
     WalletDatabaseOptions options;
     ReadWalletDatabaseOptions(*context.args, options);
     options.must_exist = true;
     WalletDatabaseStatus status;
     std::vector<bilingual_str> warnings;
-    return LoadWalletByName(context, name, load_on_start, options, status, error, warnings);
+    return LoadClaimedWallet(context, claim, name, load_on_start, options, status, error, warnings);
 }
 
 // ---- The migration ----
@@ -123,7 +123,8 @@ WalletRef LoadAgain(WalletContext& context, const std::string& name, std::option
 class Migration
 {
 public:
-    Migration(WalletContext& context, const std::string& name) : m_context{context}, m_name{name}
+    Migration(WalletContext& context, const WalletClaim& claim, const std::string& name)
+        : m_context{context}, m_claim{claim}, m_name{name}
     {
         m_offline.args = context.args;
     }
@@ -249,7 +250,8 @@ private:
     {
         if (!made) return nullptr;
         bilingual_str error;
-        WalletRef wallet = LoadAgain(m_context, made->name, load_on_start, error);
+        const WalletClaim& claim = made->claim ? *made->claim : m_claim;
+        WalletRef wallet = LoadAgain(m_context, claim, made->name, load_on_start, error);
         if (!wallet) throw MigrationFailure{error};
         return wallet;
     }
@@ -258,11 +260,13 @@ private:
     {
         if (!m_context.chain) return false;
         const std::vector<UniValue> names = m_context.chain->getEffectiveSettingsList("-wallet");
-        return std::ranges::any_of(
-            names, [this](const UniValue& name) { return name.IsString() && name.get_str() == m_name; });
+        return std::ranges::any_of(names, [this](const UniValue& name) {
+            return name.IsString() && IsSameWallet(name.get_str(), m_name);
+        });
     }
 
     WalletContext& m_context;
+    const WalletClaim& m_claim;
     const std::string m_name;
     // Without a chain.
     WalletContext m_offline;
@@ -276,13 +280,12 @@ private:
 };
 
 // Why the file of a wallet that is not loaded cannot be migrated; null when it can.
-const char* FileProblem(const std::string& name)
+const char* FileProblem(const fs::path& path)
 {
-    const util::Outcome<fs::path> path = ResolveWalletPath(name);
     std::error_code ignored;
-    if (!path || !fs::exists(BerkeleyDataFilePath(*path), ignored)) return "Error: Wallet does not exist";
-    return IsBDBFile(BerkeleyDataFilePath(*path)) ? nullptr
-                                                  : "Error: This wallet is already a descriptor wallet";
+    if (!fs::exists(BerkeleyDataFilePath(path), ignored)) return "Error: Wallet does not exist";
+    return IsBDBFile(BerkeleyDataFilePath(path)) ? nullptr
+                                                 : "Error: This wallet is already a descriptor wallet";
 }
 
 } // namespace
@@ -291,25 +294,28 @@ util::Outcome<MigrationResult> MigrateWalletToDescriptors(const std::string& wal
                                                           const SecureText& passphrase,
                                                           WalletContext& context)
 {
-    std::optional<LoadingName> loading{std::in_place, wallet_name};
-    if (!loading->IsOurs()) return TranslatedLiteralToBilingual(Tr("Wallet already loading."));
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    const std::optional<WalletClaim> claim = ClaimWallet(wallet_name, status, error);
+    if (!claim) return error;
     WalletRef loaded = FindLoadedWallet(context, wallet_name);
     const bool was_loaded = loaded != nullptr;
+    // It keeps the name under which others know it.
+    const std::string name = was_loaded ? loaded->GetName() : wallet_name;
     if (loaded) {
         if (!loaded->IsLegacy())
             return UntranslatedString("Error: This wallet is already a descriptor wallet");
         if (!Unload(context, std::move(loaded))) {
             return UntranslatedString("Unable to unload the wallet before migrating");
         }
-    } else if (const char* problem = FileProblem(wallet_name)) {
-        return UntranslatedString(problem);
+    } else {
+        WaitForLeavingWallet(wallet_name);
+        if (const char* problem = FileProblem(claim->Path())) return UntranslatedString(problem);
     }
 
-    Migration migration{context, wallet_name};
-    bilingual_str error;
+    Migration migration{context, *claim, name};
     try {
         migration.Run(was_loaded, passphrase);
-        loading.reset();
         return migration.Load();
     } catch (const MigrationFailure& failure) {
         error = failure.text;
@@ -317,10 +323,9 @@ util::Outcome<MigrationResult> MigrateWalletToDescriptors(const std::string& wal
         error = UntranslatedString(exception.what());
     }
     error += migration.Undo();
-    loading.reset();
     if (was_loaded) {
         bilingual_str load_error;
-        if (!LoadAgain(context, wallet_name, /*load_on_start=*/{}, load_error)) {
+        if (!LoadAgain(context, *claim, name, /*load_on_start=*/{}, load_error)) {
             error += UntranslatedString("\n") + load_error;
         }
     }

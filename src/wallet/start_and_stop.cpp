@@ -11,6 +11,8 @@
 #include "wallet/wallet_opening.h"
 
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <set>
 #include <stdexcept>
 #include <string>
@@ -43,14 +45,14 @@ WalletDatabaseOptions StartOptions(const WalletContext& context, bool verify)
 // Later readings of the option give the directory's canonical path.
 bool SettleWalletDirectory(WalletContext& context)
 {
-    if (!context.args->IsOptionSet("-walletdir")) return true;
+    if (!context.args->IsOptionSet("-walletdir")) {
+        return !GetWalletDirectory().empty() || Refuse(context, MissingWalletDirectoryError());
+    }
     const fs::path given = context.args->OptionPath("-walletdir");
     std::error_code error;
     const fs::path canonical = fs::canonical(given, error);
     const std::string text = PathToUtf8String(given);
-    if (error || !fs::exists(canonical, error)) {
-        return Refuse(context, formatBilingual(Tr("Specified -walletdir \"%s\" does not exist"), text));
-    }
+    if (error || !fs::exists(canonical, error)) return Refuse(context, MissingWalletDirectoryError());
     if (!fs::is_directory(canonical, error)) {
         return Refuse(context, formatBilingual(Tr("Specified -walletdir \"%s\" is not a directory"), text));
     }
@@ -84,7 +86,10 @@ bool VerifyNamedWallet(WalletContext& context, const std::string& name)
 {
     WalletDatabaseStatus status;
     bilingual_str error;
-    if (OpenWalletDatabaseByName(name, StartOptions(context, /*verify=*/true), status, error)) return true;
+    const std::optional<WalletClaim> claim = ClaimWallet(name, status, error);
+    if (claim && OpenWalletDatabase(claim->Path(), StartOptions(context, /*verify=*/true), status, error)) {
+        return true;
+    }
     if (status != WalletDatabaseStatus::NotFound) return Refuse(context, error);
     context.chain->showInitWarning(UntranslatedString(
         tinyformat::formatString("Skipping -wallet path that doesn't exist. %s", error.untranslated)));
@@ -105,8 +110,10 @@ bool LoadNamedWallet(WalletContext& context, const std::string& name)
 {
     WalletDatabaseStatus status;
     bilingual_str error;
+    const std::optional<WalletClaim> claim = ClaimWallet(name, status, error);
+    if (!claim) return Refuse(context, error);
     std::unique_ptr<WalletDatabase> database =
-        OpenWalletDatabaseByName(name, StartOptions(context, /*verify=*/false), status, error);
+        OpenWalletDatabase(claim->Path(), StartOptions(context, /*verify=*/false), status, error);
     if (!database && status == WalletDatabaseStatus::NotFound) return true;
     context.chain->showInitMessage(Tr("Loading wallet…"));
     if (!database) return Refuse(context, error);
@@ -126,6 +133,26 @@ bool LoadNamedWallet(WalletContext& context, const std::string& name)
     return true;
 }
 
+// Every wallet of the setting once, in whatever ways it is written there. False when `use` gives false, for a
+// value that is no name, and as soon as the node is to stop.
+bool ForEachStartupWallet(WalletContext& context, const std::function<void(const std::string& name)>& skip,
+                          const std::function<bool(const std::string& name)>& use)
+{
+    std::set<fs::path> seen_paths;
+    for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
+        if (context.chain->isShutdownRequested()) return false;
+        if (!entry.IsString()) return RefuseSetting(context);
+        const std::string& name = entry.get_str();
+        const util::Outcome<fs::path> path = ResolveWalletPath(name);
+        if (path && !seen_paths.insert(*path).second) {
+            skip(name);
+        } else if (!use(name)) {
+            return false;
+        }
+    }
+    return true;
+}
+
 } // namespace
 
 bool VerifyWallets(WalletContext& context)
@@ -137,31 +164,20 @@ bool VerifyWallets(WalletContext& context)
     context.chain->showInitMessage(Tr("Verifying wallet(s)…"));
     ChooseUnnamedWallet(context);
 
-    std::set<std::string> seen_paths;
-    for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
-        if (context.chain->isShutdownRequested()) return false;
-        if (!entry.IsString()) return RefuseSetting(context);
-        const std::string& name = entry.get_str();
-        if (!seen_paths.insert(AbsolutePathJoin(directory, PathFromUtf8String(name)).native()).second) {
+    return ForEachStartupWallet(
+        context,
+        [&](const std::string& name) {
             context.chain->showInitWarning(formatBilingual(Tr("Ignoring duplicate -wallet %s."), name));
-        } else if (!VerifyNamedWallet(context, name)) {
-            return false;
-        }
-    }
-    return true;
+        },
+        [&](const std::string& name) { return VerifyNamedWallet(context, name); });
 }
 
 bool LoadStartupWallets(WalletContext& context)
 {
     try {
-        std::set<std::string> seen_names;
-        for (const UniValue& entry : context.chain->getEffectiveSettingsList("-wallet")) {
-            if (context.chain->isShutdownRequested()) return false;
-            if (!entry.IsString()) return RefuseSetting(context);
-            if (!seen_names.insert(entry.get_str()).second) continue;
-            if (!LoadNamedWallet(context, entry.get_str())) return false;
-        }
-        return true;
+        return ForEachStartupWallet(
+            context, [](const std::string&) {},
+            [&](const std::string& name) { return LoadNamedWallet(context, name); });
     } catch (const std::runtime_error& error) {
         return Refuse(context, UntranslatedString(error.what()));
     }

@@ -2,23 +2,58 @@
 
 #include "common/args.h"
 #include "system/files.h"
+#include "util/locks.h"
 #include "util/paths.h"
 #include "wallet/db/sqlite.h"
 #include "wallet/wallet.h"
 
 #include <cstdio>
+#include <set>
 #include <system_error>
 #include <utility>
 
 #include <fcntl.h>
 
 namespace fs = std::filesystem;
+using tinyformat::formatBilingual;
 
 namespace wallet {
 
 namespace {
 
+constexpr const char* DIRECTORY_NAME = "wallets";
+
 fs::path UnfinishedPath(fs::path data_file) { return data_file += ".migrating"; }
+
+struct ClaimedPaths {
+    Mutex mutex;
+    std::set<fs::path> paths;
+};
+
+ClaimedPaths& Claimed()
+{
+    static ClaimedPaths claimed;
+    return claimed;
+}
+
+bilingual_str InvalidPathError(const std::string& name, const fs::path& directory)
+{
+    return UntranslatedString(tinyformat::formatString(
+        "Invalid -wallet path '%s'. -wallet path should point to a directory where wallet.dat and "
+        "database/log.?????????? files can be stored, a location where such a directory could be created, or "
+        "(for backwards compatibility) the name of an existing data file in -walletdir (%s)",
+        name, QuotedPathText(directory)));
+}
+
+// A migration was killed in the moment when neither the old file nor its folder had the name.
+void FinishMigration(const fs::path& path)
+{
+    std::error_code error;
+    const fs::path folder = UnfinishedPath(path);
+    if (!fs::exists(fs::symlink_status(path, error)) && fs::exists(SqliteDataFilePath(folder), error)) {
+        RenameReplacing(folder, path);
+    }
+}
 
 } // namespace
 
@@ -30,31 +65,98 @@ fs::path GetWalletDirectory()
         return fs::is_directory(chosen, error) ? chosen : fs::path{};
     }
     const fs::path data_directory = g_process_args.DataDirectory(/*per_network=*/true);
-    fs::path wallets = data_directory / "wallets";
-    return fs::is_directory(wallets, error) ? wallets : data_directory;
+    fs::path wallets = data_directory / DIRECTORY_NAME;
+    if (fs::is_directory(wallets, error)) return wallets;
+    // Wallets that are made elsewhere meanwhile would be missing once the link leads to its directory again.
+    return fs::is_symlink(wallets, error) ? fs::path{} : data_directory;
+}
+
+bilingual_str MissingWalletDirectoryError()
+{
+    if (g_process_args.IsOptionSet("-walletdir")) {
+        return formatBilingual(Tr("Specified -walletdir \"%s\" does not exist"),
+                               PathToUtf8String(g_process_args.OptionPath("-walletdir")));
+    }
+    const fs::path link = g_process_args.DataDirectory(/*per_network=*/true) / DIRECTORY_NAME;
+    std::error_code ignored;
+    return formatBilingual(
+        Tr("The wallet directory \"%s\" is a link to \"%s\", which does not exist. Is a disk not mounted?"),
+        PathToUtf8String(link), PathToUtf8String(fs::read_symlink(link, ignored)));
+}
+
+util::Outcome<fs::path> CanonicalWalletPath(const std::string& name)
+{
+    const fs::path directory = GetWalletDirectory();
+    if (directory.empty()) return MissingWalletDirectoryError();
+    std::error_code error;
+    // Once more, for a link that stands behind "missing/..".
+    fs::path path = fs::weakly_canonical(AbsolutePathJoin(directory, PathFromUtf8String(name)), error);
+    if (!error) path = fs::weakly_canonical(path, error);
+    // Every function of the system would read a name up to its zero byte.
+    if (error || name.find('\0') != std::string::npos) return InvalidPathError(name, directory);
+    return path.has_filename() ? path : path.parent_path();
 }
 
 util::Outcome<fs::path> ResolveWalletPath(const std::string& name)
 {
-    const fs::path directory = GetWalletDirectory();
-    const fs::path named = PathFromUtf8String(name);
-    const fs::path path = AbsolutePathJoin(directory, named);
+    util::Outcome<fs::path> path = CanonicalWalletPath(name);
+    if (!path) return path;
     std::error_code error;
-    const fs::file_type type = fs::symlink_status(path, error).type();
-    // A migration was killed in the moment when neither the old file nor its folder had the name.
-    if (const fs::path folder = UnfinishedPath(path);
-        type == fs::file_type::not_found && fs::exists(SqliteDataFilePath(folder), error)) {
-        RenameReplacing(folder, path);
+    const fs::file_type type = fs::symlink_status(*path, error).type();
+    if (type == fs::file_type::not_found || type == fs::file_type::directory) return path;
+    const fs::path folder = path->parent_path();
+    const fs::path directory = GetWalletDirectory();
+    if (type != fs::file_type::regular || !fs::equivalent(folder, directory, error)) {
+        return InvalidPathError(name, directory);
     }
-    const bool usable = type == fs::file_type::not_found || type == fs::file_type::directory ||
-                        (type == fs::file_type::symlink && fs::is_directory(path, error)) ||
-                        (type == fs::file_type::regular && named.filename() == named);
-    if (usable) return path;
-    return UntranslatedString(tinyformat::formatString(
-        "Invalid -wallet path '%s'. -wallet path should point to a directory where wallet.dat and "
-        "database/log.?????????? files can be stored, a location where such a directory could be created, or "
-        "(for backwards compatibility) the name of an existing data file in -walletdir (%s)",
-        name, QuotedPathText(directory)));
+    // That of the wallet without a name.
+    return *path == SqliteDataFilePath(folder) ? folder : path;
+}
+
+bool IsSameWallet(const std::string& name, const std::string& other_name)
+{
+    if (name == other_name) return true;
+    const util::Outcome<fs::path> path = ResolveWalletPath(name);
+    const util::Outcome<fs::path> other_path = ResolveWalletPath(other_name);
+    return path && other_path && *path == *other_path;
+}
+
+fs::path PathOfWallet(const CWallet& wallet)
+{
+    const fs::path data_file = PathFromUtf8String(wallet.Database().FilePathText());
+    const fs::path folder = data_file.parent_path();
+    return data_file == SqliteDataFilePath(folder) ? folder : data_file;
+}
+
+WalletClaim::WalletClaim(WalletClaim&& other) noexcept : m_path{std::exchange(other.m_path, {})} {}
+
+WalletClaim::~WalletClaim()
+{
+    if (m_path.empty()) return;
+    const UniqueLock lock{Claimed().mutex};
+    Claimed().paths.erase(m_path);
+}
+
+std::optional<WalletClaim> ClaimWallet(const std::string& name, WalletDatabaseStatus& status,
+                                       bilingual_str& error)
+{
+    const util::Outcome<fs::path> path = ResolveWalletPath(name);
+    if (!path) {
+        status = WalletDatabaseStatus::BadPath;
+        error = OutcomeErrorText(path);
+        return {};
+    }
+    {
+        const UniqueLock lock{Claimed().mutex};
+        if (!Claimed().paths.insert(*path).second) {
+            status = WalletDatabaseStatus::LoadFailed;
+            error = TranslatedLiteralToBilingual(Tr("Wallet already loading."));
+            return {};
+        }
+    }
+    WalletClaim claim{*path};
+    FinishMigration(*path);
+    return claim;
 }
 
 std::unique_ptr<WalletDatabase> OpenWalletDatabaseByName(const std::string& name,
@@ -100,8 +202,7 @@ bool ReplaceByFolder(const fs::path& file, const fs::path& folder)
         SyncDirectoryEntry(file.parent_path());
         return true;
     }
-    // Not every file system can swap them. If the program dies between the renames, ResolveWalletPath()
-    // finishes.
+    // Not every file system can swap them. If the program dies between the renames, ClaimWallet() finishes.
     fs::remove(data_file, error);
     if (!RenameReplacing(file, data_file)) return false;
     if (RenameReplacing(folder, file)) return true;
@@ -128,9 +229,8 @@ bool RemoveUnfinishedMigration(const fs::path& data_file)
     return !error;
 }
 
-UnfinishedWalletFile::UnfinishedWalletFile(const std::string& wallet_name)
-    : m_path{AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(wallet_name))},
-      m_folder{BerkeleyDataFilePath(m_path) == m_path ? UnfinishedPath(m_path) : m_path}
+UnfinishedWalletFile::UnfinishedWalletFile(const fs::path& wallet_path)
+    : m_path{wallet_path}, m_folder{BerkeleyDataFilePath(m_path) == m_path ? UnfinishedPath(m_path) : m_path}
 {
     RemoveUnfinished();
 }

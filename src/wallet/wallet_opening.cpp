@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <set>
 #include <stdexcept>
 #include <system_error>
 #include <utility>
@@ -142,11 +141,11 @@ void ShowLoading(WalletContext& context)
     if (context.chain) context.chain->showInitMessage(Tr("Loading wallet…"));
 }
 
-WalletRef LoadNamedWallet(WalletContext& context, const std::string& name, std::optional<bool> load_on_start,
-                          const WalletDatabaseOptions& options, WalletDatabaseStatus& status,
-                          bilingual_str& error, std::vector<bilingual_str>& warnings)
+WalletRef LoadAtPath(WalletContext& context, const fs::path& path, const std::string& name,
+                     std::optional<bool> load_on_start, const WalletDatabaseOptions& options,
+                     WalletDatabaseStatus& status, bilingual_str& error, std::vector<bilingual_str>& warnings)
 {
-    std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    std::unique_ptr<WalletDatabase> database = OpenWalletDatabase(path, options, status, error);
     if (!database) {
         error = Joined(Tr("Wallet file verification failed."), error);
         return nullptr;
@@ -277,16 +276,24 @@ bool MakeRoom(const fs::path& wallet_path)
     return true;
 }
 
+// Leaves nothing behind when it throws.
 void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
 {
     fs::path copy = SqliteDataFilePath(wallet_path);
     copy += NEW_FILE_SUFFIX;
-    if (!ReadUnlessOpen(backup, [&] { fs::copy_file(backup, copy, fs::copy_options::none); })) {
-        throw std::runtime_error("A loaded wallet's own file is no backup");
-    }
-    fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
-    if (!SyncDataFile(copy) || !RenameReplacing(copy, SqliteDataFilePath(wallet_path))) {
-        throw std::runtime_error("The restored wallet could not be written to the disk");
+    try {
+        if (!ReadUnlessOpen(backup, [&] { fs::copy_file(backup, copy, fs::copy_options::none); })) {
+            throw std::runtime_error("A loaded wallet's own file is no backup");
+        }
+        fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
+        if (!SyncDataFile(copy) || !RenameUnlessTaken(copy, SqliteDataFilePath(wallet_path))) {
+            throw std::runtime_error("The restored wallet could not be written to the disk");
+        }
+    } catch (const std::exception&) {
+        std::error_code ignored;
+        fs::remove(copy, ignored);
+        fs::remove(wallet_path, ignored);
+        throw;
     }
     SyncDirectoryEntry(wallet_path.parent_path());
 }
@@ -319,16 +326,29 @@ void LogSizes(const CWallet& wallet)
     wallet.WalletLogPrintf("m_address_book.size() = %u\n", wallet.GetAddressBook().size());
 }
 
-// The names of wallets that are being loaded.
-struct LoadingNames {
-    Mutex mutex;
-    std::set<std::string> names;
-};
-
-LoadingNames& NamesBeingLoaded()
+std::optional<WalletClaim> ClaimToOpen(const std::string& name, WalletDatabaseStatus& status,
+                                       bilingual_str& error)
 {
-    static LoadingNames names;
-    return names;
+    std::optional<WalletClaim> claim = ClaimWallet(name, status, error);
+    if (!claim && status == WalletDatabaseStatus::BadPath) {
+        error = Joined(Tr("Wallet file verification failed."), error);
+    }
+    return claim;
+}
+
+// Whether the wallet is loaded, maybe from a file that is no longer there. Otherwise returns when it is not
+// being unloaded, either.
+bool IsInUse(const WalletContext& context, const std::string& name)
+{
+    if (FindLoadedWallet(context, name)) return true;
+    WaitForLeavingWallet(name);
+    return false;
+}
+
+bilingual_str AlreadyExistsError(const fs::path& path)
+{
+    return formatBilingual(Tr("Failed to create database path '%s'. Database already exists."),
+                           PathToUtf8String(path));
 }
 
 } // namespace
@@ -349,21 +369,6 @@ WalletLoadStatus ReadWalletFile(CWallet& wallet)
         for (ScriptPubKeyMan* manager : wallet.AllKeyManagers()) manager->RewriteDatabase();
     }
     return status;
-}
-
-LoadingName::LoadingName(const std::string& name) : m_name{name}
-{
-    LoadingNames& all = NamesBeingLoaded();
-    const UniqueLock lock{all.mutex};
-    m_is_ours = all.names.insert(name).second;
-}
-
-LoadingName::~LoadingName()
-{
-    if (!m_is_ours) return;
-    LoadingNames& all = NamesBeingLoaded();
-    const UniqueLock lock{all.mutex};
-    all.names.erase(m_name);
 }
 
 WalletRef MakeWallet(WalletContext& context, const std::string& name,
@@ -419,10 +424,17 @@ WalletRef CreateWallet(WalletContext& context, const std::string& name, std::opt
                        std::vector<bilingual_str>& warnings)
 {
     if (!DescribeNewFile(*context.args, options, status, error)) return nullptr;
-    const fs::path path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
+    const std::optional<WalletClaim> claim = ClaimToOpen(name, status, error);
+    if (!claim) return nullptr;
+    const fs::path& path = claim->Path();
     std::error_code ignored;
     const bool is_new = !fs::exists(path, ignored);
-    std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
+    std::unique_ptr<WalletDatabase> database;
+    if (IsInUse(context, name)) {
+        error = AlreadyExistsError(path);
+    } else {
+        database = OpenWalletDatabase(path, options, status, error);
+    }
     if (!database) {
         error = Joined(Tr("Wallet file verification failed."), error);
         status = WalletDatabaseStatus::VerifyFailed;
@@ -448,15 +460,23 @@ WalletRef LoadWalletByName(WalletContext& context, const std::string& name, std:
                            const WalletDatabaseOptions& options, WalletDatabaseStatus& status,
                            bilingual_str& error, std::vector<bilingual_str>& warnings)
 {
-    const LoadingName loading{name};
-    if (!loading.IsOurs()) {
-        error = Text(Tr("Wallet already loading."));
-        status = WalletDatabaseStatus::LoadFailed;
+    const std::optional<WalletClaim> claim = ClaimToOpen(name, status, error);
+    return claim ? LoadClaimedWallet(context, *claim, name, load_on_start, options, status, error, warnings)
+                 : nullptr;
+}
+
+WalletRef LoadClaimedWallet(WalletContext& context, const WalletClaim& claim, const std::string& name,
+                            std::optional<bool> load_on_start, const WalletDatabaseOptions& options,
+                            WalletDatabaseStatus& status, bilingual_str& error,
+                            std::vector<bilingual_str>& warnings)
+{
+    if (IsInUse(context, name)) {
+        status = WalletDatabaseStatus::AlreadyLoaded;
+        error = UntranslatedString("Wallet \"" + name + "\" is already loaded.");
         return nullptr;
     }
-    WaitForLeavingWallet(name);
     try {
-        return LoadNamedWallet(context, name, load_on_start, options, status, error, warnings);
+        return LoadAtPath(context, claim.Path(), name, load_on_start, options, status, error, warnings);
     } catch (const std::runtime_error& exception) {
         error = UntranslatedString(exception.what());
         status = WalletDatabaseStatus::LoadFailed;
@@ -472,41 +492,40 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
     WalletDatabaseOptions options;
     ReadWalletDatabaseOptions(*context.args, options);
     options.must_exist = true;
-    status = WalletDatabaseStatus::LoadFailed;
 
-    const fs::path wallet_path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
+    status = WalletDatabaseStatus::InvalidBackupFile;
+    std::error_code ignored;
+    if (!fs::exists(backup, ignored)) {
+        error = Text(Tr("Backup file does not exist"));
+        return nullptr;
+    }
+    if (fs::is_directory(backup, ignored)) {
+        error =
+            formatBilingual(Tr("\"%s\" is a folder. Name the backup file in it."), PathToUtf8String(backup));
+        return nullptr;
+    }
+    const std::optional<WalletClaim> claim = ClaimToOpen(name, status, error);
+    if (!claim) return nullptr;
+    const fs::path& path = claim->Path();
+    status = WalletDatabaseStatus::LoadFailed;
     WalletRef wallet;
-    bool created = false;
+    bool is_copied = false;
     try {
-        if (!fs::exists(backup)) {
-            error = Text(Tr("Backup file does not exist"));
-            status = WalletDatabaseStatus::InvalidBackupFile;
-            return nullptr;
-        }
-        {
-            const LoadingName restoring{name};
-            created = restoring.IsOurs() && MakeRoom(wallet_path);
-            if (created) CopyBackup(backup, wallet_path);
-        }
-        if (!created) {
-            error = formatBilingual(Tr("Failed to create database path '%s'. Database already exists."),
-                                    PathToUtf8String(wallet_path));
+        if (IsInUse(context, name) || !MakeRoom(path)) {
+            error = AlreadyExistsError(path);
             status = WalletDatabaseStatus::AlreadyExists;
             return nullptr;
         }
+        CopyBackup(backup, path);
+        is_copied = true;
         if (!load_after_restore) return nullptr;
-        wallet = LoadWalletByName(context, name, load_on_start, options, status, error, warnings);
+        wallet = LoadClaimedWallet(context, *claim, name, load_on_start, options, status, error, warnings);
     } catch (const std::exception& exception) {
         if (!error.untranslated.empty()) error += UntranslatedString("\n");
         error += UntranslatedString(
             tinyformat::formatString("Unexpected exception: %s", std::string{exception.what()}));
     }
-    if (created && !wallet) {
-        // Unless somebody else has loaded it meanwhile.
-        const LoadingName removing{name};
-        std::error_code ignored;
-        if (removing.IsOurs() && !FindLoadedWallet(context, name)) fs::remove_all(wallet_path, ignored);
-    }
+    if (is_copied && !wallet) fs::remove_all(path, ignored);
     return wallet;
 }
 

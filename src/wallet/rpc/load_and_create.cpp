@@ -47,9 +47,6 @@ UniValue LoadWallet(const RPCCall& call)
     WalletDatabaseOptions options;
     ReadWalletDatabaseOptions(*context.args, options);
     options.must_exist = true;
-    if (FindLoadedWallet(context, name)) {
-        throw JSONRPCErrorObject(RPC_WALLET_ALREADY_LOADED, "Wallet \"" + name + "\" is already loaded.");
-    }
     WalletDatabaseStatus status;
     bilingual_str error;
     std::vector<bilingual_str> warnings;

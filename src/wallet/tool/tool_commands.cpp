@@ -154,7 +154,9 @@ bool RunWalletToolCommand(ArgsManager& args, std::string_view command)
         return false;
     }
     const std::string name = args.OptionString("-wallet", "");
-    const std::filesystem::path path = AbsolutePathJoin(GetWalletDirectory(), PathFromUtf8String(name));
+    const util::Outcome<std::filesystem::path> found = CanonicalWalletPath(name);
+    if (!found) return Report(false, OutcomeErrorText(found));
+    const std::filesystem::path& path = *found;
     if (command == "create") return Create(args, name, path);
     if (command == "info") return ShowInfo(LoadToolWallet(args, name, path));
     if (command == "salvage") return Salvage(args, path);
