@@ -103,9 +103,10 @@ void BerkeleyDatabase::Open()
     // A file that comes from a crash or another directory may refer to a log that is gone: the library would
     // read it, but refuse every write.
     if (!m_env->m_fileid_by_name.contains(name)) {
-        if (!m_env->CheckpointAndResetLsn(m_data_file_name)) {
+        if (const int result = m_env->CheckpointAndResetLsn(m_data_file_name); result != 0) {
             throw std::runtime_error{formatString(
-                "BerkeleyDatabase: Can't open database %s (it cannot be detached from its log)", name)};
+                "BerkeleyDatabase: Can't open database %s (it cannot be detached from its log: %s)", name,
+                DbEnv::strerror(result))};
         }
         // Whatever a crash has left there.
         std::error_code ignored;
@@ -150,7 +151,7 @@ void BerkeleyDatabase::CloseHandle()
 bool BerkeleyDatabase::DetachFromLog()
 {
     CloseHandle();
-    if (!m_env->CheckpointAndResetLsn(m_data_file_name)) return false;
+    if (m_env->CheckpointAndResetLsn(m_data_file_name) != 0) return false;
     if (m_env->m_cache_is_mixed) ClearUnusedSpace(DataFile());
     m_refcount = -1;
     return true;

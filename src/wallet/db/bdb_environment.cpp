@@ -198,12 +198,12 @@ void BerkeleyEnvironment::CloseDatabase(const fs::path& file_name)
     it->second.get().CloseHandle();
 }
 
-bool BerkeleyEnvironment::CheckpointAndResetLsn(const fs::path& file_name)
+int BerkeleyEnvironment::CheckpointAndResetLsn(const fs::path& file_name)
 {
-    if (m_dbenv->txn_checkpoint(0, 0, 0) != 0) return false;
+    const int result = m_dbenv->txn_checkpoint(0, 0, 0);
     std::error_code ignored;
-    if (!fs::exists(Directory() / file_name, ignored)) return true;
-    return m_dbenv->lsn_reset(PathToUtf8String(file_name).c_str(), 0) == 0;
+    if (result != 0 || !fs::exists(Directory() / file_name, ignored)) return result;
+    return m_dbenv->lsn_reset(PathToUtf8String(file_name).c_str(), 0);
 }
 
 DbTxn* BerkeleyEnvironment::BeginTxn(uint32_t flags)

@@ -45,8 +45,9 @@ public:
 
     // By name of the data file.
     void CloseDatabase(const std::filesystem::path& file_name);
-    // Makes a closed file complete without the log. A false result leaves it depending on the log.
-    bool CheckpointAndResetLsn(const std::filesystem::path& file_name);
+    // Makes a closed file complete without the log. The library's error, if not 0, leaves it depending on the
+    // log.
+    int CheckpointAndResetLsn(const std::filesystem::path& file_name);
     // Null when the library refuses.
     DbTxn* BeginTxn(uint32_t flags);
 

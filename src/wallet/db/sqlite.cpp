@@ -185,10 +185,13 @@ void SQLiteDatabase::Open()
 
     // In this mode the lock that the first exclusive transaction takes is kept until the file is closed.
     ApplyPragma(m_db, "locking_mode", "exclusive", "Unable to change database locking mode to exclusive");
-    if (Execute(m_db, "BEGIN EXCLUSIVE TRANSACTION") != SQLITE_OK) {
+    const int begun = Execute(m_db, "BEGIN EXCLUSIVE TRANSACTION");
+    // The low byte says what the others say more exactly.
+    if (const int kind = begun & 0xff; kind == SQLITE_BUSY || kind == SQLITE_LOCKED) {
         throw std::runtime_error{"SQLiteDatabase: Unable to obtain an exclusive lock on the database, is it "
                                  "being used by another instance of Quorvane Core?\n"};
     }
+    ThrowUnlessOk(begun, "Failed to begin to use the database");
     ThrowUnlessOk(Execute(m_db, "COMMIT"), "Unable to end exclusive lock transaction");
 
     ApplyPragma(m_db, "fullfsync", "true", "Failed to enable fullfsync");
@@ -382,7 +385,8 @@ void MakeDataFile(const std::filesystem::path& data_file, const WalletDatabaseOp
     unfinished += NEW_FILE_SUFFIX;
     RemoveWithJournal(unfinished);
     SQLiteDatabase{data_file.parent_path(), unfinished, options}.Close();
-    if (RenameReplacing(unfinished, data_file)) return;
+    // Another program may have made a wallet there meanwhile.
+    if (RenameUnlessTaken(unfinished, data_file)) return;
     throw std::runtime_error{"SQLiteDatabase: Failed to create new database\n"};
 }
 
@@ -394,8 +398,9 @@ std::unique_ptr<SQLiteDatabase> OpenSQLiteDatabase(const std::filesystem::path& 
 {
     try {
         const std::filesystem::path data_file = SqliteDataFilePath(wallet_path);
-        if (!options.first_records.empty() && !std::filesystem::exists(data_file))
+        if (!options.first_records.empty() && (options.must_create || !std::filesystem::exists(data_file))) {
             MakeDataFile(data_file, options);
+        }
         auto database = std::make_unique<SQLiteDatabase>(data_file.parent_path(), data_file, options);
         if (options.verify_on_open && !database->Verify(error)) {
             status = WalletDatabaseStatus::VerifyFailed;
