@@ -3,6 +3,7 @@
 #include "rpc/framework/help_text.h"
 #include "util/format.h"
 #include "util/hex.h"
+#include "wallet/rpc/import_helpers.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
 #include "wallet/wallet.h"
@@ -173,12 +174,16 @@ UniValue RefillKeypool(const RPCCall& call)
     if (wallet->IsLegacy() && wallet->IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) {
         throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error: Private keys are disabled for this wallet");
     }
-    const UniqueLock lock{wallet->m_wallet_mutex};
     const int size = call.OptionalArg<int>("newsize").value_or(0);
     if (size < 0 || size > WalletSettings::MAX_KEYPOOL_SIZE)
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Invalid parameter, expected valid size.");
     RequireUnlockedWallet(*wallet);
-    wallet->RefillKeyPools(size);
+    const int64_t target = size > 0 ? size : wallet->m_settings.keypool_size;
+    for (int64_t made = 0; made < target;) {
+        RefuseWhenStopping(*wallet);
+        made = std::min(made + MAX_KEYS_AT_ONCE, target);
+        wallet->RefillKeyPools(static_cast<unsigned int>(made));
+    }
     RequireKeypoolRefreshed(wallet->KeyPoolSize() >= static_cast<unsigned int>(size));
     return {};
 }

@@ -170,16 +170,29 @@ void StoreBranch(CWallet& wallet, const DescriptorRequest& import,
                  UniValue& warnings)
 {
     CheckPrivateKeys(wallet, *branch, import.private_keys, warnings);
-    const WalletDescriptor record{branch, creation_time, static_cast<int32_t>(import.range.start),
-                                  static_cast<int32_t>(import.range.end),
-                                  static_cast<int32_t>(import.range.next_index)};
-    std::string error;
-    const DescriptorScriptPubKeyMan* const known = wallet.DescriptorKeyManagerFor(record);
-    if (known && !known->CheckDescriptorUpdate(record, error)) Refuse(RPC_INVALID_PARAMETER, error);
-
-    const DescriptorScriptPubKeyMan* const manager =
-        wallet.AddWalletDescriptor(record, import.private_keys, import.label, internal);
-    if (!manager) Refuse(RPC_WALLET_ERROR, "Could not add descriptor '" + import.text + "'");
+    const auto refuse = [&] { Refuse(RPC_WALLET_ERROR, "Could not add descriptor '" + import.text + "'"); };
+    const DescriptorRange& range = import.range;
+    WalletDescriptor record{branch, creation_time, static_cast<int32_t>(range.start),
+                            static_cast<int32_t>(range.end), static_cast<int32_t>(range.next_index)};
+    DescriptorScriptPubKeyMan* manager = nullptr;
+    int64_t end = std::min(range.end, range.next_index + MAX_KEYS_AT_ONCE);
+    {
+        const UniqueLock lock{wallet.m_wallet_mutex};
+        std::string error;
+        const DescriptorScriptPubKeyMan* const known = wallet.DescriptorKeyManagerFor(record);
+        if (known && !known->CheckDescriptorUpdate(record, error)) Refuse(RPC_INVALID_PARAMETER, error);
+        if (known) end = std::max<int64_t>(end, known->CopyWalletDescriptor().range_end);
+        record.range_end = static_cast<int32_t>(end);
+        manager = wallet.AddWalletDescriptor(record, import.private_keys, import.label, internal);
+        if (!manager) refuse();
+    }
+    while (end < range.end) {
+        RefuseWhenStopping(wallet);
+        end = std::min(end + MAX_KEYS_AT_ONCE, range.end);
+        const UniqueLock lock{wallet.m_wallet_mutex};
+        if (!manager->RefillKeyPool(static_cast<unsigned int>(end - range.next_index))) refuse();
+    }
+    const UniqueLock lock{wallet.m_wallet_mutex};
     SetActivity(wallet, *manager, *branch, import.active, internal, warnings);
 }
 
@@ -227,25 +240,24 @@ UniValue ImportDescriptors(const RPCCall& call)
 
     const UniValue& requests = call["requests"];
     UniValue results = UniValue::Array();
-    int64_t now = 0;
+    SyncedTimes times{};
     int64_t earliest = 0;
     bool any_stored = false;
     {
         const UniqueLock lock{wallet->m_wallet_mutex};
         RequireUnlockedWallet(*wallet);
-        const SyncedTimes times = TimesOfLastBlock(*wallet);
-        now = times.median;
+        times = TimesOfLastBlock(*wallet);
         earliest = times.block;
-        for (const UniValue& request : requests.get_array()) {
-            const int64_t creation_time = std::max<int64_t>(ParseImportTimestamp(request, now), 1);
-            results.Append(ProcessDescriptorImport(*wallet, request, creation_time));
-            earliest = std::min(earliest, creation_time);
-            any_stored = any_stored || results[results.size() - 1]["success"].get_bool();
-        }
-        wallet->ConnectKeyManagerSignals();
     }
+    for (const UniValue& request : requests.get_array()) {
+        const int64_t creation_time = std::max<int64_t>(ParseImportTimestamp(request, times), 1);
+        results.Append(ProcessDescriptorImport(*wallet, request, creation_time));
+        earliest = std::min(earliest, creation_time);
+        any_stored = any_stored || results[results.size() - 1]["success"].get_bool();
+    }
+    wallet->ConnectKeyManagerSignals();
     if (any_stored) {
-        RescanForRequests(*wallet, reserver, requests, now, earliest,
+        RescanForRequests(*wallet, reserver, requests, times, earliest,
                           {"descriptor with timestamp", "desc", AdviceForUnreadableBlocks(wallet->chain())},
                           results);
     }

@@ -5,6 +5,8 @@
 #include "util/format.h"
 #include "wallet/wallet.h"
 
+#include <algorithm>
+
 namespace wallet {
 
 namespace {
@@ -21,6 +23,13 @@ void RefuseAfterAbort(const CWallet& wallet)
 [[noreturn]] void Refuse(RPCErrorCode code, const std::string& message)
 {
     throw JSONRPCErrorObject(code, message);
+}
+
+void RefuseWhenStopping(const CWallet& wallet)
+{
+    if (wallet.chain().isShutdownRequested()) {
+        Refuse(RPC_MISC_ERROR, "The node is stopping. Not all keys have been added.");
+    }
 }
 
 std::string RescanNotes(const std::string& imported)
@@ -60,12 +69,12 @@ SyncedTimes TimesOfLastBlock(const CWallet& wallet)
     return times;
 }
 
-int64_t ParseImportTimestamp(const UniValue& request, int64_t now)
+int64_t ParseImportTimestamp(const UniValue& request, const SyncedTimes& times)
 {
     const UniValue* const time = request.IsObject() ? request.Find("timestamp") : nullptr;
     if (!time) Refuse(RPC_TYPE_ERROR, "Missing required timestamp field for key");
-    if (time->IsNumber()) return time->get_int<int64_t>();
-    if (time->IsString() && time->get_str() == "now") return now;
+    if (time->IsNumber()) return std::min(time->get_int<int64_t>(), times.block);
+    if (time->IsString() && time->get_str() == "now") return times.median;
     Refuse(RPC_TYPE_ERROR,
            tinyformat::formatString("Expected number or \"now\" timestamp value for key. got type %s",
                                     UniValue::TypeName(time->GetType())));
@@ -96,8 +105,9 @@ RPCResult DescribeImportResults()
               }}}};
 }
 
-void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const UniValue& requests, int64_t now,
-                       int64_t earliest, const ImportWords& words, UniValue& results)
+void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const UniValue& requests,
+                       const SyncedTimes& times, int64_t earliest, const ImportWords& words,
+                       UniValue& results)
 {
     const int64_t scanned_from = wallet.RescanFromTime(earliest, reserver, /*update=*/true);
     wallet.ResubmitWalletTransactions(/*relay=*/false, /*force=*/true);
@@ -105,7 +115,7 @@ void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const Un
     if (scanned_from <= earliest) return;
 
     for (size_t i = 0; i < requests.size(); ++i) {
-        const int64_t time = ParseImportTimestamp(requests[i], now);
+        const int64_t time = ParseImportTimestamp(requests[i], times);
         UniValue& result = results.get_array()[i];
         if (scanned_from <= time || result.Find("error")) continue;
         const std::string message = tinyformat::formatString(

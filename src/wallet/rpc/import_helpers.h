@@ -21,6 +21,10 @@ class CWallet;
 inline constexpr const char* CANNOT_EXPAND =
     "Cannot expand descriptor. Probably because of hardened derivations without private keys provided";
 
+// Between such steps a wallet can follow the chain and answer others, and the node can stop.
+inline constexpr int64_t MAX_KEYS_AT_ONCE = 1'000;
+void RefuseWhenStopping(const CWallet& wallet);
+
 // For descriptions: what a long search means for the caller.
 std::string RescanNotes(const std::string& imported);
 inline constexpr const char* PROGRESS_NOTE = "Note: Use \"getwalletinfo\" to query the scanning progress.\n";
@@ -39,8 +43,9 @@ struct SyncedTimes {
 };
 SyncedTimes TimesOfLastBlock(const CWallet& wallet);
 
-// The creation time that the request gives, in seconds.
-int64_t ParseImportTimestamp(const UniValue& request, int64_t now);
+// The creation time that the request gives, in seconds; at most the last block's, or the wallet would take
+// the next ones for older than its keys.
+int64_t ParseImportTimestamp(const UniValue& request, const SyncedTimes& times);
 
 // {"success", "error", "warnings"} of one request; a null error is none.
 UniValue ImportResult(const UniValue& error, const UniValue& warnings);
@@ -54,7 +59,8 @@ struct ImportWords {
 };
 // Looks for the transactions of all requests, from their earliest time on. Results that cannot be trusted,
 // because a block could not be read, become errors.
-void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const UniValue& requests, int64_t now,
-                       int64_t earliest, const ImportWords& words, UniValue& results);
+void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const UniValue& requests,
+                       const SyncedTimes& times, int64_t earliest, const ImportWords& words,
+                       UniValue& results);
 
 } // namespace wallet

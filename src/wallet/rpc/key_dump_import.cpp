@@ -92,14 +92,14 @@ std::optional<std::string> LabelFrom(const std::vector<std::string_view>& fields
     return label;
 }
 
-void ReadLine(std::string_view line, Dump& dump)
+void ReadLine(std::string_view line, int64_t now, Dump& dump)
 {
     // Files from other systems have one at each end of line.
     if (line.ends_with('\r')) line.remove_suffix(1);
     if (line.empty() || line.starts_with('#')) return;
     const std::vector<std::string_view> fields = SplitAtSpaces(line);
     if (fields.size() < 2) return;
-    const int64_t time = ParseUtcDateTime(fields[1]).value_or(0);
+    const int64_t time = std::min(ParseUtcDateTime(fields[1]).value_or(0), now);
     if (CKey key = PrivKeyFromWif(fields[0]); key.IsValid()) {
         dump.earliest = std::min(dump.earliest, time);
         dump.keys.push_back({std::move(key), time, LabelFrom(fields)});
@@ -128,7 +128,7 @@ Dump ReadDump(std::ifstream& file, int64_t now, double size, ImportProgress& pro
             continue;
         }
         const size_t length = file.gcount() - (file.eof() ? 0 : 1);
-        ReadLine({buffer.data(), length}, dump);
+        ReadLine({buffer.data(), length}, now, dump);
     }
     if (file.bad()) Refuse(RPC_WALLET_ERROR, "Failed while reading wallet dump file");
     return dump;

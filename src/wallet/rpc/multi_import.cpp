@@ -8,6 +8,7 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <functional>
 #include <string>
 
 namespace wallet {
@@ -16,29 +17,57 @@ namespace {
 
 using Presence = RPCArg::Presence;
 
+// Hands a long list over in parts.
+template <typename List>
+bool StoreInSteps(const CWallet& wallet, const List& list, const std::function<bool(const List& part)>& store)
+{
+    for (auto next = list.begin(); next != list.end();) {
+        RefuseWhenStopping(wallet);
+        List part;
+        for (; next != list.end() && part.size() < MAX_KEYS_AT_ONCE; ++next) part.insert(part.end(), *next);
+        if (!store(part)) return false;
+    }
+    return true;
+}
+
 void StoreRequest(CWallet& wallet, const ImportRequestData& import, const std::string& label, bool internal,
                   bool keypool, int64_t creation_time)
 {
+    using Scripts = std::set<CScript>;
+    using Keys = std::map<CKeyID, CKey>;
+    using Order = std::vector<std::pair<CKeyID, bool>>;
+    using Origins = std::map<CKeyID, std::pair<CPubKey, KeyOrigin>>;
     if (wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS) && !import.private_keys.empty()) {
         Refuse(RPC_WALLET_ERROR, "Cannot import private keys to a wallet with private keys disabled");
     }
     for (const CScript& script : import.output_scripts) {
+        const UniqueLock lock{wallet.m_wallet_mutex};
         if ((wallet.IsMine(script) & ISMINE_SPENDABLE) == 0) continue;
         Refuse(RPC_WALLET_ERROR,
                "The wallet already contains the private key for this address or script (\"" +
                    BytesToHex(script) + "\")");
     }
-    wallet.ResetCachedAmounts();
-    if (!wallet.ImportRedeemScripts(import.scripts_to_import, creation_time)) {
+    if (!StoreInSteps<Scripts>(wallet, import.scripts_to_import, [&](const Scripts& scripts) {
+            return wallet.ImportRedeemScripts(scripts, creation_time);
+        })) {
         Refuse(RPC_WALLET_ERROR, "Error adding script to wallet");
     }
-    if (!wallet.ImportPrivateKeys(import.private_keys, creation_time)) {
+    if (!StoreInSteps<Keys>(wallet, import.private_keys, [&](const Keys& keys) {
+            return wallet.ImportPrivateKeys(keys, creation_time);
+        })) {
         Refuse(RPC_WALLET_ERROR, "Error adding key to wallet");
     }
-    if (!wallet.ImportPublicKeys(import.public_key_order, import.public_keys, import.derivation_origins,
-                                 keypool, creation_time) ||
-        !wallet.ImportScriptsWithLabel(label, import.output_scripts, import.has_solving_data,
-                                       /*apply_label=*/!internal, creation_time)) {
+    const auto import_public_keys = [&](const Order& order, const Origins& origins) {
+        return wallet.ImportPublicKeys(order, import.public_keys, origins, keypool, creation_time);
+    };
+    if (!StoreInSteps<Origins>(wallet, import.derivation_origins,
+                               [&](const Origins& origins) { return import_public_keys({}, origins); }) ||
+        !StoreInSteps<Order>(wallet, import.public_key_order,
+                             [&](const Order& order) { return import_public_keys(order, {}); }) ||
+        !StoreInSteps<Scripts>(wallet, import.output_scripts, [&](const Scripts& scripts) {
+            return wallet.ImportScriptsWithLabel(label, scripts, import.has_solving_data,
+                                                 /*apply_label=*/!internal, creation_time);
+        })) {
         Refuse(RPC_WALLET_ERROR, "Error adding address to wallet");
     }
 }
@@ -64,8 +93,8 @@ void ProcessRequest(CWallet& wallet, const UniValue& request, int64_t creation_t
         Refuse(RPC_INVALID_PARAMETER, "Either a descriptor or scriptPubKey must be provided.");
     }
     ImportRequestData import;
-    warnings =
-        has_script ? DecodeScriptImportRequest(request, import) : ProcessImportDescriptor(request, import);
+    warnings = has_script ? DecodeScriptImportRequest(request, import)
+                          : ProcessImportDescriptor(wallet, request, import);
     StoreRequest(wallet, import, label, internal, keypool, creation_time);
 }
 
@@ -88,25 +117,37 @@ UniValue ImportMulti(const RPCCall& call)
 
     UniValue results = UniValue::Array();
     SyncedTimes times{};
+    uint256 last_block;
     int64_t earliest = 0;
     bool any_stored = false;
     {
-        const UniqueLock lock{wallet->m_wallet_mutex};
-        if (std::ranges::any_of(requests.get_array(), NeedsPrivateKeys)) RequireUnlockedWallet(*wallet);
-        times = TimesOfLastBlock(*wallet);
+        // The keys stay open until all requests are stored.
+        const UniqueLock relock_lock{wallet->m_relock_mutex};
+        {
+            const UniqueLock lock{wallet->m_wallet_mutex};
+            if (std::ranges::any_of(requests.get_array(), NeedsPrivateKeys)) RequireUnlockedWallet(*wallet);
+            times = TimesOfLastBlock(*wallet);
+            last_block = wallet->GetLastBlockHash();
+        }
         earliest = times.block;
         std::vector<int64_t> creation_times;
         for (const UniValue& request : requests.get_array()) {
-            creation_times.push_back(std::max<int64_t>(ParseImportTimestamp(request, times.median), 1));
+            creation_times.push_back(std::max<int64_t>(ParseImportTimestamp(request, times), 1));
         }
         for (size_t i = 0; i < requests.size(); ++i) {
             results.Append(ImportMultiRequest(*wallet, requests[i], creation_times[i]));
             any_stored = any_stored || results[i]["success"].get_bool();
             earliest = std::min(earliest, creation_times[i]);
         }
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        wallet->ResetCachedAmounts();
+        // Blocks came before all was stored, and no search would find what they pay.
+        if (!rescan && any_stored && wallet->GetLastBlockHash() != last_block) reserver.tryReserve();
     }
-    if (rescan && any_stored) {
-        RescanForRequests(*wallet, reserver, requests, times.median, earliest,
+    if (!rescan && reserver.isReserved()) {
+        wallet->RescanFromTime(times.block, reserver, /*update=*/true);
+    } else if (rescan && any_stored) {
+        RescanForRequests(*wallet, reserver, requests, times, earliest,
                           {"key with creation timestamp", "key",
                            "This error could be caused by pruning or data corruption (see quorvaned log for "
                            "details) and could be dealt with by downloading and rescanning the relevant "

@@ -32,9 +32,9 @@ struct ImportRequestData {
 
 // The decoders give warnings, and throw an error object for what they refuse.
 UniValue DecodeScriptImportRequest(const UniValue& request, ImportRequestData& import);
-UniValue ProcessImportDescriptor(const UniValue& request, ImportRequestData& import);
+UniValue ProcessImportDescriptor(const CWallet& wallet, const UniValue& request, ImportRequestData& import);
 
-// The request's result. With the wallet's mutex held.
+// The request's result. Without the wallet's mutex, or nobody else gets it for a long time.
 UniValue ImportMultiRequest(CWallet& wallet, const UniValue& request, int64_t creation_time);
 
 } // namespace wallet

@@ -50,6 +50,9 @@ void WarnOfSpendability(bool watch_only, bool spendable, UniValue& warnings)
 
 // ---- An output script, and what stands in it ----
 
+// Of all branches together, as many as one may have.
+constexpr int64_t MAX_POSITIONS = 1'000'000;
+
 enum class ScriptContext { TOP, INSIDE_P2SH, INSIDE_P2WSH };
 
 // Looks which of the given scripts and keys an output needs. Every Walk gives an error text, empty when the
@@ -301,7 +304,7 @@ UniValue DecodeScriptImportRequest(const UniValue& request, ImportRequestData& i
     return warnings;
 }
 
-UniValue ProcessImportDescriptor(const UniValue& request, ImportRequestData& import)
+UniValue ProcessImportDescriptor(const CWallet& wallet, const UniValue& request, ImportRequestData& import)
 {
     UniValue warnings = UniValue::Array();
     FlatSigningProvider keys;
@@ -322,11 +325,15 @@ UniValue ProcessImportDescriptor(const UniValue& request, ImportRequestData& imp
     import.has_solving_data = first.IsSolvable();
 
     const auto [begin, end] = ReadRange(request, first);
+    if ((end - begin + 1) * static_cast<int64_t>(branches.size()) > MAX_POSITIONS) {
+        Refuse(RPC_INVALID_PARAMETER, "Range is too large");
+    }
     const std::vector<UniValue>& extra_keys = ReadList(request, "keys");
     for (size_t i = 0; i < branches.size(); ++i) {
         // Of two branches, the second one is for change.
         const bool for_change = branches.size() == 2 ? i == 1 : internal;
         for (int64_t position = begin; position <= end; ++position) {
+            RefuseWhenStopping(wallet);
             Expand(*branches[i], static_cast<int>(position), keys, for_change, import);
         }
     }

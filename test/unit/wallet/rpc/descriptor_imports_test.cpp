@@ -1,6 +1,8 @@
 #include "address/address_text.h"
 #include "test/unit/wallet/rpc/wallet_method_test.h"
 
+#include <gmock/gmock.h>
+
 namespace wallet {
 namespace {
 
@@ -140,6 +142,29 @@ TEST_F(WatchingDescriptorImports, FindWhatWasPaidBefore)
     EXPECT_TRUE(wallet->GetWalletTx(payment->GetHash()));
     EXPECT_EQ(wallet->ListAddrBookAddresses(CWallet::AddrBookFilter{"old"}).size(), 1u);
     EXPECT_FALSE(wallet->Scan().scanning);
+}
+
+// As with milliseconds: blocks from before a wallet's first key are passed over.
+TEST_F(WatchingDescriptorImports, AreNeverYoungerThanTheChain)
+{
+    const int64_t time = 1'800'000'000;
+    chain.Connect({}, time);
+    const std::string descriptor = WithChecksum("addr(" + DestinationToAddress(PKHash{Blob160{}}) + ")");
+    EXPECT_EQ(ImportError(descriptor, R"("timestamp":1800000000000)"), "no error");
+    const UniValue listed = Call(listdescriptors());
+    for (const UniValue& entry : listed["descriptors"].get_array()) {
+        EXPECT_LE(entry["timestamp"].get_int<int64_t>(), time);
+    }
+}
+
+TEST_F(DescriptorImports, AreWholeWhenTheyTakeManySteps)
+{
+    const std::string descriptor = WithChecksum("wpkh(" + TPRV + "/7/*)");
+    EXPECT_EQ(ImportError(descriptor, R"("range":[5,2500],"next_index":6,"timestamp":"now")"), "no error");
+    const UniValue listed = Call(listdescriptors());
+    std::string ranges;
+    for (const UniValue& entry : listed["descriptors"].get_array()) ranges += entry["range"].Write();
+    EXPECT_THAT(ranges, testing::HasSubstr("[5,2500]"));
 }
 
 TEST_F(WatchingDescriptorImports, AreNotCompleteWhenTheNodeStopsMeanwhile)
