@@ -179,7 +179,8 @@ std::unique_ptr<DatabaseCursor> BerkeleyBatch::GetNewCursorForPrefix(std::span<c
 bool BerkeleyBatch::TxnBegin()
 {
     if (!m_db_handle || m_txn) return false;
-    m_txn = m_database.Environment().BeginTxn(DB_TXN_WRITE_NOSYNC);
+    // Whoever sees a commit relies on it, and a disk may fail at the sync alone.
+    m_txn = m_database.Environment().BeginTxn(DB_TXN_SYNC);
     return m_txn != nullptr;
 }
 
@@ -203,7 +204,8 @@ void BerkeleyBatch::Flush()
     if (m_txn) return;
     // A batch that only read has nothing of its own to bring to the disk.
     const auto kilobytes = m_read_only ? static_cast<uint32_t>(m_database.MaxLogMegabytes() * 1024) : 0;
-    m_database.Environment().Handle().txn_checkpoint(kilobytes, m_read_only ? 1 : 0, 0);
+    const int result = m_database.Environment().Handle().txn_checkpoint(kilobytes, m_read_only ? 1 : 0, 0);
+    if (result != 0) LOG_WARNING("BerkeleyBatch: Checkpoint failed with error %d\n", result);
 }
 
 void BerkeleyBatch::Close()
