@@ -103,8 +103,7 @@ std::optional<uint256> ReadSnapshotBaseBlockhash(const std::filesystem::path& ch
 bool WriteSnapshotBaseBlockhash(const std::filesystem::path& chainstate_dir, const uint256& base_block_hash)
 {
     const std::filesystem::path path = chainstate_dir / SNAPSHOT_BLOCKHASH_FILENAME;
-    std::filesystem::path unfinished = path;
-    unfinished += ".new";
+    const std::filesystem::path unfinished = chainstate_dir / UNFINISHED_BLOCKHASH_FILENAME;
     AutoFile file{OpenFileAtPath(unfinished, "wb")};
     if (file.IsNull()) {
         LOG_INFO("[snapshot] failed to open base blockhash file for writing: %s\n", PathToUtf8String(path));
@@ -114,6 +113,8 @@ bool WriteSnapshotBaseBlockhash(const std::filesystem::path& chainstate_dir, con
     const bool committed = file.SyncToDisk();
     if (file.close() != 0 || !committed || !RenameReplacing(unfinished, path)) {
         LOG_INFO("[snapshot] failed to close base blockhash file %s after writing\n", PathToUtf8String(path));
+        std::error_code ignored;
+        std::filesystem::remove(unfinished, ignored);
         return false;
     }
     SyncDirectoryEntry(chainstate_dir.parent_path());

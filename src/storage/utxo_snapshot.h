@@ -12,6 +12,8 @@
 // What a snapshot chainstate's directory is called after the plain one's name.
 inline constexpr const char* SNAPSHOT_CHAINSTATE_SUFFIX = "_snapshot";
 inline constexpr const char* SNAPSHOT_BLOCKHASH_FILENAME = "base_blockhash";
+// What it is called until it is whole.
+inline constexpr const char* UNFINISHED_BLOCKHASH_FILENAME = "base_blockhash.new";
 
 namespace node {
 

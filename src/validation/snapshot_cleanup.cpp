@@ -60,6 +60,8 @@ bool DeleteCoinsDBFromDisk(const fs::path& directory, bool is_snapshot)
     if (is_snapshot) {
         const fs::path base_file = directory / SNAPSHOT_BLOCKHASH_FILENAME;
         std::error_code error;
+        // A crash may have left it unfinished.
+        fs::remove(directory / UNFINISHED_BLOCKHASH_FILENAME, error);
         const bool removed = fs::remove(base_file, error);
         if (error) {
             LOG_INFO("[snapshot] failed to remove file %s: %s\n", PathToUtf8String(base_file),
