@@ -50,6 +50,12 @@ auto WithAdvice(const std::filesystem::path& directory, Step&& step)
     }
 }
 
+// Null stands before the genesis block.
+const CBlockIndex* LowerOf(const CBlockIndex* a, const CBlockIndex* b)
+{
+    return !a || (b && a->nHeight < b->nHeight) ? a : b;
+}
+
 // Where the chain goes on after the block, or after the last ancestor of it that is on the chain. With
 // cs_main held.
 const CBlockIndex* NextBlockToIndex(const CBlockIndex* previous, const CBlockIndexChain& chain)
@@ -126,8 +132,11 @@ bool BaseIndex::Initialize()
         }
         // A reindex that was cut off before it wiped the index has yet to come to its blocks.
         if (!best && m_services.chainman.m_blockman.m_blockfiles_indexed) {
+            const std::filesystem::path directory = GetIndexDB().StoragePath().value_or("");
             return InitError(tinyformat::formatBilingual(
-                Tr("%s: best block of the index not found. Please rebuild the index."), m_name));
+                Tr("%s: best block of the index not found. Please rebuild the index. To do so, remove the "
+                   "directory %s and start again."),
+                m_name, QuotedPathText(directory)));
         }
     }
     const auto directory = GetIndexDB().StoragePath().value_or("");
@@ -263,6 +272,7 @@ bool BaseIndex::MarkSyncedAtTip(const CBlockIndex* position)
     const UniqueLock lock{cs_main};
     if (NextBlockToIndex(position, m_chainstate->m_chain)) return false;
     m_synced = true;
+    KeepBlocksFrom(position);
     return true;
 }
 
@@ -305,14 +315,18 @@ void BaseIndex::StoreProgress(const CBlockIndex* block)
 
 void BaseIndex::UpdateBestBlock(const CBlockIndex* block)
 {
-    node::BlockManager& blockman = m_services.chainman.m_blockman;
-    FATAL_CHECK(AllowPrune() || !blockman.IsPruneMode());
-    if (AllowPrune()) {
-        const UniqueLock lock{cs_main};
-        blockman.SetPruneLock(m_name, block ? block->nHeight : 0);
-    }
+    FATAL_CHECK(AllowPrune() || !m_services.chainman.m_blockman.IsPruneMode());
+    // An index that follows the chain stores where it is before anything is pruned.
+    KeepBlocksFrom(m_synced ? block : LowerOf(block, m_stored_best));
     // Last, for those who wait for it.
     m_best_block_index = block;
+}
+
+void BaseIndex::KeepBlocksFrom(const CBlockIndex* block) const
+{
+    if (!AllowPrune()) return;
+    const UniqueLock lock{cs_main};
+    m_services.chainman.m_blockman.SetPruneLock(m_name, block ? block->nHeight : 0);
 }
 
 bool BaseIndex::Commit()
@@ -323,6 +337,7 @@ bool BaseIndex::Commit()
     if (best && !IsOnDisk(*best)) return true;
     if (best && Attempt(m_name, [&] { return WriteBestBlock(*best); })) {
         m_stored_best = best;
+        if (!m_synced) KeepBlocksFrom(best);
         return true;
     }
     LOG_ERROR("%s: Failed to commit latest %s state\n", __func__, m_name);
@@ -402,11 +417,15 @@ void BaseIndex::ChainStateFlushed(ChainstateRole role, const CBlockLocator& loca
                                   flushed_hash.GetHex());
     }
     const CBlockIndex* const best = m_best_block_index;
-    if (best && best->GetAncestor(flushed->nHeight) != flushed) {
+    // The coins may be some blocks ahead of the events.
+    if (best && best->GetAncestor(flushed->nHeight) != flushed &&
+        flushed->GetAncestor(best->nHeight) != best) {
         LOG_INFO("%s: WARNING: Locator contains block (hash=%s) not on known best chain (tip=%s); not "
                  "writing index locator\n",
                  __func__, flushed_hash.GetHex(), best->GetBlockHash().GetHex());
-        return;
+    } else {
+        Commit();
     }
-    Commit();
+    // Old blocks may be pruned now.
+    KeepBlocksFrom(LowerOf(best, m_stored_best));
 }

@@ -141,6 +141,8 @@ private:
     // Makes the block the place from which the index goes on after a restart, as soon as that can be.
     void StoreProgress(const CBlockIndex* block);
     void UpdateBestBlock(const CBlockIndex* block);
+    // Pruning leaves them alone.
+    void KeepBlocksFrom(const CBlockIndex* block) const;
     bool Commit();
     bool WriteBestBlock(const CBlockIndex& best);
     // Whether the node will know the block after a crash.

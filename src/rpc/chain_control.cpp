@@ -231,11 +231,14 @@ RPCHelpMan pruneblockchain()
                 throw JSONRPCErrorObject(RPC_MISC_ERROR,
                                          "Cannot prune blocks because node is not in prune mode.");
             }
-            const UniqueLock lock{cs_main};
+            UniqueLock lock{cs_main};
             Chainstate& chainstate = chainman.GetActiveChainstate();
             const int height = ReadPruneHeight(call.ArgOrDefault<int>("height"), chainstate.m_chain,
                                                chainman.GetParams().pruneAfterHeight);
-            if (height > 0) PruneBlockFilesManual(chainstate, height);
+            if (height > 0) {
+                const ReverseLockGuard unlocked{lock};
+                PruneBlockFilesManual(chainstate, height);
+            }
             return node::GetPruneHeight(chainman.m_blockman, chainstate.m_chain).value_or(-1);
         },
     };

@@ -45,6 +45,12 @@ bool HasRoom(const std::filesystem::path& directory, uint64_t bytes, bool is_pru
                       : HasEnoughDiskSpace(directory, bytes);
 }
 
+bool ReportSystemError(Chainstate& chainstate, BlockValidationState& state, const std::runtime_error& error)
+{
+    return ReportFatalError(chainstate.m_chainman.GetNotifications(), state,
+                            tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what()));
+}
+
 bool FlushOrLog(Chainstate& chainstate, const char* caller, FlushMode mode, int manual_prune_height = 0)
 {
     BlockValidationState state;
@@ -62,9 +68,7 @@ bool Chainstate::FlushStateToDisk(BlockValidationState& state, FlushMode mode, i
     try {
         return FlushWhatIsDue(state, mode, manual_prune_height);
     } catch (const std::runtime_error& error) {
-        return ReportFatalError(
-            m_chainman.GetNotifications(), state,
-            tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what()));
+        return ReportSystemError(*this, state, error);
     }
 }
 
@@ -96,14 +100,24 @@ bool Chainstate::FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int
         if (!WriteCoins(state, empty_cache, is_pruning)) return false;
         m_last_flush = now;
     }
-    // A start after a crash makes the coins current with blocks, so these go last.
-    if (is_pruning && !Prune(state, files_to_prune)) return false;
-
     file_lock.unlock();
     ValidationSignals* signals = m_chainman.GetSignals();
     if (signals && flush_coins && have_coins) {
         signals->ChainStateFlushed(GetChainstateRole(), m_chain.GetTipLocator());
     }
+    // A start after a crash makes the coins current with blocks, and every listener goes on from the place
+    // that it has stored, so old blocks go when all that is on the disk.
+    if (!is_pruning) return true;
+    if (!signals) return Prune(state, files_to_prune);
+    signals->EnqueueCallback([this, files_to_prune] {
+        const UniqueLock lock{cs_main};
+        BlockValidationState result;
+        try {
+            Prune(result, files_to_prune);
+        } catch (const std::runtime_error& error) {
+            ReportSystemError(*this, result, error);
+        }
+    });
     return true;
 }
 
@@ -139,9 +153,16 @@ std::set<int> Chainstate::FindFilesToPrune(int manual_prune_height)
     return files;
 }
 
-bool Chainstate::Prune(BlockValidationState& state, const std::set<int>& files)
+bool Chainstate::Prune(BlockValidationState& state, const std::set<int>& found)
 {
     const FlushTimer timer{"unlink pruned files"};
+    // A listener that could not store its place still needs the blocks after it.
+    const int last_prunable = LastPrunableHeight();
+    std::set<int> files = found;
+    std::erase_if(files, [&](int file) {
+        const CBlockFileInfo info = m_blockman.GetBlockFileInfo(file);
+        return info.nBlockBytes == 0 || int64_t{info.nMaxHeight} > last_prunable;
+    });
     return m_blockman.PruneFiles(files) || ReportFatalError(m_chainman.GetNotifications(), state,
                                                             TranslatedLiteralToBilingual(INDEX_FAILURE));
 }
@@ -208,9 +229,13 @@ void Chainstate::PruneAndFlush()
     FlushOrLog(*this, __func__, FlushMode::None);
 }
 
+// The files go when the listeners are ready for it, so hold no lock that they take.
 void PruneBlockFilesManual(Chainstate& chainstate, int height)
 {
+    FATAL_CHECK(!cs_main.IsHeld());
     FlushOrLog(chainstate, __func__, FlushMode::None, height);
+    ValidationSignals* signals = chainstate.m_chainman.GetSignals();
+    if (signals) signals->SyncWithValidationInterfaceQueue();
 }
 
 CoinsCacheSizeLevel Chainstate::GetCoinsCacheSizeState()
@@ -246,9 +271,7 @@ bool Chainstate::ResizeCoinsCaches(size_t coinstip_bytes, size_t coinsdb_bytes)
     try {
         CoinsDB().ResizeDBCache(coinsdb_bytes);
     } catch (const dbwrapper_error& error) {
-        return ReportFatalError(
-            m_chainman.GetNotifications(), state,
-            tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what()));
+        return ReportSystemError(*this, state, error);
     }
     LOG_INFO("[%s] resized coinsdb cache to %.1f MiB\n", ToString(), coinsdb_bytes / MIB);
     LOG_INFO("[%s] resized coinstip cache to %.1f MiB\n", ToString(), coinstip_bytes / MIB);

@@ -3,6 +3,7 @@
 #include "interfaces/ui_signals.h"
 #include "kernel/cs_main.h"
 #include "test/unit/index/index_fixture.h"
+#include "util/paths.h"
 #include "util/translation.h"
 
 #include <functional>
@@ -183,7 +184,9 @@ TEST_F(BaseIndexTest, DoesNotStartFromAnUnknownBlock)
         });
     EXPECT_FALSE(index.Initialize());
     connection.disconnect();
-    EXPECT_EQ(shown, "recording: best block of the index not found. Please rebuild the index.");
+    EXPECT_EQ(shown, "recording: best block of the index not found. Please rebuild the index. To do so, "
+                     "remove the directory " +
+                         QuotedPathText(IndexDirectory(services, "recording")) + " and start again.");
 }
 
 TEST_F(BaseIndexTest, StartsAnewWhenAReindexHasNotComeToItsBestBlock)
