@@ -20,6 +20,7 @@
 #include "validation/block_import.h"
 #include "validation/chainstate_manager.h"
 
+#include <cstdlib>
 #include <optional>
 #include <string>
 #include <utility>
@@ -93,9 +94,10 @@ void LoadInBackground(node::NodeContext& node, const std::vector<std::filesystem
     // The chain may have no tip yet.
     if (node.chainman->m_interrupt) return;
     if (!StartIndexBackgroundSync(node)) {
-        const bilingual_str message =
-            TranslatedLiteralToBilingual(Tr("Failed to start indexes, shutting down.."));
-        node.chainman->GetNotifications().fatalErrorRaised(message);
+        // The user has been told why.
+        InitError(TranslatedLiteralToBilingual(Tr("Failed to start indexes, shutting down..")));
+        node.exit_status = EXIT_FAILURE;
+        if (!node.shutdown_request()) LOG_ERROR("Failed to send shutdown signal\n");
         return;
     }
     LoadMempoolFile(node);

@@ -113,6 +113,7 @@ TEST(ChainLoading, IndexThatLacksPrunedBlocksStopsTheNode)
                                       "data. Please disable the index or reindex (which will download the "
                                       "whole blockchain again)\n"));
     EXPECT_THAT(end.errors, HasSubstr("Failed to start indexes, shutting down.."));
+    EXPECT_THAT(end.errors, Not(HasSubstr("A fatal internal error")));
 }
 
 } // namespace

@@ -195,8 +195,9 @@ TEST(Recovery, APrunedNodeStaysPrunedUntilItsChainIsRebuilt)
     const ProcessEnd end = RunDaemon(node.BaseArguments());
     EXPECT_EQ(end.status, 1);
     EXPECT_THAT(end.errors,
-                HasSubstr("You need to rebuild the database using -reindex to go back to unpruned "
-                          "mode.  This will redownload the entire blockchain"));
+                HasSubstr("set -prune as before to go on with them. You need to rebuild the database using "
+                          "-reindex to go back to unpruned mode.  This will redownload the entire "
+                          "blockchain\n"));
 }
 
 TEST(Recovery, ANodeGoesOnFromAnothersCoinsAndChecksThemLater)
@@ -217,7 +218,7 @@ TEST(Recovery, ANodeGoesOnFromAnothersCoinsAndChecksThemLater)
 
     NodeProcess node;
     node.Call("createwallet", "w");
-    node.Call("getnewaddress");
+    node.Call("importquorvanep2qrseed", std::string(64, '7')); // of any age
     node.Call("unloadwallet", "w", /*load_on_startup=*/true);
     EXPECT_THROW(node.Call("loadtxoutset", file), RpcError); // without the headers
     for (int height = 1; height <= TIP; ++height) {
