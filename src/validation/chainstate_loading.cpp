@@ -76,10 +76,11 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
     }
     if (blockman.m_have_pruned && !settings.pruned) {
         // Nobody is asked whether to rebuild a database that has no fault.
-        return Stop(LoadStatus::INCOMPATIBLE_DB,
-                    Tr("The blocks are pruned: set -prune as before to go on with them. You need to rebuild the "
-                       "database using -reindex to go back to unpruned mode.  This will redownload the entire "
-                       "blockchain"));
+        return Stop(
+            LoadStatus::INCOMPATIBLE_DB,
+            Tr("The blocks are pruned: set -prune as before to go on with them. You need to rebuild the "
+               "database using -reindex to go back to unpruned mode.  This will redownload the entire "
+               "blockchain"));
     }
     if (blockman.m_blockfiles_indexed && !chainman.GetActiveChainstate().LoadGenesisBlock()) {
         return Stop(LoadStatus::FAILED, Tr("Error initializing block database"));

@@ -22,6 +22,40 @@ public:
     std::vector<TransactionRef> transactions;
 };
 
+// All that events may have changed. False while the disk does not take it.
+bool WriteWhatIsKnown(const CWallet& wallet, int64_t next_order_position)
+{
+    return RunWithinTxn(wallet.Database(), "events that were missed", [&](WalletBatch& batch) {
+        return std::ranges::all_of(wallet.Transactions(),
+                                   [&](const auto& entry) { return batch.WriteTxRecord(entry.second); }) &&
+               std::ranges::all_of(wallet.GetAddressBook(),
+                                   [&](const auto& entry) {
+                                       return !entry.second.used ||
+                                              batch.WriteAddressUsedRecord(entry.first, true);
+                                   }) &&
+               batch.WriteOrderPosNextRecord(next_order_position);
+    });
+}
+
+// As the next start would: an event may have been given up halfway. False when one is missing.
+bool ReadBlocksSinceStoredOne(CWallet& wallet)
+{
+    CBlockLocator stored;
+    WalletBatch{wallet.Database()}.ReadBestBlockRecord(stored);
+    int height = wallet.chain().findLocatorForkHeight(stored).value_or(-1) + 1;
+    for (; height <= wallet.GetLastBlockHeight(); ++height) {
+        uint256 hash;
+        CBlock block;
+        if (!wallet.chain().findAncestorByHeight(wallet.GetLastBlockHash(), height,
+                                                 FoundBlock().hash(hash).blockData(block)) ||
+            block.vtx.empty()) {
+            return false;
+        }
+        wallet.SyncBlock(block, hash, height);
+    }
+    return true;
+}
+
 } // namespace
 
 // ---- Writing ----
@@ -186,9 +220,18 @@ void CWallet::blockAttached(ChainstateRole role, const interfaces::BlockInfo& bl
     if (role == ChainstateRole::BACKGROUND) return;
     FATAL_CHECK(block.data);
     const UniqueLock lock{m_wallet_mutex};
+    if (HasLastBlock() && block.height > GetLastBlockHeight() + 1) {
+        WalletLogPrintf(
+            "Blocks before block %d are missing. The wallet reads them when it is opened again.\n",
+            block.height);
+        m_attaching_chain = true;
+    }
     SetLastBlockProcessed(block.height, block.hash);
-    if (block.max_time < m_birth_time - BIRTH_TIME_TOLERANCE) return;
-    SyncBlock(*block.data, block.hash, block.height);
+    if (block.max_time >= m_birth_time - BIRTH_TIME_TOLERANCE) {
+        SyncBlock(*block.data, block.hash, block.height);
+    }
+    // What a disk did not take is written as soon as it does.
+    if (m_missed_writes > 0) stateFlushed(role, {});
 }
 
 void CWallet::SyncBlock(const CBlock& block, const uint256& hash, int height, bool update,
@@ -248,12 +291,21 @@ void CWallet::ReviveConflicts(WalletBatch& batch, const CTransaction& tx, int di
 
 void CWallet::tipUpdated() { m_best_block_time = GetMockableTimeSeconds(); }
 
-// Holds no lock: a thread that holds the wallet's may wait for this write.
-void CWallet::stateFlushed(ChainstateRole role, const CBlockLocator& locator)
+// Stores the last block that was handled, not that of the locator: the coins may be ahead of the events.
+void CWallet::stateFlushed(ChainstateRole role, const CBlockLocator& /*locator*/)
 {
-    if (m_attaching_chain || m_missed_writes || role == ChainstateRole::BACKGROUND) return;
+    if (role == ChainstateRole::BACKGROUND) return;
+    const UniqueLock lock{m_wallet_mutex};
+    // While blocks below it are yet to be read, the stored one stays.
+    if (m_attaching_chain || !HasLastBlock()) return;
     try {
-        WalletBatch{Database()}.WriteBestBlockRecord(locator);
+        if (const uint32_t missed = m_missed_writes; missed > 0) {
+            if (!WriteWhatIsKnown(*this, m_next_order_position) || !ReadBlocksSinceStoredOne(*this)) return;
+            if (m_missed_writes != missed) return;
+            m_missed_writes = 0;
+            WalletLogPrintf("The events that could not be written are stored now\n");
+        }
+        StoreBestBlock(GetLastBlockHash());
     } catch (const std::exception& error) {
         WalletLogPrintf("The best block could not be written: %s\n", error.what());
     }

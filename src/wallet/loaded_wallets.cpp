@@ -123,6 +123,8 @@ bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::opti
                       std::vector<bilingual_str>& warnings)
 {
     wallet->DetachFromChain();
+    // The blocks that it has seen may be pruned while it is away.
+    if (context.chain) wallet->stateFlushed(ChainstateRole::NORMAL, {});
     {
         const UniqueLock lock{context.mutex};
         if (std::erase(context.wallets, wallet) == 0) return false;

@@ -246,9 +246,27 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
                         found ? GetLastBlockHeight() - start_height + 1 : 0);
     }
     if (!found) return start_time;
+    bool is_behind = false;
+    {
+        // When the search is cut off, the next start goes on with it. Where blocks are missing, the wallet
+        // could not be opened then.
+        const UniqueLock lock{m_wallet_mutex};
+        is_behind = m_attaching_chain.exchange(true);
+        CBlockLocator stored;
+        WalletBatch{Database()}.ReadBestBlockRecord(stored);
+        if (chain().findLocatorForkHeight(stored).value_or(0) > start_height &&
+            chain().hasBlockDataDownTo(GetLastBlockHash(), start_height)) {
+            StoreBestBlock(start_block);
+        }
+    }
     const ScanOutcome outcome =
         ScanForWalletTransactions(*this, start_block, start_height, {}, reserver, update,
                                   /*save_progress=*/false);
+    // A user who ends a search wants no other one.
+    if (outcome.status != ScanOutcome::USER_ABORT || !chain().isShutdownRequested()) {
+        m_attaching_chain = is_behind;
+        stateFlushed(ChainstateRole::NORMAL, {});
+    }
     if (outcome.status != ScanOutcome::FAILURE) return start_time;
     int64_t failed_until = 0;
     FATAL_CHECK(chain().findBlock(outcome.last_failed_block, FoundBlock().maxTime(failed_until)));
@@ -293,8 +311,7 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
         if (start < tip_height && !CatchUp(tip, tip_height, start, error)) return false;
     }
     m_attaching_chain = false;
-    const UniqueLock lock{m_wallet_mutex};
-    if (HasLastBlock()) StoreBestBlock(GetLastBlockHash());
+    stateFlushed(ChainstateRole::NORMAL, {});
     Database().CountUpdate();
     return true;
 }
@@ -332,9 +349,12 @@ bool CWallet::CatchUp(const uint256& tip, int tip_height, int start_height, bili
 bilingual_str CWallet::MissingBlocksError(int tip_height) const
 {
     if (chain().hasPrunedBlocks()) {
-        return TranslatedLiteralToBilingual(Tr(
-            "Prune: last wallet synchronisation goes beyond pruned data. You need to -reindex (download the "
-            "whole blockchain again in case of pruned node)"));
+        return tinyformat::formatBilingual(
+            Tr("Prune: last wallet synchronisation goes beyond pruned data. You need to -reindex (download "
+               "the whole blockchain again in case of pruned node) while this wallet is loaded: restart with "
+               "-reindex -wallet=%s. A backup that was refused must first be copied into the wallet "
+               "directory, as wallet.dat in a folder of this name."),
+            m_name);
     }
     int missing = tip_height;
     while (missing > 0 && chain().hasBlockDataAtHeight(missing)) --missing;

@@ -122,9 +122,9 @@ bool LoadNamedWallet(WalletContext& context, const std::string& name)
     const WalletRef wallet =
         MakeWallet(context, name, std::move(database), /*creation_flags=*/0, error, warnings);
     if (!warnings.empty()) context.chain->showInitWarning(Lines(warnings));
-    if (!wallet && context.chain->snapshotChainstateActive()) {
-        // It may need blocks that only a running node can fetch.
-        context.chain->showInitWarning(error);
+    if (!wallet && (context.chain->snapshotChainstateActive() || context.chain->hasPrunedBlocks())) {
+        // It may need blocks that only a running node can fetch, and other wallets need not wait.
+        context.chain->showInitWarning(formatBilingual(Tr("Wallet \"%s\" is not loaded. %s"), name, error));
         return true;
     }
     if (!wallet) return Refuse(context, error);
@@ -210,6 +210,8 @@ void CloseAllWallets(WalletContext& context)
 
 void UnloadAllWallets(WalletContext& context)
 {
+    // The databases are closed by now, and take nothing more.
+    context.chain = nullptr;
     std::vector<WalletRef> wallets = ListLoadedWallets(context);
     while (!wallets.empty()) {
         WalletRef wallet = std::move(wallets.back());

@@ -93,8 +93,9 @@ bool SetUpNewWallet(CWallet& wallet, uint64_t creation_flags, bilingual_str& err
     const bool wants_keys =
         wallet.IsWalletFlagSet(WALLET_FLAG_EXTERNAL_SIGNER) || !wallet.IsWalletFlagSet(FLAGS_WITHOUT_KEYS);
     if (wants_keys && !wallet.IsKeysLocked() && !MakeFirstKeys(wallet, error)) return false;
-    if (wallet.HasChain()) wallet.stateFlushed(ChainstateRole::NORMAL, wallet.chain().getLocatorOfTip());
-    WalletBatch{wallet.Database()}.EraseDueRecord(record_type::SETUP_DUE);
+    WalletBatch batch{wallet.Database()};
+    if (wallet.HasChain()) batch.WriteBestBlockRecord(wallet.chain().getLocatorOfTip());
+    batch.EraseDueRecord(record_type::SETUP_DUE);
     return true;
 }
 

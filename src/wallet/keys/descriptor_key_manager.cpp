@@ -272,6 +272,7 @@ std::vector<WalletDestination> DescriptorScriptPubKeyMan::MarkUnusedAddresses(Wa
 
     std::vector<WalletDestination> used;
     WalletDescriptor& own = m_wallet_descriptor;
+    const int32_t old_next_index = own.next_index;
     if (entry->second >= own.next_index) {
         WalletLogPrintf(
             "%s: Detected a used keypool item at index %d, mark all keypool items up to this item "
@@ -289,7 +290,22 @@ std::vector<WalletDestination> DescriptorScriptPubKeyMan::MarkUnusedAddresses(Wa
         used.push_back({destination, std::nullopt});
         ++own.next_index;
     }
-    if (!TopUpWithDB(batch)) WalletLogPrintf("%s: Topping up keypool failed (locked wallet)\n", __func__);
+    // When it is lost, the event comes again, and must find the addresses as they were.
+    const auto take_back = [this, old_next_index, next_index = own.next_index] {
+        UniqueLock taking_back{m_mutex};
+        if (m_wallet_descriptor.next_index == next_index) m_wallet_descriptor.next_index = old_next_index;
+    };
+    try {
+        if (!TopUpWithDB(batch)) {
+            WalletLogPrintf("%s: Topping up keypool failed (locked wallet)\n", __func__);
+        }
+    } catch (const std::runtime_error&) {
+        take_back();
+        throw;
+    }
+    if (!used.empty() && batch.HasActiveTxn()) {
+        batch.AddTxnCallbacks({.commit_action = [] {}, .abort_action = WhileAlive(take_back)});
+    }
     return used;
 }
 

@@ -33,7 +33,9 @@ bool PrepareRescan(const RPCCall& call, CWallet& wallet, RescanReserver& reserve
 {
     if (!call.ArgOrDefault<bool>("rescan")) return false;
     if (wallet.chain().hasPrunedBlocks()) {
-        Refuse(RPC_WALLET_ERROR, "Rescan is disabled when blocks are pruned");
+        Refuse(RPC_WALLET_ERROR, "Rescan is disabled when blocks are pruned. Import with rescan=false, then "
+                                 "call rescanblockchain with the first block that getblockchaininfo gives as "
+                                 "\"pruneheight\".");
     }
     ReserveRescan(reserver);
     return true;

@@ -190,6 +190,7 @@ RPCHelpMan importquorvanep2qrseed()
         "package from a JSON string.\n"
         "For normal vault backups, prefer importquorvanevaultbackup so users do not need to paste giant JSON "
         "blobs.\n"
+        "Coins that were paid to it before are found by rescanblockchain, which must be called afterwards.\n"
         "Requires a new wallet backup.\n",
         {{"seed_or_backup", RPCArg::Type::STR, RPCArg::Presence::REQUIRED,
           "Either a 32-byte seed hex string, or a vault backup JSON string"},
@@ -248,7 +249,9 @@ RPCHelpMan importquorvanevaultbackup()
 {
     return {
         "importquorvanevaultbackup",
-        "\nRestores a ZEMT P2QR multisig vault backup package from a local file.\n",
+        "\nRestores a ZEMT P2QR multisig vault backup package from a local file.\n"
+        "Coins that were paid to the vault before are found by rescanblockchain, which must be called "
+        "afterwards.\n",
         {{"filename", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The vault backup filename"},
          {"label", RPCArg::Type::STR, RPCArg::Default{""}, "An optional label for the restored vault"}},
         ObjectResult(Joined({{Type::STR, "type", "quorvane_p2qr_multisig_vault_import"},

@@ -152,6 +152,48 @@ TEST_F(Rescan, AWalletOfAnotherChainIsRefusedUnlessTheUserWantsIt)
     EXPECT_TRUE(Attach());
 }
 
+TEST_F(Rescan, ASearchForNewKeysThatIsCutOffGoesOnAtTheNextStart)
+{
+    const TransactionRef payment = Payment();
+    chain.Connect({payment});
+    Mine(2);
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()})); // as if its key came now
+    chain.is_stopping = true;
+    {
+        RescanReserver reserver{*wallet};
+        ASSERT_TRUE(reserver.tryReserve());
+        wallet->RescanFromTime(0, reserver, /*update=*/true);
+    }
+    Mine(1);
+    EXPECT_FALSE(Reload()); // cut off again
+    chain.is_stopping = false;
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 1);
+}
+
+TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
+{
+    chain.holds_events = true;
+    chain.Connect({Payment()});
+    Mine(2);
+    wallet->blockAttached(ChainstateRole::ASSUMEDVALID, chain.Describe(chain.getBlockHash(3)));
+    wallet->stateFlushed(ChainstateRole::ASSUMEDVALID, chain.getLocatorOfTip());
+    EXPECT_EQ(Trusted(), 0);
+    chain.holds_events = false;
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 1);
+}
+
+TEST_F(Rescan, AClosedWalletNeedsNoBlockThatItHasSeen)
+{
+    chain.Connect({Payment()});
+    Mine(10);
+    wallet->stateFlushed(ChainstateRole::NORMAL, {}); // as it is closed
+    chain.first_stored_height = 10;
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 1);
+}
+
 TEST_F(Rescan, MissingBlocksAreAnErrorAtTheStart)
 {
     wallet->DetachFromChain();

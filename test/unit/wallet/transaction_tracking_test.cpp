@@ -235,7 +235,7 @@ TEST_F(TransactionTracking, EventsHearOnlyOfWhatIsStored)
     EXPECT_EQ(Trusted(), 1);
 }
 
-TEST_F(TransactionTracking, AfterAMissedWriteTheBestBlockStays)
+TEST_F(TransactionTracking, WhatADiskDidNotTakeIsWrittenAsSoonAsItDoes)
 {
     const auto stored_best_block = [&] {
         CBlockLocator locator;
@@ -247,12 +247,29 @@ TEST_F(TransactionTracking, AfterAMissedWriteTheBestBlockStays)
     const uint256 before = chain.getBlockHash(1);
     EXPECT_EQ(stored_best_block(), before);
 
-    const TransactionRef payment = Pay({}, {{1, NewScript()}});
-    store->FailWrite(2);
+    const CScript own = NewScript();
+    // Another copy of the wallet has handed this one out.
+    CWallet copy{nullptr, "copy", std::make_unique<MemoryDatabase>(std::make_shared<MemoryStore>(*store))};
+    {
+        WalletBatch batch{copy.Database()};
+        ASSERT_EQ(LoadWalletRecords(copy, batch), WalletLoadStatus::OK);
+    }
+    const TxDestination far_ahead = *copy.GetNewDestination(OutputType::BECH32, "");
+    const TransactionRef payment = Pay({}, {{1, own}, {2, ScriptForDestination(far_ahead)}});
+    store->refuse_commit = true;
     chain.Connect({payment});
     wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
     wallet->BackupToFile("");
     EXPECT_EQ(stored_best_block(), before);
+
+    store->refuse_commit = false;
+    chain.Connect({});
+    EXPECT_EQ(stored_best_block(), chain.getBlockHash(3));
+    chain.first_stored_height = 3;
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 3);
+    const UniqueLock lock{wallet->m_wallet_mutex};
+    EXPECT_TRUE(wallet->LookupAddressBookEntry(far_ahead));
 }
 
 TEST_F(TransactionTracking, UsedAddressesStayOutOfTheBalanceOfACarefulWallet)

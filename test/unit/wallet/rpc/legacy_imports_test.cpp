@@ -110,8 +110,8 @@ TEST_F(LegacyImports, RescansAreRefusedWithoutOldBlocksAndDuringOthers)
     EXPECT_EQ(CallError(importmulti(), "[[]]"), busy);
     EXPECT_EQ(CallText(importmulti(), R"([[],{"rescan":false}])"), "[]");
     chain.first_stored_height = 1;
-    EXPECT_EQ(CallError(importprivkey(), "[" + Quoted(K) + "]"),
-              "-4 Rescan is disabled when blocks are pruned");
+    EXPECT_TRUE(CallError(importprivkey(), "[" + Quoted(K) + "]")
+                    .starts_with("-4 Rescan is disabled when blocks are pruned. Import with rescan=false"));
 }
 
 TEST_F(LegacyImports, ADumpBringsEveryKeyAndScriptIntoAnotherWallet)
