@@ -135,48 +135,6 @@ bool IsStandardInput(const CScript& script_sig, const CScript& spent_script)
     }
 }
 
-using WitnessItems = std::span<const std::vector<unsigned char>>;
-
-bool ItemsAreSmall(WitnessItems items)
-{
-    return std::all_of(items.begin(), items.end(),
-                       [](const auto& item) { return item.size() <= MAX_WITNESS_ITEM_SIZE; });
-}
-
-bool IsStandardP2WSHWitness(WitnessItems stack)
-{
-    const WitnessItems items{stack.first(stack.size() - 1)};
-    return stack.back().size() <= MAX_P2WSH_SCRIPT_SIZE && items.size() <= MAX_P2WSH_STACK_ITEMS &&
-           ItemsAreSmall(items);
-}
-
-bool IsStandardTaprootWitness(WitnessItems stack)
-{
-    if (stack.size() == 1) return true;
-    // An annex or, of a script path, the control block.
-    const auto& last = stack.back();
-    if (last.empty() || last[0] == TAPROOT_ANNEX_PREFIX) return false;
-    return (last[0] & TAPROOT_LEAF_VERSION_MASK) != TAPSCRIPT_LEAF_VERSION ||
-           ItemsAreSmall(stack.first(stack.size() - 2));
-}
-
-bool IsStandardWitness(const CTxIn& input, const CScript& spent_script)
-{
-    if (spent_script.IsAnchorOutput()) return false;
-    const bool wrapped = spent_script.IsP2SH();
-    std::optional<CScript> redeem_script;
-    if (wrapped) {
-        redeem_script = RedeemScriptOf(input.scriptSig);
-        if (!redeem_script) return false;
-    }
-    int version;
-    std::vector<unsigned char> program;
-    if (!(wrapped ? *redeem_script : spent_script).MatchWitnessProgram(version, program)) return false;
-    if (program.size() != 32) return true;
-    if (version == 0) return IsStandardP2WSHWitness(input.scriptWitness.stack);
-    return version != 1 || wrapped || IsStandardTaprootWitness(input.scriptWitness.stack);
-}
-
 } // namespace
 
 CAmount DustThresholdFor(const CTxOut& output, CFeeRatePerKvB dust_relay_feerate)
@@ -267,13 +225,5 @@ bool InputsAreStandard(const CTransaction& tx, const CCoinsViewCache& coins)
 {
     return tx.IsCoinBase() || std::all_of(tx.vin.begin(), tx.vin.end(), [&](const CTxIn& input) {
                return IsStandardInput(input.scriptSig, coins.PeekCoin(input.prevout).out.scriptPubKey);
-           });
-}
-
-bool WitnessIsStandard(const CTransaction& tx, const CCoinsViewCache& coins)
-{
-    return tx.IsCoinBase() || std::all_of(tx.vin.begin(), tx.vin.end(), [&](const CTxIn& input) {
-               return input.scriptWitness.IsNull() ||
-                      IsStandardWitness(input, coins.PeekCoin(input.prevout).out.scriptPubKey);
            });
 }

@@ -40,6 +40,5 @@ bool IsStandardApartFromSize(const CTransaction& tx, const std::optional<uint32_
                              bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate,
                              std::string& reason);
 
-// These two need every coin that the transaction spends.
+// Needs every coin that the transaction spends.
 bool InputsAreStandard(const CTransaction& tx, const CCoinsViewCache& coins);
-bool WitnessIsStandard(const CTransaction& tx, const CCoinsViewCache& coins);

@@ -18,4 +18,3 @@ inline constexpr int MAX_BARE_MULTISIG_KEYS = 3;
 inline constexpr unsigned MAX_P2SH_SIGOPS = 15;
 inline constexpr size_t MAX_P2WSH_SCRIPT_SIZE = 3'600;
 inline constexpr size_t MAX_P2WSH_STACK_ITEMS = 100;
-inline constexpr size_t MAX_WITNESS_ITEM_SIZE = 80;

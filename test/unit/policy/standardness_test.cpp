@@ -68,22 +68,19 @@ Verdict Judge(const CMutableTransaction& draft, std::optional<uint32_t> datacarr
     return verdict;
 }
 
-// Whether an input with this script and witness may spend the output script.
+// Whether an input with this script may spend the output script.
 struct Spend {
     CScript script_sig;
     CScript spent_script;
-    std::vector<Bytes> witness{};
 
-    template <typename Check>
-    bool Passes(const Check& check) const
+    bool IsStandard() const
     {
         CMutableTransaction draft{Payment()};
         draft.vin[0].scriptSig = script_sig;
-        draft.vin[0].scriptWitness.stack = witness;
         CCoinsView nothing;
         CCoinsViewCache coins{&nothing};
         coins.InsertCoin(draft.vin[0].prevout, UnspentCoin{{1'000, spent_script}, 1, false}, false);
-        return check(CTransaction{draft}, coins);
+        return InputsAreStandard(CTransaction{draft}, coins);
     }
 };
 
@@ -193,38 +190,5 @@ TEST(Standardness, InputsSpendKnownForms)
         {"nonstandard", {{}, one}, false},
         {"unknown witness", {{}, WitnessProgram(OP_2, 32)}, false},
     };
-    for (const auto& test : cases)
-        EXPECT_EQ(test.spend.Passes(InputsAreStandard), test.standard) << test.what;
-}
-
-TEST(Standardness, WitnessesAreSmall)
-{
-    const CScript taproot{WitnessProgram(OP_1, 32)}, script{WitnessProgram(OP_0, 32)};
-    const Bytes leaf{0xc1}, annex{0x50}, small(80), large(81);
-    const struct {
-        const char* what;
-        std::vector<Bytes> witness;
-        CScript spent;
-        bool standard;
-    } cases[]{
-        {"anchor", {small}, ScriptFromParts(OP_1, Bytes{0x4e, 0x73}), false},
-        {"no program", {small}, GetScriptForP2QR(PROGRAM), false},
-        {"script", {small, Bytes(3'600)}, script, true},
-        {"script, too long", {small, Bytes(3'601)}, script, false},
-        {"script, large item", {large, Bytes(9)}, script, false},
-        {"script, 100 items", std::vector<Bytes>(101), script, true},
-        {"script, 101 items", std::vector<Bytes>(102), script, false},
-        {"taproot key", {large}, taproot, true},
-        {"taproot annex", {small, annex}, taproot, false},
-        {"tapscript", {small, large, leaf}, taproot, true},
-        {"tapscript, large item", {large, large, leaf}, taproot, false},
-        {"another leaf version", {large, large, Bytes{0xc2}}, taproot, true},
-        {"taproot, empty control block", {small, Bytes{}}, taproot, false},
-    };
-    for (const auto& test : cases) {
-        EXPECT_EQ((Spend{{}, test.spent, test.witness}.Passes(WitnessIsStandard)), test.standard)
-            << test.what;
-    }
-    const Spend wrapped{ScriptFromParts(BytesOf(taproot)), PayToScript(taproot), {small, annex}};
-    EXPECT_TRUE(wrapped.Passes(WitnessIsStandard));
+    for (const auto& test : cases) EXPECT_EQ(test.spend.IsStandard(), test.standard) << test.what;
 }
