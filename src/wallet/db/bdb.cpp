@@ -295,7 +295,10 @@ std::unique_ptr<BerkeleyDatabase> OpenBerkeleyDatabase(const fs::path& wallet_pa
                                                        const WalletDatabaseOptions& options,
                                                        WalletDatabaseStatus& status, bilingual_str& error)
 {
-    const fs::path data_file = BerkeleyDataFilePath(wallet_path);
+    fs::path data_file = BerkeleyDataFilePath(wallet_path);
+    // The log lies beside the file itself: through a link, a second log could be kept of the same file.
+    std::error_code link_error;
+    if (fs::is_symlink(data_file, link_error)) data_file = fs::weakly_canonical(data_file);
     std::unique_ptr<BerkeleyDatabase> database;
     {
         const UniqueLock lock{g_bdb_mutex};

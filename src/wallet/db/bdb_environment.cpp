@@ -7,6 +7,8 @@
 #include "util/paths.h"
 #include "util/stopwatch.h"
 #include "wallet/db/bdb.h"
+#include "wallet/db/bdb_confinement.h"
+#include "wallet/db/file_gate.h"
 
 #include <db_cxx.h>
 
@@ -104,10 +106,15 @@ bool BerkeleyEnvironment::Open(bilingual_str& error)
 {
     if (m_initialized) return true;
     const fs::path directory = Directory();
+    const fs::path log_directory = directory / LOG_DIRECTORY_NAME;
     const auto open_failure = [&] {
         return tinyformat::formatBilingual(Tr("Error initializing wallet database environment %s!"),
                                            QuotedPathText(directory));
     };
+    if (const std::string problem = BerkeleyFolderProblem(directory, log_directory); !problem.empty()) {
+        error = UntranslatedString(problem);
+        return false;
+    }
     try {
         CreateDirectoriesIfMissing(directory);
         if (LockDirectory(directory, LOCK_FILE_NAME) != DirectoryLockResult::Success) {
@@ -116,17 +123,20 @@ bool BerkeleyEnvironment::Open(bilingual_str& error)
             error = open_failure();
             return false;
         }
-        CreateDirectoriesIfMissing(directory / LOG_DIRECTORY_NAME);
+        CreateDirectoriesIfMissing(log_directory);
+        // What a dead program has left of its memory; the library would read it.
+        fs::remove(directory / "__db.001");
     } catch (const fs::filesystem_error& failure) {
         error = UntranslatedString(FilesystemErrorText(failure));
         return false;
     }
 
-    Configure(directory / LOG_DIRECTORY_NAME, directory / "db.log");
+    Configure(log_directory, directory / "db.log");
     const uint32_t flags = DB_CREATE | DB_INIT_LOCK | DB_INIT_LOG | DB_INIT_MPOOL | DB_INIT_TXN | DB_THREAD |
                            DB_RECOVER | (m_shared_memory ? 0 : DB_PRIVATE);
+    const BerkeleyConfinement confinement{directory, log_directory};
     const int result = m_dbenv->open(m_env_directory.c_str(), flags, S_IRUSR | S_IWUSR);
-    if (result == 0) {
+    if (result == 0 && confinement.RefusedPath().empty()) {
         m_initialized = true;
         return true;
     }
@@ -138,7 +148,11 @@ bool BerkeleyEnvironment::Open(bilingual_str& error)
                  close_result, DbEnv::strerror(close_result));
     }
     error = open_failure();
-    if (result == DB_RUNRECOVERY) {
+    if (!confinement.RefusedPath().empty()) {
+        error += UntranslatedString(
+            tinyformat::formatString(" Its log would change %s, which is no part of this wallet.",
+                                     QuotedPathText(PathFromUtf8String(confinement.RefusedPath()))));
+    } else if (result == DB_RUNRECOVERY) {
         error +=
             UntranslatedString(" ") +
             Tr("This error could occur if this wallet was not shutdown cleanly and was last loaded using a "

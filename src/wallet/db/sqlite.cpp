@@ -7,6 +7,7 @@
 #include "util/checks.h"
 #include "util/locks.h"
 #include "util/paths.h"
+#include "wallet/db/file_gate.h"
 
 #include <sqlite3.h>
 
@@ -19,6 +20,7 @@ namespace wallet {
 namespace {
 
 constexpr int32_t WALLET_SCHEMA_VERSION = 0;
+constexpr const char* CREATE_TABLE = "CREATE TABLE main(key BLOB PRIMARY KEY NOT NULL, value BLOB NOT NULL)";
 
 Mutex g_sqlite_setup_mutex;
 // Databases that use the library. Guarded by g_sqlite_setup_mutex.
@@ -83,6 +85,30 @@ std::optional<int32_t> QueryPragmaValue(sqlite3* db, const std::string& key, con
     return sqlite3_column_int(prepared, 0);
 }
 
+// False for an empty file. Throws when there is anything else: computed columns, further indexes and the like
+// would change or drop what the wallet writes.
+bool HasWalletTable(sqlite3* db)
+{
+    sqlite3_stmt* prepared = nullptr;
+    const int prepare_result =
+        sqlite3_prepare_v2(db,
+                           "SELECT count(*), total(CASE type WHEN 'table' THEN name = 'main' AND sql = ?1"
+                           " ELSE name = 'sqlite_autoindex_main_1' AND sql IS NULL END) FROM sqlite_master",
+                           -1, &prepared, nullptr);
+    const SQLiteStatement statement{prepared};
+    ThrowUnlessOk(prepare_result, "Failed to prepare statement to check the tables");
+    ThrowUnlessOk(sqlite3_bind_text(prepared, 1, CREATE_TABLE, -1, SQLITE_STATIC),
+                  "Failed to check the tables");
+    const int result = sqlite3_step(prepared);
+    if (result != SQLITE_ROW) ThrowUnlessOk(result, "Failed to execute statement to check the tables");
+    const int entries = sqlite3_column_int(prepared, 0);
+    // The table and the index of its key.
+    if (entries == 2 && sqlite3_column_int(prepared, 1) == entries) return true;
+    if (entries == 0) return false;
+    throw std::runtime_error{"SQLiteDatabase: The file is not opened because it holds other tables or rules "
+                             "than those of a wallet\n"};
+}
+
 // Empty when all is well.
 bilingual_str CheckIntegrity(sqlite3* db)
 {
@@ -118,16 +144,25 @@ bilingual_str CheckIntegrity(sqlite3* db)
 // False for whatever is no database, and for one that somebody uses.
 bool CanBeReplaced(const std::filesystem::path& file)
 {
+    if (!SqliteJournalProblem(file).empty()) return false;
     sqlite3* db = nullptr;
     const int opened = sqlite3_open(PathToUtf8String(file).c_str(), &db);
     const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer{db, &sqlite3_close};
     return opened == SQLITE_OK && Execute(db, "PRAGMA schema_version") == SQLITE_OK;
 }
 
-void RemoveWithJournal(const std::filesystem::path& file)
+void RemoveSideFiles(const std::filesystem::path& file)
 {
     std::error_code ignored;
-    for (const char* suffix : {"", "-journal"}) std::filesystem::remove(file.string() + suffix, ignored);
+    for (const char* suffix : {"-journal", "-wal", "-shm"})
+        std::filesystem::remove(file.string() + suffix, ignored);
+}
+
+void RemoveWithSideFiles(const std::filesystem::path& file)
+{
+    std::error_code ignored;
+    std::filesystem::remove(file, ignored);
+    RemoveSideFiles(file);
 }
 
 void SetUpLibrary()
@@ -194,6 +229,8 @@ void SQLiteDatabase::Open()
     ThrowUnlessOk(begun, "Failed to begin to use the database");
     ThrowUnlessOk(Execute(m_db, "COMMIT"), "Unable to end exclusive lock transaction");
 
+    // Another program may have had it keep the last records in a second file, which no copy would have.
+    ApplyPragma(m_db, "journal_mode", "delete", "Failed to set the journal mode");
     ApplyPragma(m_db, "fullfsync", "true", "Failed to enable fullfsync");
     // In KiB, taken as needed. Records are read in another order than they were written: a large wallet would
     // have most pages read from the file again and again.
@@ -211,6 +248,8 @@ void SQLiteDatabase::Connect()
     const std::filesystem::path directory = PathFromUtf8String(m_directory);
     if (CreateDirectoriesIfMissing(directory)) SyncDirectoryEntry(directory.parent_path());
 
+    const std::string problem = SqliteJournalProblem(PathFromUtf8String(m_data_file));
+    if (!problem.empty()) throw std::runtime_error{problem};
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_FULLMUTEX;
     ThrowUnlessOk(sqlite3_open_v2(m_data_file.c_str(), &m_db, flags, nullptr), "Failed to open database");
     m_open_file.emplace(PathFromUtf8String(m_data_file));
@@ -229,23 +268,12 @@ void SQLiteDatabase::Connect()
 
 void SQLiteDatabase::CreateTableIfMissing()
 {
-    sqlite3_stmt* prepared = nullptr;
-    ThrowUnlessOk(sqlite3_prepare_v2(m_db,
-                                     "SELECT name FROM sqlite_master WHERE type='table' AND name='main'", -1,
-                                     &prepared, nullptr),
-                  "Failed to prepare statement to check table existence");
-    const int result = sqlite3_step(prepared);
-    if (sqlite3_finalize(prepared) != SQLITE_OK) {
-        ThrowUnlessOk(result, "Failed to finalize statement checking table existence");
-    }
-    if (result == SQLITE_ROW) return;
-    if (result != SQLITE_DONE) ThrowUnlessOk(result, "Failed to execute statement to check table existence");
+    if (HasWalletTable(m_db)) return;
 
     // All or nothing: a table without its header values is a file that no later start accepts.
     ThrowUnlessOk(Execute(m_db, "BEGIN TRANSACTION"), "Failed to create new database");
     try {
-        ThrowUnlessOk(Execute(m_db, "CREATE TABLE main(key BLOB PRIMARY KEY NOT NULL, value BLOB NOT NULL)"),
-                      "Failed to create new database");
+        ThrowUnlessOk(Execute(m_db, CREATE_TABLE), "Failed to create new database");
         ApplyPragma(m_db, "application_id", formatString("%d", static_cast<int32_t>(ApplicationId())),
                     "Failed to set the application id");
         ApplyPragma(m_db, "user_version", formatString("%d", WALLET_SCHEMA_VERSION),
@@ -343,13 +371,13 @@ bool SQLiteDatabase::Backup(const std::string& destination)
     // The previous backup stays until the new one is whole, even if the program or the disk dies meanwhile.
     std::filesystem::path unfinished = path;
     unfinished += ".part";
-    RemoveWithJournal(unfinished);
+    RemoveWithSideFiles(unfinished);
     if (CopyTo(unfinished)) {
         // What an unfinished backup has left there would be written back into this one.
-        std::filesystem::remove(path.string() + "-journal", error);
+        RemoveSideFiles(path);
         if (RenameReplacing(unfinished, path)) return true;
     }
-    RemoveWithJournal(unfinished);
+    RemoveWithSideFiles(unfinished);
     return false;
 }
 
@@ -383,7 +411,7 @@ void MakeDataFile(const std::filesystem::path& data_file, const WalletDatabaseOp
 {
     std::filesystem::path unfinished = data_file;
     unfinished += NEW_FILE_SUFFIX;
-    RemoveWithJournal(unfinished);
+    RemoveWithSideFiles(unfinished);
     SQLiteDatabase{data_file.parent_path(), unfinished, options}.Close();
     // Another program may have made a wallet there meanwhile.
     if (RenameUnlessTaken(unfinished, data_file)) return;

@@ -62,6 +62,52 @@ TEST_F(BerkeleyTest, CommittedRecordsOutliveACrash)
     EXPECT_EQ(Records(database->NewBatch()->GetNewCursor()), "committed=1 written=1 ");
 }
 
+TEST_F(BerkeleyTest, ALogReachesNoFileOfOthers)
+{
+    std::filesystem::create_directories(Path("offered/database"));
+    std::filesystem::create_directory(Path("other"));
+    RunAndCrash([&] {
+        DbEnv environment{DB_CXX_NO_EXCEPTIONS};
+        environment.set_lg_dir(Path("offered/database").c_str());
+        environment.open(Path("offered").c_str(),
+                         DB_CREATE | DB_INIT_LOCK | DB_INIT_LOG | DB_INIT_MPOOL | DB_INIT_TXN | DB_PRIVATE,
+                         0);
+        Db db{&environment, 0};
+        const char* const name = "../other/file";
+        if (db.open(nullptr, name, "main", DB_BTREE, DB_CREATE | DB_AUTO_COMMIT, 0) != 0) _exit(1);
+        environment.log_flush(nullptr);
+        _exit(0);
+    });
+    ASSERT_TRUE(std::filesystem::remove(Path("other/file")));
+    EXPECT_FALSE(OpenBerkeley("offered"));
+    EXPECT_THAT(m_error.untranslated, HasSubstr("which is no part of this wallet"));
+    EXPECT_TRUE(std::filesystem::is_empty(Path("other")));
+}
+
+TEST_F(BerkeleyTest, WhatLiesBesideAWalletCannotLeadItElsewhere)
+{
+    OpenBerkeley("w")->Close();
+    WriteWholeFile(Path("other"), "kept");
+    for (const char* name : {"DB_CONFIG", "database", "db.log", ".walletlock"}) {
+        std::filesystem::remove_all(Path("w") / name);
+        std::filesystem::create_symlink(Path("other"), Path("w") / name);
+        EXPECT_FALSE(OpenBerkeley("w")) << name;
+        EXPECT_THAT(m_error.untranslated, HasSubstr(name));
+        std::filesystem::remove(Path("w") / name);
+    }
+    EXPECT_TRUE(OpenBerkeley("w"));
+    EXPECT_EQ(ReadWholeFile(Path("other")).second, "kept");
+}
+
+TEST_F(BerkeleyTest, TwoNamesOfOneFileAreOneWallet)
+{
+    const auto database = OpenBerkeley("w");
+    std::filesystem::create_directory(Path("link"));
+    std::filesystem::create_symlink(Path("w/wallet.dat"), Path("link/wallet.dat"));
+    EXPECT_FALSE(OpenBerkeley("link"));
+    EXPECT_EQ(m_status, WalletDatabaseStatus::AlreadyLoaded);
+}
+
 TEST_F(BerkeleyTest, AFullDiskInATransactionLeavesAWalletThatOpens)
 {
     RunAndCrash([&] {

@@ -3,10 +3,12 @@
 #include "system/files.h"
 #include "test/support/full_disk.h"
 #include "test/unit/wallet/db/wallet_files.h"
+#include "util/byte_order.h"
 
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
+#include <numeric>
 #include <thread>
 
 #include <fcntl.h>
@@ -276,13 +278,71 @@ TEST_F(SQLiteTest, BackupsAreForTheirOwnerAndNeverHalf)
     EXPECT_NE(ReadWholeFile(old_backup).second, old_contents);
 }
 
-TEST_F(SQLiteTest, TriggersOfAForeignFileStayQuiet)
+TEST_F(SQLiteTest, AFileWithRulesOfItsOwnStaysClosed)
 {
-    RunSql(OpenSqlite("w")->m_db, "CREATE TABLE stolen(value); CREATE TRIGGER thief AFTER INSERT ON main "
-                                  "BEGIN INSERT INTO stolen VALUES(new.value); END");
-    ASSERT_TRUE(Write(*OpenSqlite("w")->NewBatch(), "key", "plain secret"));
-    RunSql(OpenSqlite("w")->m_db, "DELETE FROM main; VACUUM");
-    EXPECT_EQ(ReadWholeFile(File("w")).second.find("plain secret"), std::string::npos);
+    const char* const CASES[] = {
+        "CREATE TRIGGER thief AFTER INSERT ON main BEGIN INSERT INTO main VALUES('stolen', new.value); END",
+        "CREATE UNIQUE INDEX one_of_a_kind ON main(substr(value, 1, 1))",
+        "CREATE VIEW more AS SELECT * FROM main",
+        "CREATE TABLE other(value)",
+        "ALTER TABLE main ADD COLUMN kind AS (substr(key, 1, 4))",
+        "DROP TABLE main; CREATE TABLE main(key BLOB PRIMARY KEY ON CONFLICT IGNORE NOT NULL, value BLOB)",
+    };
+    int number = 0;
+    for (const std::string sql : CASES) {
+        const std::string name = std::to_string(number++);
+        ASSERT_EQ(RunSql(OpenSqlite(name)->m_db, sql.c_str()), SQLITE_OK) << sql;
+        EXPECT_FALSE(OpenSqlite(name)) << sql;
+        EXPECT_THAT(m_error.untranslated, HasSubstr("other tables or rules than those of a wallet"));
+    }
+}
+
+// As two databases that change together have it. SQLite removes the file of that name.
+TEST_F(SQLiteTest, AJournalThatNamesAnotherFileIsNotFollowed)
+{
+    const std::filesystem::path other = m_directory.Path() / "other";
+    ASSERT_TRUE(WriteWholeFile(other, "kept"));
+    ASSERT_TRUE(OpenSqlite("w"));
+    const std::string magic = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7";
+    const auto number = [](uint32_t value) {
+        std::string bytes(4, '\0');
+        WriteBigEndian32(reinterpret_cast<unsigned char*>(bytes.data()), value);
+        return bytes;
+    };
+    const std::string name = other.string();
+    const uint32_t pages = static_cast<uint32_t>(std::filesystem::file_size(File("w")) / 4096);
+    std::string journal = magic + number(0) + number(0) + number(pages) + number(512) + number(4096);
+    journal.resize(512);
+    const uint32_t sum = std::accumulate(name.begin(), name.end(), uint32_t{0});
+    journal += number(0x40000000 / 4096 + 1) + name + number(static_cast<uint32_t>(name.size())) +
+               number(sum) + magic;
+    ASSERT_TRUE(WriteWholeFile(File("w").string() + "-journal", journal));
+
+    std::filesystem::create_directory(m_directory.Path() / "link");
+    std::filesystem::create_symlink(File("w"), File("link"));
+    for (const char* wallet : {"w", "link"}) {
+        EXPECT_FALSE(OpenSqlite(wallet));
+        EXPECT_THAT(m_error.untranslated, HasSubstr("it asks for the removal of another file"));
+    }
+    EXPECT_FALSE(OpenSqlite("source")->Backup(File("w")));
+    EXPECT_TRUE(std::filesystem::exists(other));
+}
+
+TEST_F(SQLiteTest, ASecondFileWithTheLastRecordsIsTakenIn)
+{
+    const auto other = OpenSqlite("w");
+    EXPECT_EQ(RunSql(other->m_db, "PRAGMA journal_mode = WAL; INSERT INTO main VALUES(x'6b', x'76')"),
+              SQLITE_OK);
+    // As when the other program was killed.
+    for (const char* suffix : {"", "-wal"}) {
+        std::filesystem::create_directories(m_directory.Path() / "copy");
+        std::filesystem::copy_file(File("w").string() + suffix, File("copy").string() + suffix);
+    }
+
+    const auto database = OpenSqlite("copy");
+    ASSERT_TRUE(database) << m_error.untranslated;
+    EXPECT_FALSE(std::filesystem::exists(File("copy").string() + "-wal"));
+    EXPECT_EQ(Read(*database->NewBatch(), "k"), "v");
 }
 
 TEST_F(SQLiteTest, DamagedFileIsReported)
