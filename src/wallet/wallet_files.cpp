@@ -172,14 +172,32 @@ std::unique_ptr<WalletDatabase> OpenWalletDatabaseByName(const std::string& name
     return OpenWalletDatabase(*path, options, status, error);
 }
 
+namespace {
+
+// No two wallets have the same one.
+fs::path BackupFileName(const std::string& wallet_name)
+{
+    std::string name;
+    for (const char c : wallet_name) name += c == '/' ? std::string{"%2F"} : std::string{c};
+    return PathFromUtf8String((name.empty() ? "default_wallet" : name) + ".dat");
+}
+
+} // namespace
+
 bool CWallet::BackupToFile(const std::string& destination)
 {
     const UniqueLock lock{m_wallet_mutex};
+    // Both would write the same unfinished file when two wallets are backed up under one name.
+    static Mutex one_at_a_time;
+    const UniqueLock turn{one_at_a_time};
     // Or the copy would hold deleted keys, too, as they were before the wallet was encrypted.
     if (!RewriteIfDue(Database())) return false;
     // A backup that is restored looks for its missing transactions from here on.
     if (HasChain() && HasLastBlock()) StoreBestBlock(GetLastBlockHash());
-    return Database().Backup(destination);
+    const fs::path path = PathFromUtf8String(destination);
+    std::error_code ignored;
+    if (!fs::is_directory(path, ignored)) return Database().Backup(destination);
+    return Database().Backup(PathToUtf8String(path / BackupFileName(GetName())));
 }
 
 // ---- New files ----

@@ -48,11 +48,22 @@ TEST_F(WalletBackup, ARestoredWalletFindsWhatWasPaidAfterItsBackup)
     EXPECT_EQ(Balance("r"), balance);
 }
 
+TEST_F(WalletBackup, InADirectoryEachWalletHasAFileOfItsOwn)
+{
+    node.Call("createwallet", "a/b");
+    const std::filesystem::path folder = node.DataDirectory() / "stick";
+    std::filesystem::create_directory(folder);
+    for (const char* name : {"w", "a/b"}) node.CallWallet(name, "backupwallet", folder.string());
+    EXPECT_EQ(RestoreError("r1", "stick/w.dat"), 0);
+    EXPECT_EQ(RestoreError("r2", "stick/a%2Fb.dat"), 0);
+}
+
 TEST_F(WalletBackup, WhatIsNoBackupLeavesNothingBehind)
 {
     ASSERT_TRUE(WriteWholeFile(node.DataDirectory() / "text.dat", "hello"));
     EXPECT_EQ(RestoreError("t", "text.dat"), -18);
     EXPECT_EQ(RestoreError("t", "missing.dat"), -8);
     EXPECT_FALSE(std::filesystem::exists(node.NetworkDirectory() / "wallets" / "t"));
-    EXPECT_THROW(node.CallWallet("w", "backupwallet", node.DataDirectory().string()), RpcError);
+    EXPECT_THROW(node.CallWallet("w", "backupwallet", PathOf("missing/w.dat")), RpcError);
+    EXPECT_THROW(node.CallWallet("w", "backupwallet", PathOf("text.dat")), RpcError);
 }

@@ -16,7 +16,9 @@ void CopyReplacing(const fs::path& source, const fs::path& destination)
     fs::path unfinished = destination;
     unfinished += ".part";
     try {
-        fs::copy_file(source, unfinished, fs::copy_options::overwrite_existing);
+        // Whatever it is: the copy must not follow a link.
+        fs::remove(unfinished);
+        fs::copy_file(source, unfinished);
         if (!SyncDataFile(unfinished) || !RenameReplacing(unfinished, destination)) {
             throw fs::filesystem_error{"cannot write", destination,
                                        std::make_error_code(std::errc::io_error)};

@@ -5,7 +5,12 @@
 #include "wallet/wallet.h"
 #include "wallet/wallet_opening.h"
 
+#include <filesystem>
+#include <string>
+#include <system_error>
 #include <vector>
+
+namespace fs = std::filesystem;
 
 namespace wallet {
 
@@ -14,13 +19,28 @@ namespace {
 using Type = RPCResult::Type;
 using Presence = RPCArg::Presence;
 
+// As far as the destination shows it.
+std::string ReasonOfFailure(const std::string& destination)
+{
+    std::error_code error;
+    const fs::path path = fs::absolute(PathFromUtf8String(destination), error);
+    const fs::path folder = path.parent_path();
+    if (destination.empty() || error) return "No file is named.";
+    if (!fs::is_directory(folder, error)) return "There is no folder " + QuotedPathText(folder) + ".";
+    if (fs::exists(path, error) && !fs::is_directory(path, error))
+        return QuotedPathText(path) + " cannot be replaced: it is no wallet, or one that is open.";
+    return "It could not be written, maybe because the disk is full or protected. See debug.log.";
+}
+
 UniValue BackUpWallet(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
     wallet->WaitUntilChainSynced();
     const UniqueLock lock{wallet->m_wallet_mutex};
-    if (!wallet->BackupToFile(call.ArgOrDefault<std::string>("destination"))) {
-        throw JSONRPCErrorObject(RPC_WALLET_ERROR, "Error: Wallet backup failed!");
+    const auto destination = call.ArgOrDefault<std::string>("destination");
+    if (!wallet->BackupToFile(destination)) {
+        throw JSONRPCErrorObject(RPC_WALLET_ERROR,
+                                 "Error: Wallet backup failed! " + ReasonOfFailure(destination));
     }
     return {};
 }
