@@ -39,7 +39,8 @@ bool CopyRecords(DatabaseCursor& source, WalletBatch& target)
 
 void MoveStorage(const CWallet& legacy, WalletDatabase& target)
 {
-    legacy.WalletLogPrintf("Migrating wallet storage database from BerkeleyDB to SQLite.\n");
+    if (legacy.Database().FormatName() != target.FormatName())
+        legacy.WalletLogPrintf("Migrating wallet storage database from BerkeleyDB to SQLite.\n");
     const std::unique_ptr<DatabaseBatch> source = legacy.Database().NewBatch();
     const std::unique_ptr<DatabaseCursor> cursor = source->GetNewCursor();
     if (!cursor) throw MigrationFailure{"Error: Unable to begin reading all records in the database"};

@@ -24,6 +24,8 @@ namespace wallet {
 
 namespace {
 
+constexpr const char* ALREADY_MIGRATED = "Error: This wallet is already a descriptor wallet";
+
 MigrationFailure Failure(TranslatableText first, const bilingual_str& second)
 {
     return MigrationFailure{first + (UntranslatedString(" ") + second)};
@@ -60,7 +62,9 @@ void BringUpToDate(WalletContext& offline, const std::string& name)
     std::vector<bilingual_str> warnings;
     std::unique_ptr<WalletDatabase> database = OpenWalletDatabaseByName(name, options, status, error);
     if (database) {
-        MakeWallet(offline, name, std::move(database), /*creation_flags=*/0, error, warnings);
+        const WalletRef wallet =
+            MakeWallet(offline, name, std::move(database), /*creation_flags=*/0, error, warnings);
+        if (wallet && !wallet->IsLegacy()) throw MigrationFailure{ALREADY_MIGRATED};
     } else if (status == WalletDatabaseStatus::AlreadyLoaded) {
         throw Failure(Tr("Wallet file verification failed."), error);
     }
@@ -83,7 +87,9 @@ WalletRef OpenLegacyWallet(WalletContext& offline, const std::string& name)
 {
     WalletDatabaseOptions options;
     options.must_exist = true;
-    options.required_format = WalletFileFormat::BerkeleyReadOnly;
+    const util::Outcome<fs::path> path = ResolveWalletPath(name);
+    if (path && IsBDBFile(BerkeleyDataFilePath(*path)))
+        options.required_format = WalletFileFormat::BerkeleyReadOnly;
     WalletDatabaseStatus status;
     bilingual_str error;
     std::vector<bilingual_str> warnings;
@@ -283,9 +289,7 @@ private:
 const char* FileProblem(const fs::path& path)
 {
     std::error_code ignored;
-    if (!fs::exists(BerkeleyDataFilePath(path), ignored)) return "Error: Wallet does not exist";
-    return IsBDBFile(BerkeleyDataFilePath(path)) ? nullptr
-                                                 : "Error: This wallet is already a descriptor wallet";
+    return fs::exists(BerkeleyDataFilePath(path), ignored) ? nullptr : "Error: Wallet does not exist";
 }
 
 } // namespace
@@ -303,8 +307,7 @@ util::Outcome<MigrationResult> MigrateWalletToDescriptors(const std::string& wal
     // It keeps the name under which others know it.
     const std::string name = was_loaded ? loaded->GetName() : wallet_name;
     if (loaded) {
-        if (!loaded->IsLegacy())
-            return UntranslatedString("Error: This wallet is already a descriptor wallet");
+        if (!loaded->IsLegacy()) return UntranslatedString(ALREADY_MIGRATED);
         if (!Unload(context, std::move(loaded))) {
             return UntranslatedString("Unable to unload the wallet before migrating");
         }

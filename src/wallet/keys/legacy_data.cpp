@@ -403,7 +403,7 @@ std::vector<CKeyID> KeyIdsInScript(const CScript& script, const SigningProvider&
     FlatSigningProvider found;
     DescriptorFromScript(script, provider)->ExpandAt(0, FlatSigningProvider{}, scripts, found);
     std::vector<CKeyID> ids;
-    for (const auto& [id, pubkey] : found.pubkey_map) ids.push_back(id);
+    for (const auto& [id, key] : found.origin_map) ids.push_back(id);
     return ids;
 }
 

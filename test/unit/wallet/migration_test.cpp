@@ -41,9 +41,11 @@ protected:
         g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("walletdir"); });
     }
 
-    WalletRef Create(const std::string& name, const char* passphrase = "")
+    WalletRef Create(const std::string& name, const char* passphrase = "",
+                     WalletFileFormat format = WalletFileFormat::Berkeley)
     {
         WalletDatabaseOptions options;
+        options.required_format = format;
         options.must_create = true;
         options.creation_passphrase = MakeSecureText(passphrase);
         WalletDatabaseStatus status{};
@@ -96,6 +98,14 @@ protected:
     {
         return ComputeBalance(*FindLoadedWallet(context, name)).mine_trusted / COIN;
     }
+    // A coin that it gets now.
+    bool CanSpend(const std::string& name, const CScript& script)
+    {
+        CMutableTransaction tx{*Pay(Fund(1, script), 1, script)};
+        const WalletRef wallet = FindLoadedWallet(context, name);
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        return wallet->SignWithWalletCoins(tx);
+    }
     static std::string LabelOf(const WalletRef& wallet, const TxDestination& destination)
     {
         const UniqueLock lock{wallet->m_wallet_mutex};
@@ -134,6 +144,7 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
     const TxDestination watched = PKHash{CKey::GenerateRandom().ComputePubKey()};
     const CKey keys[]{CKey::GenerateRandom(), CKey::GenerateRandom(), CKey::GenerateRandom()};
     const CScript own_multisig = MultisigScript(2, {keys[0].ComputePubKey(), keys[1].ComputePubKey()});
+    const CScript one_key = ScriptForRawPubKey(keys[1].ComputePubKey());
     const CScript shared_multisig = MultisigScript(1, {keys[0].ComputePubKey(), keys[2].ComputePubKey()});
     {
         const WalletRef wallet = Create("l");
@@ -141,7 +152,7 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
         for (const CKey& key : {keys[0], keys[1]}) {
             wallet->ImportPrivateKeys({{key.ComputePubKey().ComputeKeyId(), key}}, 1);
         }
-        wallet->ImportRedeemScripts({own_multisig, shared_multisig}, 1);
+        wallet->ImportRedeemScripts({own_multisig, shared_multisig, one_key}, 1);
         wallet->ImportScriptsWithLabel("watched", {ScriptForDestination(watched)}, false, true, 1);
         wallet->StoreAddressBookEntry(payee, "payee", AddressPurpose::SEND);
 
@@ -185,6 +196,25 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
     EXPECT_EQ(Trusted("l"), 15);
     EXPECT_TRUE(again->GetNewDestination(OutputType::BECH32M, ""));
     EXPECT_EQ(again->GetVersion(), LATEST_WALLET_VERSION);
+    for (const CScript& script : {own_multisig, one_key})
+        EXPECT_TRUE(CanSpend("l", ScriptForDestination(ScriptHash{script})));
+}
+
+TEST_F(WalletMigration, AnOldWalletMayLieInAFileOfTheNewKind)
+{
+    CScript script;
+    {
+        const WalletRef wallet = Create("l", "", WalletFileFormat::Sqlite);
+        script = NewScript(wallet);
+        Fund(3, script);
+    }
+    for (const bool loaded : {true, false}) {
+        if (!loaded) Unload("l");
+        EXPECT_EQ(Migrate("l"), loaded ? "" : "Error: This wallet is already a descriptor wallet");
+    }
+    Load("l");
+    EXPECT_EQ(Trusted("l"), 3);
+    EXPECT_TRUE(CanSpend("l", script));
 }
 
 TEST_F(WalletMigration, AFailureLeavesTheUnnamedWalletAndItsNeighbourAsTheyWere)
