@@ -1,14 +1,21 @@
 #include "wallet/record_loading.h"
 
+#include "crypto/mldsa87.h"
 #include "keys/private_key.h"
+#include "script/p2qr_scripts.h"
 #include "serialize/hash.h"
 #include "util/format.h"
+#include "wallet/keys/p2qr_key_pair.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <array>
 #include <exception>
+#include <ios>
 #include <map>
 #include <optional>
+#include <utility>
+#include <vector>
 
 namespace wallet {
 
@@ -47,6 +54,91 @@ WalletLoadStatus CheckForLegacyRecords(const CWallet& wallet, DatabaseBatch& bat
         }
     }
     return WalletLoadStatus::OK;
+}
+
+// ---- P2QR keys ----
+
+// Within their records; the same in all of them, so that damaged lengths can be put right.
+constexpr std::array<unsigned char, 3> P2QR_PUBKEY_LENGTH{0xfd, MLDSA87_PUBLIC_KEY_SIZE & 0xff,
+                                                          MLDSA87_PUBLIC_KEY_SIZE >> 8};
+constexpr size_t P2QR_PUBKEY_SIZE = P2QR_PUBKEY_LENGTH.size() + MLDSA87_PUBLIC_KEY_SIZE;
+constexpr size_t P2QR_CRYPTED_SEED_SIZE = 48;
+
+// An empty record, which no wallet takes, for one that cannot be read.
+template <typename Record>
+Record ReadOrNone(DataStream& value)
+{
+    try {
+        Record record;
+        value >> record;
+        return record;
+    } catch (const std::ios_base::failure&) {
+        return {};
+    }
+}
+
+// All but the seed follows from it.
+void MendP2QRKey(uint256& program, P2QRKeyRecord& record)
+{
+    if (MLDSA87SeedFitsKey(record.seed, record.pubkey) && ComputeP2QRProgram(record.pubkey) == program)
+        return;
+    P2QRKeyPair pair;
+    // One of the two tells that the seed is whole.
+    if (!pair.SetFromSeed(record.seed) || (pair.Program() != program && pair.PubKey() != record.pubkey))
+        return;
+    program = pair.Program();
+    record.pubkey = pair.PubKey();
+}
+
+struct MendedP2QRKey {
+    uint256 stored_program;
+    uint256 program;
+    P2QRKeyRecord record;
+};
+
+WalletLoadStatus LoadPlainP2QRKey(CWallet& wallet, DataStream& key, DataStream& value, std::string& error,
+                                  std::vector<MendedP2QRKey>& mended)
+{
+    uint256 stored_program;
+    key >> stored_program;
+    const DataStream stored{value};
+    constexpr size_t PUBKEY = 1 + MLDSA87_SEED_SIZE;
+    if (value.size() == PUBKEY + P2QR_PUBKEY_SIZE + sizeof(int64_t)) {
+        value[0] = MLDSA87_SEED_SIZE;
+        std::ranges::copy(P2QR_PUBKEY_LENGTH, &value[PUBKEY]);
+    }
+    auto record = ReadOrNone<P2QRKeyRecord>(value);
+    uint256 program = stored_program;
+    MendP2QRKey(program, record);
+    if (!wallet.LoadQuorvaneP2QRKey(program, record))
+        return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRKey failed");
+    DataStream sound;
+    sound << record;
+    if (program != stored_program || !std::ranges::equal(sound, stored))
+        mended.push_back({stored_program, program, record});
+    return WalletLoadStatus::OK;
+}
+
+// In place of the damaged records.
+void StoreMendedKeys(const CWallet& wallet, DatabaseBatch& batch, const std::vector<MendedP2QRKey>& mended)
+{
+    const auto record_key = [](std::string_view type, const uint256& program) {
+        DataStream key;
+        key << type << program;
+        return key;
+    };
+    for (const auto& [stored_program, program, record] : mended) {
+        DataStream value;
+        value << record;
+        // An encrypted seed must not come back in the clear.
+        const bool stored =
+            batch.KeyExists(record_key(record_type::CRYPTED_P2QR_KEY, program)) ||
+            batch.WriteKey(record_key(record_type::P2QR_KEY, program), std::move(value), /*overwrite=*/true);
+        if (stored && stored_program != program)
+            batch.DeleteKey(record_key(record_type::P2QR_KEY, stored_program));
+        wallet.WalletLogPrintf("Mended the damaged record of the P2QR key with the program %s\n",
+                               program.ToString());
+    }
 }
 
 // ---- Legacy keys ----
@@ -306,26 +398,26 @@ WalletLoadStatus LoadLegacyKeys(CWallet& wallet, DatabaseBatch& batch, int last_
 
 WalletLoadStatus LoadP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
 {
-    uint256 program;
-    P2QRKeyRecord record;
-    key >> program;
-    value >> record;
-    if (wallet.LoadQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
-    return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRKey failed");
+    std::vector<MendedP2QRKey> ignored;
+    return LoadPlainP2QRKey(wallet, key, value, error, ignored);
 }
 
 WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, DataStream& value,
                                           std::string& error)
 {
     uint256 program;
-    P2QRCryptedKeyRecord record;
     key >> program;
-    value >> record;
-    if (!value.empty()) {
-        uint256 checksum;
+    constexpr size_t SEED = P2QR_PUBKEY_SIZE + sizeof(int64_t);
+    if (value.size() == SEED + 1 + P2QR_CRYPTED_SEED_SIZE + uint256::size()) {
+        std::ranges::copy(P2QR_PUBKEY_LENGTH, &value[0]);
+        value[SEED] = P2QR_CRYPTED_SEED_SIZE;
+    }
+    auto record = ReadOrNone<P2QRCryptedKeyRecord>(value);
+    uint256 checksum;
+    if (value.size() >= checksum.size()) {
         value >> checksum;
-        if (checksum != DoubleSha256(record.crypted_seed))
-            return Fail(error, WalletLoadStatus::CORRUPTED, "encrypted ZEMT P2QR key corrupt");
+        // An empty seed is refused, and the damage remembered.
+        if (checksum != DoubleSha256(record.crypted_seed)) record.crypted_seed.clear();
     }
     if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadCryptedQuorvaneP2QRKey failed");
@@ -368,11 +460,14 @@ WalletLoadStatus LoadCryptedKeyRecord(CWallet& wallet, DataStream& key, DataStre
 
 WalletLoadStatus LoadLegacyWalletRecords(CWallet& wallet, DatabaseBatch& batch, int last_client)
 {
+    std::vector<MendedP2QRKey> mended;
+    const auto load_key = [&mended](auto&&... record) { return LoadPlainP2QRKey(record..., mended); };
     const WalletLoadStatus p2qr_status = std::max({
-        LoadRecordsOfType(wallet, batch, record_type::P2QR_KEY, LoadP2QRKeyRecord).status,
+        LoadRecordsOfType(wallet, batch, record_type::P2QR_KEY, load_key).status,
         LoadRecordsOfType(wallet, batch, record_type::CRYPTED_P2QR_KEY, LoadCryptedP2QRKeyRecord).status,
         LoadRecordsOfType(wallet, batch, record_type::P2QR_MULTISIG, LoadP2QRMultisigRecord).status,
     });
+    StoreMendedKeys(wallet, batch, mended);
     if (wallet.IsLegacy()) return std::max(p2qr_status, LoadLegacyKeys(wallet, batch, last_client));
 
     const WalletLoadStatus legacy_check = CheckForLegacyRecords(wallet, batch);

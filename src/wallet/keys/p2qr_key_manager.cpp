@@ -36,6 +36,35 @@ std::string PolicyFault(const uint256& program, const P2QRSignerPolicy& policy)
     return {};
 }
 
+// Encrypts the plain records that nobody could load, as they are: a seed may be in them.
+bool SealUnreadRecords(const SecureBytes& master_key, WalletBatch& batch)
+{
+    std::map<uint256, SecureBytes> left;
+    {
+        DataStream prefix;
+        prefix << record_type::P2QR_KEY;
+        const auto cursor = batch.Database().GetNewCursorForPrefix(prefix);
+        if (!cursor) return false;
+        DataStream key;
+        DataStream value;
+        while (cursor->Next(key, value) == CursorStatus::Found) {
+            std::string type;
+            uint256 program;
+            key >> type >> program;
+            left[program].assign(value.begin(), value.end());
+            key.clear();
+            value.clear();
+        }
+    }
+    return std::ranges::all_of(left, [&](const auto& entry) {
+        const auto& [program, contents] = entry;
+        std::vector<unsigned char> sealed;
+        // Without a public key it stays one that cannot be loaded.
+        return EncryptWithMasterKey(master_key, contents, program, sealed) &&
+               batch.WriteCryptedP2QRKeyRecord(program, /*pubkey=*/{}, /*create_time=*/0, sealed);
+    });
+}
+
 P2QRKeyRecord RecordOf(const P2QRKeyPair& pair)
 {
     return {.seed = pair.Seed(), .pubkey = pair.PubKey(), .create_time = GetMockableTimeSeconds()};
@@ -193,12 +222,13 @@ bool QuorvaneP2QRScriptPubKeyMan::LoadKey(const uint256& program, const P2QRKeyR
 
 bool QuorvaneP2QRScriptPubKeyMan::LoadCryptedKey(const uint256& program, const P2QRCryptedKeyRecord& record)
 {
-    if (record.pubkey.size() != MLDSA87_PUBLIC_KEY_SIZE || record.crypted_seed.empty() ||
-        ComputeP2QRProgram(record.pubkey) != program) {
-        return false;
-    }
+    if (record.pubkey.size() != MLDSA87_PUBLIC_KEY_SIZE || record.crypted_seed.empty()) return false;
+    // A damaged public key is made anew when the wallet is unlocked.
+    const bool is_sound = ComputeP2QRProgram(record.pubkey) == program;
     UniqueLock lock{m_mutex};
-    m_key_records[program] = {.seed = {}, .pubkey = record.pubkey, .create_time = record.create_time};
+    m_key_records[program] = {.seed = {},
+                              .pubkey = is_sound ? record.pubkey : std::vector<unsigned char>{},
+                              .create_time = record.create_time};
     m_crypted_seeds[program] = record.crypted_seed;
     NoteScriptsOf(program);
     return true;
@@ -238,7 +268,8 @@ bool QuorvaneP2QRScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, Wal
 {
     if (HasCryptedKeys()) return false;
     SeedsByProgram crypted_seeds;
-    if (!WriteEncrypted(master_key, batch, crypted_seeds)) return false;
+    if (!WriteEncrypted(master_key, batch, crypted_seeds) || !SealUnreadRecords(master_key, batch))
+        return false;
     batch.WhenStored([this, crypted_seeds = std::move(crypted_seeds)] { UseEncrypted(crypted_seeds); });
     return true;
 }
@@ -267,6 +298,31 @@ void QuorvaneP2QRScriptPubKeyMan::UseEncrypted(SeedsByProgram crypted_seeds)
 
 bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& master_key)
 {
+    {
+        UniqueLock lock{m_mutex};
+        for (auto entry = m_key_records.begin(); entry != m_key_records.end();) {
+            const uint256 program = entry->first;
+            P2QRKeyRecord& record = entry->second;
+            ++entry;
+            if (!record.pubkey.empty()) continue;
+            const std::vector<unsigned char>& crypted_seed = m_crypted_seeds.at(program);
+            SecureBytes seed;
+            P2QRKeyPair pair;
+            if (DecryptWithMasterKey(master_key, crypted_seed, program, seed) && pair.SetFromSeed(seed) &&
+                pair.Program() == program) {
+                record.pubkey = pair.PubKey();
+                WalletBatch{m_storage.Database()}.WriteCryptedP2QRKeyRecord(program, record.pubkey,
+                                                                            record.create_time, crypted_seed);
+                continue;
+            }
+            // Or the key could not be imported from elsewhere.
+            WalletLogPrintf("Warning: the P2QR key with the program %s is lost\n", program.ToString());
+            m_program_by_script.erase(GetScriptForP2QR(program));
+            m_program_by_script.erase(GetScriptForP2SHCarriedP2QR(program));
+            m_crypted_seeds.erase(program);
+            m_key_records.erase(program);
+        }
+    }
     const std::vector<uint256> shadowed = ShadowedPlainRecords();
     if (shadowed.empty() && !HasPlainSeeds()) return true;
 
@@ -274,9 +330,10 @@ bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& maste
     const bool stored =
         RunWithinTxn(m_storage.Database(), "migrating plaintext ZEMT P2QR seeds", [&](WalletBatch& batch) {
             for (const uint256& program : shadowed) {
-                if (!batch.EraseP2QRKeyRecord(program)) return false;
+                if (HasKeyRecord(program) && !batch.EraseP2QRKeyRecord(program)) return false;
             }
-            if (!WriteEncrypted(master_key, batch, crypted_seeds)) return false;
+            if (!WriteEncrypted(master_key, batch, crypted_seeds) || !SealUnreadRecords(master_key, batch))
+                return false;
             if (!batch.WriteDueRecord(record_type::REWRITE_DUE)) return false;
             m_storage.RaiseMinVersion(LATEST_WALLET_VERSION, &batch);
             return true;
@@ -320,7 +377,9 @@ std::vector<uint256> QuorvaneP2QRScriptPubKeyMan::ShadowedPlainRecords() const
         std::string type;
         uint256 program;
         key >> type >> program;
-        if (m_crypted_seeds.contains(program)) shadowed.push_back(program);
+        // Nor must one stay in the clear that could not be loaded.
+        if (m_crypted_seeds.contains(program) || !m_key_records.contains(program))
+            shadowed.push_back(program);
         key.clear();
         value.clear();
     }
@@ -376,7 +435,7 @@ bool QuorvaneP2QRScriptPubKeyMan::GetPubKeyForProgram(const uint256& program,
 {
     UniqueLock lock{m_mutex};
     const auto found = m_key_records.find(program);
-    if (found == m_key_records.end()) return false;
+    if (found == m_key_records.end() || found->second.pubkey.empty()) return false;
     pubkey = found->second.pubkey;
     return true;
 }

@@ -396,7 +396,7 @@ bool WalletBatch::WriteDescriptorCacheRecords(const uint256& id, const Descripto
 
 bool WalletBatch::WriteP2QRKeyRecord(const uint256& program, const P2QRKeyRecord& record)
 {
-    return Write(Fields{record_type::P2QR_KEY, program}, record, /*overwrite=*/false);
+    return Write(Fields{record_type::P2QR_KEY, program}, record);
 }
 
 bool WalletBatch::HasP2QRKeyRecord(const uint256& program)
@@ -414,7 +414,7 @@ bool WalletBatch::WriteCryptedP2QRKeyRecord(const uint256& program, const std::v
                                             const std::vector<unsigned char>& crypted_seed)
 {
     if (!Write(Fields{record_type::CRYPTED_P2QR_KEY, program},
-               Fields{pubkey, create_time, crypted_seed, DoubleSha256(crypted_seed)}, /*overwrite=*/false))
+               Fields{pubkey, create_time, crypted_seed, DoubleSha256(crypted_seed)}))
         return false;
     return EraseP2QRKeyRecord(program);
 }

@@ -132,14 +132,14 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
         {"a legacy record beside a damaged seed",
          {{"pool", "", ""}, {"cquorvanep2qrkey", id, bad_crypted_seed}},
          LEGACY_IN_DESCRIPTOR_WALLET},
-        {"a damaged seed", {{"cquorvanep2qrkey", id, bad_crypted_seed}}, CORRUPTED},
+        {"a damaged seed", {{"cquorvanep2qrkey", id, bad_crypted_seed}}, PARTIAL_READ},
         {"a seed of another size",
          {{"quorvanep2qrkey", id,
            "0101"
            "0101"
            "0000000000000000"}},
          PARTIAL_READ},
-        {"a seed cut short", {{"quorvanep2qrkey", id, "20"}}, CORRUPTED},
+        {"a seed cut short", {{"quorvanep2qrkey", id, "20"}}, PARTIAL_READ},
         {"a vault for nobody", {{"quorvanep2qrmultisig", id, "000000"}}, PARTIAL_READ},
         {"an unknown descriptor",
          {{"walletdescriptor", id, Hex(std::string{"new()"}, int64_t{0}, uint64_t{0}, 0)}},
@@ -157,7 +157,7 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
         {"a damaged key in a descriptor's cache",
          {{"walletdescriptor", descriptor_id, Hex(OneKeyDescriptor())},
           {"walletdescriptorcache", descriptor_id + "00000000", "4a" + std::string(2 * 74, '0')}},
-         CORRUPTED},
+         OK},
         {"another transaction than the key says", {{"tx", id, tx + tx_rest}}, RESCAN_NEEDED},
         {"a transaction cut short", {{"tx", txid, tx}}, RESCAN_NEEDED},
         {"a transaction twice", {{"tx", txid, tx + tx_rest}, {"tx", txid + "00", tx + tx_rest}}, CORRUPTED},
@@ -176,6 +176,28 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
         EXPECT_EQ(Load(), status) << what;
         // Only a sound file is changed.
         EXPECT_EQ(store->records.contains(ParseHexBytes("0776657273696f6e")), status == OK) << what;
+    }
+}
+
+TEST_F(RecordLoading, AP2QRKeyFollowsFromItsSeedWhateverElseIsDamaged)
+{
+    P2QRKeyPair pair;
+    ASSERT_TRUE(pair.SetFromSeed(SecureBytes(32, 1)));
+    WalletBatch{database}.WriteP2QRKeyRecord(pair.Program(), {pair.Seed(), pair.PubKey(), 1});
+    const auto sound = store->records;
+    const auto& [key, value] = *sound.begin();
+    // The program, the lengths, and the public key's two parts.
+    const size_t program = key.size() - 1;
+    for (const size_t offset : {program, key.size(), key.size() + 33, key.size() + 36, key.size() + 2'000}) {
+        auto damaged_key = key;
+        auto damaged_value = value;
+        (offset < key.size() ? damaged_key[offset] : damaged_value[offset - key.size()]) ^= 1;
+        store->records = {{damaged_key, damaged_value}};
+        EXPECT_EQ(Load(), WalletLoadStatus::OK) << offset;
+        SecureBytes seed;
+        EXPECT_TRUE(loaded->GetP2QRSeed(pair.Program(), seed)) << offset;
+        std::erase_if(store->records, [&](const auto& entry) { return entry.first.size() != key.size(); });
+        EXPECT_TRUE(store->records == sound) << offset;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "script/p2qr_scripts.h"
 #include "script/sighash.h"
 #include "test/support/fake_wallet_storage.h"
+#include "wallet/keys/key_crypter.h"
 #include "wallet/records/record_batch.h"
 
 #include <gtest/gtest.h>
@@ -107,7 +108,7 @@ TEST_F(P2QRKeys, AreRefusedUnlessTheirPartsBelongTogether)
     EXPECT_FALSE(manager.AddKey(batch, pair.Program(), short_seed));
     EXPECT_FALSE(manager.AddKey(batch, pair.Program(), other_key));
     EXPECT_FALSE(manager.AddKey(batch, uint256{}, sound));
-    EXPECT_FALSE(manager.LoadCryptedKey(uint256{}, {sound.pubkey, 5, {1}}));
+    EXPECT_FALSE(manager.LoadCryptedKey(pair.Program(), {{1}, 5, {1}}));
     EXPECT_TRUE(storage.Store().records.empty());
     EXPECT_TRUE(manager.AddKey(batch, pair.Program(), sound));
 
@@ -184,6 +185,42 @@ TEST_F(P2QRKeys, StayPlainWhenTheirEncryptionIsNotWritten)
     EXPECT_FALSE(manager.EncryptKeys(MASTER_KEY, batch));
     EXPECT_TRUE(manager.CheckDecryptionKey(MASTER_KEY));
     EXPECT_FALSE(manager.CheckDecryptionKey(SecureBytes(32, 8)));
+}
+
+TEST_F(P2QRKeys, GetADamagedPublicKeyBackWhenTheWalletIsUnlocked)
+{
+    storage.encrypted = true;
+    storage.master_key = MASTER_KEY;
+    const uint256 program = Import(1);
+    std::vector<unsigned char> pubkey;
+    ASSERT_TRUE(manager.GetPubKeyForProgram(program, pubkey));
+    std::vector<unsigned char> damaged = pubkey;
+    damaged[1'000] ^= 1;
+    for (const unsigned char seed : {1, 2}) {
+        std::vector<unsigned char> crypted_seed;
+        ASSERT_TRUE(EncryptWithMasterKey(MASTER_KEY, SecureBytes(32, seed), program, crypted_seed));
+        QuorvaneP2QRScriptPubKeyMan loaded{storage};
+        ASSERT_TRUE(loaded.LoadCryptedKey(program, {damaged, 1, crypted_seed}));
+        EXPECT_EQ(loaded.IsMine(GetScriptForP2QR(program)), ISMINE_SPENDABLE);
+        EXPECT_TRUE(loaded.MigratePlaintextSeeds(MASTER_KEY));
+        // Else a backup of a lost seed could not be imported.
+        EXPECT_EQ(loaded.HasKeyRecord(program), seed == 1);
+        std::vector<unsigned char> mended;
+        EXPECT_EQ(loaded.GetPubKeyForProgram(program, mended) && mended == pubkey, seed == 1);
+    }
+}
+
+TEST_F(P2QRKeys, LeaveNoUnreadSeedInTheClear)
+{
+    Import(1);
+    const uint256 unread;
+    const SecureBytes seed(32, 77);
+    WalletBatch batch{storage.Database()};
+    batch.WriteP2QRKeyRecord(unread, {seed, {}, 1});
+    ASSERT_TRUE(manager.EncryptKeys(MASTER_KEY, batch));
+    EXPECT_FALSE(batch.HasP2QRKeyRecord(unread));
+    for (const auto& [key, value] : storage.Store().records)
+        EXPECT_TRUE(std::ranges::search(value, seed).empty());
 }
 
 TEST_F(P2QRKeys, TellADamagedWalletFromAWrongPassphrase)
