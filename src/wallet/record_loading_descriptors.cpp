@@ -58,6 +58,22 @@ ExtPubKey ReadXpub(DataStream& value)
     return xpub;
 }
 
+// Gives what is wrong with the key, or nothing.
+std::string ReadPlainKey(DataStream& key, DataStream& value, CKey& secret)
+{
+    CPubKey pubkey;
+    key >> pubkey;
+    if (!pubkey.IsValid()) return "Error reading wallet database: descriptor unencrypted key CPubKey corrupt";
+    SecureBytes private_key;
+    uint256 hash;
+    value >> private_key >> hash;
+    if (hash != HashKeyPair(pubkey, private_key))
+        return "Error reading wallet database: descriptor unencrypted key CPubKey/CPrivKey corrupt";
+    if (!secret.LoadDer(private_key, pubkey, /*skip_check=*/true))
+        return "Error reading wallet database: descriptor unencrypted key CPrivKey corrupt";
+    return {};
+}
+
 // Loads what one descriptor has in records of its own.
 class DescriptorRecords
 {
@@ -71,10 +87,9 @@ public:
     WalletLoadStatus LoadCache()
     {
         DescriptorXpubCache cache;
-        const auto keys = Load(record_type::DESCRIPTOR_CACHE, [&](DataStream& key, DataStream& value, auto&) {
+        const auto keys = LoadXpubs(record_type::DESCRIPTOR_CACHE, [&](DataStream& key, const auto& xpub) {
             uint32_t key_index;
             key >> key_index;
-            const ExtPubKey xpub = ReadXpub(value);
             uint32_t position;
             if (key.size() < sizeof(position)) {
                 cache.StoreParentXpub(key_index, xpub);
@@ -82,14 +97,12 @@ public:
                 key >> position;
                 cache.StoreDerivedXpub(key_index, position, xpub);
             }
-            return WalletLoadStatus::OK;
         });
         const auto hardened_keys =
-            Load(record_type::DESCRIPTOR_LAST_HARDENED_CACHE, [&](DataStream& key, DataStream& value, auto&) {
+            LoadXpubs(record_type::DESCRIPTOR_LAST_HARDENED_CACHE, [&](DataStream& key, const auto& xpub) {
                 uint32_t key_index;
                 key >> key_index;
-                cache.StoreLastHardenedXpub(key_index, ReadXpub(value));
-                return WalletLoadStatus::OK;
+                cache.StoreLastHardenedXpub(key_index, xpub);
             });
         m_manager.LoadCache(std::move(cache));
         return std::max(keys.status, hardened_keys.status);
@@ -99,8 +112,11 @@ public:
     {
         const auto loaded =
             Load(record_type::DESCRIPTOR_KEY, [&](DataStream& key, DataStream& value, std::string& error) {
-                error = LoadPlainKey(key, value);
-                return error.empty() ? WalletLoadStatus::OK : WalletLoadStatus::CORRUPTED;
+                CKey secret;
+                error = ReadPlainKey(key, value, secret);
+                if (!error.empty()) return WalletLoadStatus::CORRUPTED;
+                m_manager.LoadKey(secret.ComputePubKey().ComputeKeyId(), secret);
+                return WalletLoadStatus::OK;
             });
         count += loaded.records;
         return loaded.status;
@@ -135,24 +151,18 @@ private:
                                      return load(key, value, error);
                                  });
     }
-
-    // Gives what is wrong with the key, or nothing.
-    std::string LoadPlainKey(DataStream& key, DataStream& value)
+    // A key that makes no sense is as good as none: it can be derived anew.
+    template <typename StoreFn>
+    RecordGroupResult LoadXpubs(std::string_view type, const StoreFn& store)
     {
-        CPubKey pubkey;
-        key >> pubkey;
-        if (!pubkey.IsValid())
-            return "Error reading wallet database: descriptor unencrypted key CPubKey corrupt";
-        SecureBytes private_key;
-        uint256 hash;
-        value >> private_key >> hash;
-        if (hash != HashKeyPair(pubkey, private_key))
-            return "Error reading wallet database: descriptor unencrypted key CPubKey/CPrivKey corrupt";
-        CKey secret;
-        if (!secret.LoadDer(private_key, pubkey, /*skip_check=*/true))
-            return "Error reading wallet database: descriptor unencrypted key CPrivKey corrupt";
-        m_manager.LoadKey(pubkey.ComputeKeyId(), secret);
-        return {};
+        return Load(type, [&](DataStream& key, DataStream& value, std::string&) {
+            try {
+                store(key, ReadXpub(value));
+            } catch (const std::ios_base::failure& failure) {
+                m_wallet.WalletLogPrintf("Passed over a '%s' record: %s\n", type, failure.what());
+            }
+            return WalletLoadStatus::OK;
+        });
     }
 
     CWallet& m_wallet;
@@ -162,6 +172,32 @@ private:
 };
 
 } // namespace
+
+WalletLoadStatus CheckDescriptorRecord(CWallet&, DataStream& key, DataStream& value, std::string& error)
+{
+    uint256 id;
+    WalletDescriptor descriptor;
+    key >> id;
+    value >> descriptor;
+    if (id == descriptor.id && HasSoundRange(descriptor)) return WalletLoadStatus::OK;
+    error = "The descriptor is corrupt";
+    return WalletLoadStatus::CORRUPTED;
+}
+
+WalletLoadStatus CheckDescriptorKeyRecord(CWallet&, DataStream& key, DataStream& value, std::string& error)
+{
+    uint256 id;
+    CKey secret;
+    key >> id;
+    error = ReadPlainKey(key, value, secret);
+    return error.empty() ? WalletLoadStatus::OK : WalletLoadStatus::CORRUPTED;
+}
+
+WalletLoadStatus CheckDescriptorCacheRecord(CWallet&, DataStream&, DataStream& value, std::string&)
+{
+    ReadXpub(value);
+    return WalletLoadStatus::OK;
+}
 
 WalletLoadStatus LoadDescriptorWalletRecords(CWallet& wallet, DatabaseBatch& batch, int last_client)
 {
@@ -186,10 +222,10 @@ WalletLoadStatus LoadDescriptorWalletRecords(CWallet& wallet, DatabaseBatch& bat
             return WalletLoadStatus::CORRUPTED;
         }
         DescriptorRecords records{wallet, batch, id, manager};
-        const WalletLoadStatus cache = records.LoadCache();
+        // The cache comes from them.
         const WalletLoadStatus plain_keys = records.LoadPlainKeys(counts.plain);
         const WalletLoadStatus crypted_keys = records.LoadCryptedKeys(counts.crypted);
-        return std::max({cache, plain_keys, crypted_keys});
+        return std::max({plain_keys, crypted_keys, records.LoadCache()});
     };
     const RecordGroupResult descriptors = LoadRecordsOfType(wallet, batch, record_type::DESCRIPTOR, load);
 

@@ -316,6 +316,13 @@ void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::str
                                "address metadata may be missing or incorrect."),
                             file));
     }
+    const LegacyScriptPubKeyMan* legacy = wallet.LegacyKeyManager();
+    if (legacy && legacy->HasHDGeneration() && !legacy->CanDeriveKeys()) {
+        warnings.push_back(formatBilingual(Tr("Error reading %s! The seed of its new keys is lost. Restore a "
+                                              "backup, or make a new seed with "
+                                              "sethdseed."),
+                                           file));
+    }
 }
 
 void LogSizes(const CWallet& wallet)

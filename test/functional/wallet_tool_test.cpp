@@ -258,12 +258,13 @@ TEST_F(WalletToolBesideNode, TheNodeUsesWhatTheToolMadeAndKeepsItToItself)
     EXPECT_THAT(Run("w", {"info"}).output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
 }
 
-TEST_F(WalletToolBesideNode, SalvageKeepsP2QRKeysAndVaults)
+TEST_F(WalletToolBesideNode, SalvageKeepsAllKeysAndVaults)
 {
     node.Call("createwallet", "w");
     const std::string address = node.Call("getnewquorvanep2qraddress").get_str();
     const UniValue signers{std::vector<UniValue>{address, node.Call("getnewaddress")}};
     const std::string vault = node.Call("createp2qrmultisig", 1, signers)["address"].get_str();
+    const std::string classic = node.Call("getnewaddress", "", "bech32").get_str();
     node.Call("unloadwallet", "w");
     const std::string dump = "-dumpfile=" + (node.DataDirectory() / "dump").string();
     ASSERT_EQ(Run("w", {dump, "dump"}).status, 0);
@@ -274,7 +275,7 @@ TEST_F(WalletToolBesideNode, SalvageKeepsP2QRKeysAndVaults)
     EXPECT_EQ(salvaged.status, 0);
     EXPECT_EQ(salvaged.errors, "");
     node.Call("loadwallet", "v");
-    for (const std::string& own : {address, vault})
+    for (const std::string& own : {address, vault, classic})
         EXPECT_TRUE(node.Call("getaddressinfo", own)["ismine"].get_bool()) << own;
 }
 

@@ -331,6 +331,8 @@ public:
         const uint32_t page_size = PageBytes{start, m_swapped}.U32(20);
         const bool possible = page_size >= 512 && page_size <= 65536 && std::has_single_bit(page_size);
         m_page_size = possible ? page_size : USUAL_PAGE_SIZE;
+        m_file.seek(0, SEEK_END);
+        m_chain_pages_left = MAX_VISITS * (m_file.tell() / m_page_size + 1);
     }
 
     // Empty beyond the end.
@@ -364,14 +366,16 @@ public:
         return item;
     }
 
-    // None when the data are not whole, or larger than those of a key.
+    // None when the data are not whole, or larger than those of a key, and when a file leads to the same
+    // pages again and again.
     std::optional<DataStream::Storage> ReadData(const Item& item)
     {
         constexpr int MAX_PAGES = 16;
         DataStream::Storage data{item.data.begin(), item.data.end()};
         uint32_t number = item.page_number;
         for (int pages = 0; number != 0; ++pages) {
-            const DataStream::Storage storage = pages < MAX_PAGES ? ReadPage(number) : DataStream::Storage{};
+            const bool may_read = pages < MAX_PAGES && m_chain_pages_left-- > 0;
+            const DataStream::Storage storage = may_read ? ReadPage(number) : DataStream::Storage{};
             if (storage.empty() || static_cast<PageType>(storage[25]) != PageType::Overflow)
                 return std::nullopt;
             const PageBytes page = Bytes(storage);
@@ -386,10 +390,13 @@ public:
 
 private:
     static constexpr uint32_t USUAL_PAGE_SIZE{4096};
+    // On average. A sound file needs a few.
+    static constexpr int64_t MAX_VISITS{100};
 
     AutoFile m_file;
     bool m_swapped{false};
     uint32_t m_page_size{0};
+    int64_t m_chain_pages_left{0};
 };
 
 MetaPage ReadFirstMetaPage(AutoFile& file)

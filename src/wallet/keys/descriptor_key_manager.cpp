@@ -10,10 +10,69 @@
 #include "wallet/records/wallet_features.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <stdexcept>
 
 namespace wallet {
+
+namespace {
+
+bool IsSameKey(const ExtPubKey& a, const ExtPubKey& b)
+{
+    std::array<unsigned char, ExtPubKey::ENCODED_SIZE> encoded_a;
+    std::array<unsigned char, ExtPubKey::ENCODED_SIZE> encoded_b;
+    a.Encode(encoded_a);
+    b.Encode(encoded_b);
+    return encoded_a == encoded_b;
+}
+
+// Those that a damaged byte has changed, derived anew without private keys.
+DescriptorXpubCache ParentsFromLastHardened(const DescriptorXpubCache& cache)
+{
+    DescriptorXpubCache parents;
+    for (const auto& [key_index, last_hardened] : cache.LastHardenedXpubs()) {
+        ExtPubKey cached;
+        ExtPubKey derived;
+        if (!cache.FindParentXpub(key_index, cached) || cached.depth != last_hardened.depth + 1 ||
+            !last_hardened.DeriveChild(derived, cached.child_number)) {
+            continue;
+        }
+        // When neither half is the same, the damage is in the key that this one comes from.
+        if (derived.pubkey == cached.pubkey || derived.chain_code == cached.chain_code)
+            parents.StoreParentXpub(key_index, derived);
+    }
+    return parents;
+}
+
+// Damaged keys would lead to foreign addresses. Those of single positions are taken as they are: making them
+// takes as long as making the wallet. True when `mended` has got any.
+bool MendCache(WalletDescriptor& own, const SigningProvider& private_keys, DescriptorXpubCache& mended)
+{
+    std::vector<CScript> scripts;
+    FlatSigningProvider found;
+    DescriptorXpubCache sound;
+    if (!own.descriptor->ExpandAt(own.range_start, private_keys, scripts, found, &sound))
+        sound = ParentsFromLastHardened(own.cache);
+    bool any_mended = false;
+    for (const auto& [key_index, xpub] : sound.ParentXpubs()) {
+        ExtPubKey cached;
+        if (own.cache.FindParentXpub(key_index, cached) && IsSameKey(cached, xpub)) continue;
+        own.cache.StoreParentXpub(key_index, xpub);
+        mended.StoreParentXpub(key_index, xpub);
+        any_mended = true;
+    }
+    for (const auto& [key_index, xpub] : sound.LastHardenedXpubs()) {
+        ExtPubKey cached;
+        if (own.cache.FindLastHardenedXpub(key_index, cached) && IsSameKey(cached, xpub)) continue;
+        own.cache.StoreLastHardenedXpub(key_index, xpub);
+        mended.StoreLastHardenedXpub(key_index, xpub);
+        any_mended = true;
+    }
+    return any_mended;
+}
+
+} // namespace
 
 DescriptorScriptPubKeyMan::DescriptorScriptPubKeyMan(WalletStorage& storage, WalletDescriptor descriptor,
                                                      int64_t keypool_size)
@@ -147,9 +206,11 @@ void DescriptorScriptPubKeyMan::LoadCache(DescriptorXpubCache cache)
     UniqueLock lock{m_mutex};
     WalletDescriptor& own = m_wallet_descriptor;
     own.cache = std::move(cache);
+    m_record_changed |= MendCache(own, PrivateKeys(), m_unwritten_cache);
     const auto positions = ExpandFromCache(*own.descriptor, own.cache, own.range_start, own.range_end);
+    // What is missing comes back as soon as there are private keys.
     if (own.range_start + static_cast<int64_t>(positions.size()) < own.range_end)
-        throw std::runtime_error{"Error: Unable to expand wallet descriptor from cache"};
+        WalletLogPrintf("Warning: Unable to expand wallet descriptor from cache\n");
 
     ScriptSet new_scripts;
     new_scripts.reserve(positions.size());

@@ -361,6 +361,8 @@ bool LegacyScriptPubKeyMan::TopUpWithDB(WalletBatch& batch, unsigned int size)
 bool LegacyScriptPubKeyMan::RefillChain(WalletBatch& batch, HDChain& chain, unsigned int size)
 {
     if (m_storage.IsKeysLocked()) return false;
+    // Lost with a part of the file. The keys that it gave are still good.
+    if (HasHDGeneration() && !HasKey(chain.seed_id)) return true;
     const int64_t target = std::max<int64_t>(size > 0 ? size : m_keypool_target, 1);
     const bool is_active = chain.seed_id == m_active_chain.seed_id;
     int64_t missing_external = target - static_cast<int64_t>(setExternalKeyPool.size());
@@ -411,7 +413,8 @@ bool LegacyScriptPubKeyMan::HasHDGeneration() const { return !m_active_chain.see
 bool LegacyScriptPubKeyMan::CanDeriveKeys() const
 {
     UniqueLock lock{store_mutex};
-    return HasHDGeneration() || !m_storage.CanSupportFeature(FEATURE_HD);
+    // A damaged file may have lost the seed.
+    return HasHDGeneration() ? HasKey(m_active_chain.seed_id) : !m_storage.CanSupportFeature(FEATURE_HD);
 }
 
 CPubKey LegacyScriptPubKeyMan::GenerateNewKey(WalletBatch& batch, HDChain& chain, bool internal)

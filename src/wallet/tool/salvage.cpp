@@ -20,6 +20,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -38,6 +39,15 @@ using Bytes = DataStream::Storage;
 void Warn(std::vector<bilingual_str>& warnings, const std::string& text)
 {
     warnings.push_back(UntranslatedString(text));
+}
+
+WalletLoadStatus KeepRecord(CWallet&, DataStream&, DataStream&, std::string&) { return WalletLoadStatus::OK; }
+
+// The flags of an old wallet may say that it has no keys.
+WalletLoadStatus KeepDescriptorFlags(CWallet&, DataStream&, DataStream& value, std::string&)
+{
+    return ReadInteger<uint64_t>(value) & WALLET_FLAG_DESCRIPTORS ? WalletLoadStatus::OK
+                                                                  : WalletLoadStatus::FAILED;
 }
 
 // Says whether a record is one to keep, by loading it into a wallet that nobody stores.
@@ -68,9 +78,26 @@ public:
         } catch (const std::ios_base::failure& failure) {
             error = failure.what();
         }
-        m_skipped.try_emplace(key,
-                              formatString("WARNING: WalletBatch::Recover skipping %s: %s", type, error));
+        if (type != record_type::FLAGS)
+            m_skipped.try_emplace(key,
+                                  formatString("WARNING: WalletBatch::Recover skipping %s: %s", type, error));
         return false;
+    }
+
+    // Whether the record leads to another one that is lost.
+    bool IsOrphan(const Bytes& key, const Bytes& value) const
+    {
+        DataStream key_stream{key};
+        DataStream value_stream{value};
+        std::string type;
+        key_stream >> type;
+        if (type == record_type::HD_CHAIN) {
+            HDChain chain;
+            value_stream >> chain;
+            return !m_wallet.LegacyDataKeyManager()->HasKey(chain.seed_id);
+        }
+        return (type == record_type::ACTIVE_EXTERNAL_SPK || type == record_type::ACTIVE_INTERNAL_SPK) &&
+               !IsKept(record_type::DESCRIPTOR, value_stream);
     }
 
     // Of the records that did not turn up anywhere else either.
@@ -91,16 +118,29 @@ private:
         {record_type::P2QR_KEY, LoadP2QRKeyRecord},
         {record_type::CRYPTED_P2QR_KEY, LoadCryptedP2QRKeyRecord},
         {record_type::P2QR_MULTISIG, LoadP2QRMultisigRecord},
+        {record_type::FLAGS, KeepDescriptorFlags},
+        {record_type::DESCRIPTOR, CheckDescriptorRecord},
+        {record_type::DESCRIPTOR_KEY, CheckDescriptorKeyRecord},
+        {record_type::DESCRIPTOR_CRYPTED_KEY, KeepRecord},
+        {record_type::DESCRIPTOR_CACHE, CheckDescriptorCacheRecord},
+        {record_type::DESCRIPTOR_LAST_HARDENED_CACHE, CheckDescriptorCacheRecord},
+        {record_type::ACTIVE_EXTERNAL_SPK, KeepRecord},
+        {record_type::ACTIVE_INTERNAL_SPK, KeepRecord},
     };
 
+    bool IsKept(std::string_view type, std::span<const unsigned char> rest) const
+    {
+        DataStream key;
+        key << type;
+        key.write(rest);
+        return m_kept.contains(Bytes{key.begin(), key.end()});
+    }
     // Then an older record must not bring its plain key back.
     bool IsKeptEncrypted(std::string_view type, const DataStream& rest) const
     {
-        if (type != record_type::KEY && type != record_type::P2QR_KEY) return false;
-        DataStream key;
-        key << (type == record_type::KEY ? record_type::CRYPTED_KEY : record_type::CRYPTED_P2QR_KEY);
-        key.write({rest.data(), rest.size()});
-        return m_kept.contains(Bytes{key.begin(), key.end()});
+        return (type == record_type::KEY && IsKept(record_type::CRYPTED_KEY, rest)) ||
+               (type == record_type::P2QR_KEY && IsKept(record_type::CRYPTED_P2QR_KEY, rest)) ||
+               (type == record_type::DESCRIPTOR_KEY && IsKept(record_type::DESCRIPTOR_CRYPTED_KEY, rest));
     }
 
     CWallet m_wallet{/*chain=*/nullptr, "", std::make_unique<DummyDatabase>()};
@@ -126,6 +166,12 @@ SalvagedRecords ReadDamagedFile(const fs::path& file, std::vector<bilingual_str>
     // What the wallet had last comes first.
     records.file_is_sound = VisitRecordsOfDamagedFile(file, /*unlisted=*/false, visit) && HasSoundTrees(file);
     VisitRecordsOfDamagedFile(file, /*unlisted=*/true, visit);
+    std::erase_if(records.kept, [&](const auto& record) {
+        if (!filter.IsOrphan(record.first, record.second)) return false;
+        Warn(warnings,
+             "WARNING: The source of new addresses is lost in part. Old addresses are not concerned.");
+        return true;
+    });
     filter.AddWarnings(warnings);
     return records;
 }

@@ -104,6 +104,61 @@ TEST_F(WalletOpening, ADamagedP2QRKeyIsNotPassedOver)
     Close(wallet);
 }
 
+TEST_F(WalletOpening, ADamagedCacheLeadsToNoForeignAddresses)
+{
+    constexpr size_t CHAIN_CODE = 20;
+    constexpr size_t PUBKEY = 42;
+    for (const char* passphrase : {"", "secret"}) {
+        store = std::make_shared<MemoryStore>();
+        WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
+        ASSERT_TRUE(wallet) << error.untranslated;
+        if (*passphrase != 0) {
+            ASSERT_TRUE(wallet->EncryptWithPassphrase(passphrase));
+        }
+        const TxDestination address = *wallet->GetNewDestination(OutputType::BECH32, "");
+        Close(wallet);
+        for (const std::string_view type :
+             {record_type::DESCRIPTOR_CACHE, record_type::DESCRIPTOR_LAST_HARDENED_CACHE}) {
+            for (const size_t offset : {CHAIN_CODE, PUBKEY}) {
+                for (auto& [key, value] : store->records) {
+                    std::string record_type;
+                    DataStream{key} >> record_type;
+                    if (record_type == type) value[offset] ^= 1;
+                }
+                wallet = Make(0);
+                ASSERT_TRUE(wallet) << error.untranslated;
+                {
+                    const UniqueLock lock{wallet->m_wallet_mutex};
+                    EXPECT_EQ(wallet->IsMineDestination(address), ISMINE_SPENDABLE)
+                        << passphrase << type << offset;
+                }
+                Close(wallet);
+            }
+        }
+    }
+}
+
+TEST_F(WalletOpening, AnOldWalletWithoutItsSeedKeepsItsOtherKeys)
+{
+    WalletRef wallet = Make(0);
+    ASSERT_TRUE(wallet) << error.untranslated;
+    const LegacyScriptPubKeyMan& keys = *wallet->LegacyKeyManager();
+    CPubKey seed;
+    ASSERT_TRUE(keys.LookupPubKey(keys.ActiveChain().seed_id, seed));
+    Close(wallet);
+    DataStream key;
+    key << record_type::KEY << seed;
+    ASSERT_EQ(store->records.erase({key.begin(), key.end()}), 1);
+
+    wallet = Make(0);
+    ASSERT_TRUE(wallet) << error.untranslated;
+    ASSERT_EQ(warnings.size(), 1);
+    EXPECT_NE(warnings[0].untranslated.find("The seed of its new keys is lost"), std::string::npos);
+    for (const bool is_pooled : {true, true, true, false})
+        EXPECT_EQ(wallet->GetNewDestination(OutputType::BECH32, "").has_value(), is_pooled);
+    Close(wallet);
+}
+
 TEST_F(WalletOpening, PrivateKeysCannotBeTakenAwayLater)
 {
     WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
