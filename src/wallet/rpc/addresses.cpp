@@ -1,5 +1,6 @@
 #include "address/address_text.h"
 #include "address/output_type.h"
+#include "primitives/transaction.h"
 #include "rpc/framework/help_text.h"
 #include "util/format.h"
 #include "util/hex.h"
@@ -10,6 +11,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
+#include <limits>
 #include <string>
 #include <string_view>
 
@@ -111,6 +114,25 @@ UniValue GetNewMiningAddress(const RPCCall& call)
     return result;
 }
 
+// Coins behind a lock that no block can reach would be lost.
+void RequireReachableLock(bool by_time, int64_t value)
+{
+    constexpr int64_t LAST_BLOCK_TIME = std::numeric_limits<uint32_t>::max();
+    if (value < 0) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "lock_value must be non-negative.");
+    if (by_time && value > LAST_BLOCK_TIME) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                 formatString("lock_value is later than any block can be: a time is given in "
+                                              "seconds since 1970, up to %d.",
+                                              LAST_BLOCK_TIME));
+    }
+    if (!by_time && value >= LOCKTIME_THRESHOLD) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                 formatString("lock_value is no block height: heights are below %d. For a "
+                                              "time, use lock_type \"time\".",
+                                              LOCKTIME_THRESHOLD));
+    }
+}
+
 UniValue GetNewTimeLockAddress(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
@@ -122,12 +144,13 @@ UniValue GetNewTimeLockAddress(const RPCCall& call)
             formatString("Invalid lock_type '%s': must be \"height\" or \"time\".", lock_type));
     }
     const int64_t lock_value = call.ArgOrDefault<int64_t>("lock_value");
-    if (lock_value < 0) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "lock_value must be non-negative.");
+    const bool by_time = lock_type == "time";
+    RequireReachableLock(by_time, lock_value);
     const std::string label = ParseLabelParam(call["label"]);
 
     const UniqueLock lock{wallet->m_wallet_mutex};
     RequireUnlockedWallet(*wallet);
-    const auto destination = wallet->GetNewP2QRTimeLockDestination(lock_type == "time", lock_value, label);
+    const auto destination = wallet->GetNewP2QRTimeLockDestination(by_time, lock_value, label);
     if (!destination) throw JSONRPCErrorObject(RPC_WALLET_ERROR, OutcomeErrorText(destination).untranslated);
 
     UniValue result = UniValue::Object();

@@ -55,7 +55,17 @@ TEST_F(NewAddresses, TellWhyThereIsNone)
     EXPECT_EQ(CallError(getnewtimelockaddress(), R"(["Height",1])"),
               "-8 Invalid lock_type 'Height': must be \"height\" or \"time\".");
     EXPECT_EQ(CallError(getnewtimelockaddress(), R"(["height",-1])"), "-8 lock_value must be non-negative.");
-    // Coins on such an address could never be spent.
+    // Coins on such addresses could never be spent.
+    const std::string late = "-8 lock_value is later than any block can be: a time is given in seconds since "
+                             "1970, up to 4294967295.";
+    const std::string no_height =
+        "-8 lock_value is no block height: heights are below 500000000. For a time, "
+        "use lock_type \"time\".";
+    EXPECT_EQ(CallError(getnewtimelockaddress(), R"(["time",4294967296])"), late);
+    EXPECT_EQ(CallError(getnewtimelockaddress(), R"(["time",9223372036854775807])"), late);
+    EXPECT_EQ(CallError(getnewtimelockaddress(), R"(["height",500000000])"), no_height);
+    EXPECT_EQ(Call(getnewtimelockaddress(), R"(["time",4294967295])")["lock_value"].Write(), "4294967295");
+    EXPECT_EQ(Call(getnewtimelockaddress(), R"(["height",499999999])")["lock_value"].Write(), "499999999");
     EXPECT_EQ(CallError(getrawchangeaddress(), R"(["p2sh-segwit"])"),
               "-12 Error: No p2sh-segwit addresses available.");
     EXPECT_EQ(CallError(newkeypool(), "[]"), "-4 Only legacy wallets are supported by this command");
