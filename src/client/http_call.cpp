@@ -208,7 +208,7 @@ HttpReply Exchange(const std::string& address, const Endpoint& endpoint, const s
     evbuffer_add_cb(bufferevent_get_output(evhttp_connection_get_bufferevent(connection.get())), &OnOutput,
                     &reply);
     const int64_t timeout = g_process_args.OptionInt("-rpcclienttimeout", DEFAULT_CLIENT_TIMEOUT);
-    const timeval limit{timeout > 0 ? timeout : ENDLESS_TIMEOUT, 0};
+    const timeval limit{timeout > 0 ? std::min(timeout, ENDLESS_TIMEOUT) : ENDLESS_TIMEOUT, 0};
     evhttp_connection_set_timeout_tv(connection.get(), &limit);
 
     Request request{evhttp_request_new(OnRequestDone, &reply)};
@@ -320,7 +320,8 @@ UniValue CallRPCServer(BaseRequestHandler& handler, const std::string& method,
             if (wait && IsWarmingUp(reply)) throw CConnectionFailed{"server in warmup"};
             return reply;
         } catch (const CConnectionFailed& failure) {
-            const bool time_left = timeout.count() <= 0 || Clock::now() - start < timeout;
+            const bool time_left = timeout.count() <= 0 ||
+                                   std::chrono::floor<std::chrono::seconds>(Clock::now() - start) < timeout;
             if (!wait || !time_left) {
                 throw CConnectionFailed{std::string{"timeout on transient error: "} + failure.what()};
             }

@@ -69,6 +69,7 @@ TEST_F(CommandLine, ClientAndServerAgreeOnWhatIsJson)
 
 TEST_F(CommandLine, ClientWaitsForAServerOnlyWhenAsked)
 {
+    EXPECT_EQ(Client({"-rpcclienttimeout=9223372036854775807", "getblockcount"}).status, 0); // for ever
     node.Stop();
     const ProgramRun refused = Client({"getblockcount"});
     EXPECT_EQ(refused.status, 1);
