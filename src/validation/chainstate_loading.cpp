@@ -176,10 +176,12 @@ LoadResult VerifyNewestBlocks(ChainstateManager& chainman, Chainstate& chainstat
 {
     const CBlockIndex* const tip = chainstate.m_chain.Tip();
     if (tip && tip->GetBlockTime() > GetMockableTimeSeconds() + MAX_TIP_AHEAD_OF_CLOCK) {
-        return Stop(LoadStatus::FAILED,
+        // A rebuild with a wrong clock would refuse the newest blocks, and start with an empty chain.
+        return Stop(LoadStatus::FAILED_FATAL,
                     Tr("The block database contains a block which appears to be from the future. This may be "
-                       "due to your computer's date and time being set incorrectly. Only rebuild the block "
-                       "database if you are sure that your computer's date and time are correct"));
+                       "due to your computer's date and time being set incorrectly. Set the clock right and "
+                       "start again. Only rebuild the block database if you are sure that your computer's "
+                       "date and time are correct."));
     }
     const auto as_int = [](int64_t value) {
         return static_cast<int>(std::clamp<int64_t>(value, 0, std::numeric_limits<int>::max()));

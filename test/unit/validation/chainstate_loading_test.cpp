@@ -76,7 +76,7 @@ TEST_F(ChainstateLoading, WhatCannotBeLoadedIsRefusedWithTheReason)
 {
     chain.Close();
     SetMockTime(Blocks().back().GetBlockTime() - 7'201);
-    EXPECT_EQ(chain.Open().status, LoadStatus::FAILED);
+    EXPECT_EQ(chain.Open().status, LoadStatus::FAILED_FATAL); // a rebuild would refuse the newest blocks
     SetMockTime(Blocks().back().GetBlockTime() - 7'200);
     EXPECT_EQ(chain.Open().status, LoadStatus::OK);
 
