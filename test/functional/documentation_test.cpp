@@ -44,7 +44,8 @@ protected:
     {
         std::filesystem::create_directory(home.Path() / ".quorvane");
         std::ofstream{home.Path() / ".quorvane" / "quorvane.conf"}
-            << "[regtest]\nport=" << ports[0].Number() << "\nrpcport=" << ports[1].Number() << "\n";
+            << "[regtest]\nport=" << ports[0].Number() << "\nrpcport=" << ports[1].Number()
+            << "\ndeprecatedrpc=create_bdb\n";
     }
 
     // Beside a node that was started as script/run does, but with other ports, so that one of the developer's
@@ -84,9 +85,21 @@ TEST_F(Documentation, TheFirstWalkEndsWithARestoredWallet)
     EXPECT_THAT(output, HasSubstr("\nout manual "));
 }
 
-TEST_F(Documentation, ABackupFindsWhatCameAfterIt)
+TEST_F(Documentation, NoWalletIsLost)
 {
-    EXPECT_THAT(OutputOf(CommandsOf("doc/wallets.md")), HasSubstr("\n50.00000000\n"));
+    // As it comes from another machine.
+    const std::string old_wallet =
+        "quorvane-cli -regtest -named createwallet wallet_name=old descriptors=false "
+        "passphrase='what a user types'\n"
+        "quorvane-cli -regtest -rpcwallet=old backupwallet ~/old-wallet.dat\n"
+        "quorvane-cli -regtest unloadwallet old\n";
+    const std::string output = OutputOf(
+        old_wallet + CommandsOf("doc/wallets.md") +
+        "quorvane-cli -regtest generatetoaddress 1 \"$address\"\nquorvane-cli -regtest -getinfo\n");
+    // The backup finds what came after it.
+    EXPECT_THAT(output, HasSubstr("\n50.00000000\n"));
+    EXPECT_THAT(output, HasSubstr(".legacy.bak"));
+    EXPECT_THAT(output, ContainsRegex("\n *49\\.99[0-9]* fresh\n"));
 }
 
 TEST_F(Documentation, AllSignersGetTheSameVault)
@@ -98,7 +111,8 @@ TEST_F(Documentation, AllSignersGetTheSameVault)
 
 TEST_F(Documentation, MinersGetTemplatesAndAuxiliaryBlocks)
 {
-    EXPECT_THAT(OutputOf(CommandsOf("doc/mining.md")), ContainsRegex("\"longpollid\"(.|\n)*\"chainid\": 86"));
+    EXPECT_THAT(OutputOf(CommandsOf("doc/mining.md")),
+                ContainsRegex("\"longpollid\"(.|\n)*\"chainid\": 86(.|\n)*\ntrue\n"));
 }
 
 TEST_F(Documentation, ProgramsCallTheInterface)
