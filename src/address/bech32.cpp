@@ -236,8 +236,10 @@ Bech32DecodeResult Bech32Decode(std::string_view text, size_t max_length)
 std::pair<std::string, std::vector<int>> Bech32LocateErrors(std::string_view text, size_t max_length)
 {
     if (text.size() > max_length) {
+        // A text of any length can come here; what is far too long is no address with a few characters too
+        // many.
         std::vector<int> positions;
-        for (size_t position = max_length; position < text.size(); ++position)
+        for (size_t position = max_length; position < std::min(text.size(), 2 * max_length); ++position)
             positions.push_back(static_cast<int>(position));
         return {"Bech32 string too long", positions};
     }

@@ -58,6 +58,8 @@ TEST(Bech32, FaultsAreExplained)
         EXPECT_EQ(Bech32Decode(text).encoding, Encoding::NONE) << text;
         EXPECT_EQ(Bech32LocateErrors(text), expected) << text;
     }
+    // Not one place for each character of whatever somebody sends.
+    EXPECT_EQ(Bech32LocateErrors(std::string(1'000, 'a')).second.size(), 90U);
 }
 
 TEST(Bech32, TheLastOneSeparates)
