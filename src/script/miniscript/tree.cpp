@@ -1,6 +1,7 @@
 #include "script/miniscript/tree.h"
 
 #include "script/standard_limits.h"
+#include "script/verify_flags.h"
 
 #include <algorithm>
 #include <array>
@@ -11,7 +12,6 @@ namespace miniscript {
 namespace {
 
 constexpr uint32_t MAX_P2WSH_OPS = 201;
-constexpr uint32_t MAX_TAPSCRIPT_STACK = 1'000;
 
 // A computed property of the first three children; an empty one where there is no child.
 template <typename Value>
@@ -39,8 +39,10 @@ WorstWays<Value> WorstOfThresh(const Node& node, Value nothing, Value between, W
     for (const NodePtr& sub : node.subs) {
         const WorstWays<Value> way = ways(*sub);
         const Value after = sub == node.subs.front() ? nothing : between;
-        // Scripts can have many children that nothing satisfies; they add no number.
-        if (way.sat.valid && worst.size() <= node.k) worst.emplace_back();
+        // Scripts can have many children that nothing satisfies; they add no number. Each satisfied one takes
+        // an item of the stack, so that no more than its limit can be.
+        if (way.sat.valid && worst.size() <= std::min<size_t>(node.k, SCRIPT_MAX_STACK_ITEMS))
+            worst.emplace_back();
         for (size_t count = worst.size() - 1; count > 0; --count)
             worst[count] = ((worst[count] + way.nsat) | (worst[count - 1] + way.sat)) + after;
         worst[0] = worst[0] + way.nsat + after;
@@ -295,7 +297,8 @@ bool Node::WithinOpsLimit() const { return IsTapscript(ms_ctx) || SatOps().value
 
 bool Node::WithinStackLimit() const
 {
-    if (IsTapscript(ms_ctx)) return static_cast<uint32_t>(SatExecStack().value_or(0)) <= MAX_TAPSCRIPT_STACK;
+    if (IsTapscript(ms_ctx))
+        return static_cast<uint32_t>(SatExecStack().value_or(0)) <= SCRIPT_MAX_STACK_ITEMS;
     return static_cast<uint32_t>(SatStackItems().value_or(0)) <= MAX_P2WSH_STACK_ITEMS;
 }
 

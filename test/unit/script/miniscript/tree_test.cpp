@@ -249,6 +249,13 @@ TEST(Miniscript, TypesFollowFromTheParts)
         EXPECT_EQ(Parse(nonsense)->node_type, 0U) << nonsense;
 }
 
+TEST(Miniscript, NoMorePartsAreSatisfiedThanTheStackHolds)
+{
+    const std::string more = Repeat(",s:pk(A)", 1'199);
+    EXPECT_FALSE(Parse("thresh(1000,pk(A)" + more + ")", TAPSCRIPT)->IsUnsatisfiable());
+    EXPECT_TRUE(Parse("thresh(1001,pk(A)" + more + ")", TAPSCRIPT)->IsUnsatisfiable());
+}
+
 TEST(Miniscript, LengthsAreKnownWithoutTheScript)
 {
     struct {
