@@ -106,7 +106,16 @@ private:
 struct ScanRequest {
     std::string descriptor;
     std::pair<int64_t, int64_t> range{0, DEFAULT_SCAN_RANGE_END};
+    bool has_range{false};
 };
+
+// Whether so many keys may be derived that it takes more than some seconds. Their texts are long.
+bool IsLongWork(size_t branches, const ScanRequest& request)
+{
+    constexpr size_t LIMIT = 20'000'000;
+    const auto positions = static_cast<size_t>(request.range.second - request.range.first + 1);
+    return branches * positions > LIMIT / (request.descriptor.size() + 1);
+}
 
 ScanRequest ReadScanObject(const UniValue& scan_object)
 {
@@ -121,7 +130,8 @@ ScanRequest ReadScanObject(const UniValue& scan_object)
     }
     ScanRequest request{descriptor.get_str()};
     const UniValue& range = scan_object["range"];
-    if (!range.IsNull()) request.range = ParseDescriptorRangeValue(range);
+    request.has_range = !range.IsNull();
+    if (request.has_range) request.range = ParseDescriptorRangeValue(range);
     return request;
 }
 
@@ -209,7 +219,13 @@ std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_obje
     const auto descriptors = ParseDescriptorString(request.descriptor, provider, error);
     if (descriptors.empty()) throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, error);
     if (!descriptors.front()->IsRange()) request.range = {0, 0};
+    if (!request.has_range && IsLongWork(descriptors.size(), request)) {
+        throw JSONRPCErrorObject(RPC_INVALID_PARAMETER,
+                                 "The descriptor is too long to derive so many scripts, specify a range");
+    }
 
+    // The keys from which those of all positions come.
+    std::vector<DescriptorXpubCache> parents(descriptors.size());
     std::vector<CScript> scripts;
     std::vector<CScript> expanded;
     for (int64_t position = request.range.first; position <= request.range.second; ++position) {
@@ -217,8 +233,11 @@ std::vector<CScript> EvalDescriptorStringOrObjectValue(const UniValue& scan_obje
             server.ThrowIfInterrupted();
             if (is_aborted && is_aborted()) break;
         }
-        for (const std::unique_ptr<Descriptor>& descriptor : descriptors) {
-            if (!descriptor->ExpandAt(position, provider, expanded, provider)) {
+        for (size_t i = 0; i < descriptors.size(); ++i) {
+            const Descriptor* descriptor = descriptors[i].get();
+            DescriptorXpubCache* const new_parents = position == request.range.first ? &parents[i] : nullptr;
+            if (!descriptor->ExpandAtFromCache(position, parents[i], expanded, provider) &&
+                !descriptor->ExpandAt(position, provider, expanded, provider, new_parents)) {
                 throw JSONRPCErrorObject(
                     RPC_INVALID_ADDRESS_OR_KEY,
                     tinyformat::formatString("Cannot derive script without private keys: '%s'",

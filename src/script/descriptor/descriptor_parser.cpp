@@ -24,6 +24,22 @@ using DescriptorList = DescriptorImpl::SubList;
 
 constexpr size_t MAX_TREE_DEPTH = 128;
 
+// Characters of all branches together. Each one becomes a descriptor as long as the whole text.
+constexpr size_t MAX_MULTIPATH_SIZE = 1'000'000;
+
+// The number of values in the longest "<a;b;...>".
+size_t CountMultipathValues(std::string_view text)
+{
+    size_t longest = 0;
+    size_t values = 0;
+    for (const char c : text) {
+        if (c == '<') values = 1;
+        if (c == ';') ++values;
+        longest = std::max(longest, values);
+    }
+    return longest;
+}
+
 // The size of the longest list.
 template <typename Part>
 size_t BranchCount(const std::vector<std::vector<Part>>& lists)
@@ -379,6 +395,12 @@ std::vector<std::unique_ptr<Descriptor>> ParseDescriptorString(std::string_view 
                                                                bool require_checksum)
 {
     if (!VerifyDescriptorChecksum(text, require_checksum, error)) return {};
+    const size_t branches = CountMultipathValues(text);
+    if (branches > 1 && branches > MAX_MULTIPATH_SIZE / text.size()) {
+        error = formatString("Multipath descriptor is too long: %u branches of %u characters", branches,
+                             text.size());
+        return {};
+    }
     DescriptorList descriptors =
         DescriptorParser{out, error}.ParseScript(text, ScriptNestingContext::TOP_LEVEL);
     if (!text.empty()) return {};

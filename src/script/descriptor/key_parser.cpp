@@ -48,10 +48,18 @@ std::vector<uint32_t> ParseMultipath(std::string_view text, bool& apostrophe, st
     return values;
 }
 
+// Extended keys count their depth in one byte.
+constexpr size_t MAX_KEY_PATH_STEPS = 255;
+
 // One path, or one for each value of a multipath step; none on failure.
 KeyPaths ParseDescriptorKeyPath(std::span<const std::string_view> steps, bool& apostrophe, std::string& error,
                                 bool allow_multipath)
 {
+    if (steps.size() > MAX_KEY_PATH_STEPS) {
+        error =
+            formatString("Key path has %u steps; at most %u are possible", steps.size(), MAX_KEY_PATH_STEPS);
+        return {};
+    }
     std::vector<uint32_t> path;
     std::vector<uint32_t> branches;
     size_t branch_position = 0;

@@ -92,6 +92,10 @@ TEST_F(Descriptors, FaultsAreNamed)
          "and_v(v:older(1),older(4194305)) is not sane: contains mixes of timelocks expressed in blocks and "
          "seconds"},
         {"wsh(and_b(pk($K1),a:0))", Fill("and_b(pk($K1),a:0) is not satisfiable")},
+        {"pkh($T" + Repeat("/0", 255) + ")", "none"},
+        {"pkh($T" + Repeat("/0", 256) + ")", "pkh(): Key path has 256 steps; at most 255 are possible"},
+        {"pkh($T/<0;1>/" + Repeat("0", 600'000) + ")",
+         "Multipath descriptor is too long: 2 branches of 600123 characters"},
         // Only the second branch repeats a key.
         {"wsh(and_v(v:pk($T/<0;1>),pk($T/1)))",
          Fill("and_v(v:pk($T/1),pk($T/1)) is not sane: contains duplicate public keys")},
