@@ -3,6 +3,7 @@
 #include "script/descriptor/descriptor_forms.h"
 #include "script/descriptor/miniscript_form.h"
 #include "script/miniscript/from_script.h"
+#include "script/standard_limits.h"
 #include "script/templates.h"
 #include "script/verify_flags.h"
 
@@ -37,13 +38,16 @@ private:
     {
         if (script.size() == 34 && script[0] == XOnlyKey::size() && script.back() == OP_CHECKSIG) {
             const XOnlyKey key{std::span{script.data() + 1, XOnlyKey::size()}};
-            return std::make_unique<PKDescriptor>(KeyExpressionFromXOnlyKey(key, m_provider), true);
+            auto expression = KeyExpressionFromXOnlyKey(key, m_provider);
+            return expression ? std::make_unique<PKDescriptor>(std::move(expression), true) : nullptr;
         }
         const std::optional multi = MatchMultiAScript(script);
         if (!multi) return nullptr;
         KeyList keys;
-        for (const std::span key : multi->second)
+        for (const std::span key : multi->second) {
             keys.push_back(KeyExpressionFromXOnlyKey(XOnlyKey{key}, m_provider));
+            if (!keys.back()) return nullptr;
+        }
         return std::make_unique<MultiADescriptor>(multi->first, std::move(keys));
     }
 
@@ -103,13 +107,19 @@ private:
     DescriptorPtr ScriptBehind(const ScriptId& id, ScriptNestingContext context) const
     {
         CScript script;
-        return m_provider.LookupScript(id, script) ? Infer(script, context) : nullptr;
+        if (!m_provider.LookupScript(id, script)) return nullptr;
+        const bool is_too_long =
+            context == ScriptNestingContext::INSIDE_SH && script.size() > SCRIPT_ELEMENT_MAX_BYTES;
+        return is_too_long ? nullptr : Infer(script, context);
     }
 
     DescriptorPtr InferMulti(const Solutions& solutions, ScriptNestingContext context) const
     {
+        const std::span key_bytes = std::span{solutions}.subspan(1, solutions.size() - 2);
+        if (context == ScriptNestingContext::TOP_LEVEL && key_bytes.size() > MAX_BARE_MULTISIG_KEYS)
+            return nullptr;
         KeyList keys;
-        for (const auto& bytes : std::span{solutions}.subspan(1, solutions.size() - 2)) {
+        for (const auto& bytes : key_bytes) {
             keys.push_back(KeyExpressionFromPubKey(CPubKey{bytes}, context, m_provider));
             if (!keys.back()) return nullptr;
         }
@@ -145,7 +155,7 @@ private:
     {
         MiniscriptKeyParser found{context, m_provider};
         miniscript::NodePtr tree = miniscript::NodeFromScript(script, found);
-        if (!tree || !tree->IsSaneScript()) return nullptr;
+        if (!tree || !tree->IsSaneScript() || tree->IsUnsatisfiable()) return nullptr;
         KeyList keys;
         for (KeyList& key : found.m_keys) keys.push_back(std::move(key.front()));
         return std::make_unique<MiniscriptDescriptor>(std::move(keys), std::move(tree));
@@ -161,7 +171,11 @@ std::unique_ptr<Descriptor> DescriptorFromScript(const CScript& script, const Si
     if (DescriptorPtr descriptor = Inference{provider}.Infer(script, ScriptNestingContext::TOP_LEVEL))
         return descriptor;
     TxDestination destination;
-    if (DestinationFromScript(script, destination) && ScriptForDestination(destination) == script)
+    const bool has_address =
+        DestinationFromScript(script, destination) && ScriptForDestination(destination) == script;
+    // Addresses of locks that no rule knows yet can be written, but not read.
+    const auto* locked = std::get_if<QuorvaneP2QRTimeLockDestination>(&destination);
+    if (has_address && (!locked || locked->descriptor.IsValid()))
         return std::make_unique<AddressDescriptor>(std::move(destination));
     return std::make_unique<RawDescriptor>(script);
 }

@@ -151,6 +151,7 @@ std::unique_ptr<PubkeyProvider> KeyExpressionFromPubKey(const CPubKey& key, Scri
         context == ScriptNestingContext::TOP_LEVEL || context == ScriptNestingContext::INSIDE_SH;
     const bool is_plain_long_key = key[0] == 0x04;
     if (!key.IsCompressed() && !(is_plain_long_key && may_be_long)) return nullptr;
+    if (!key.ParsesOnCurve()) return nullptr;
     return WithKnownOrigin(std::make_unique<ConstPubkeyProvider>(0, key, false), {key.ComputeKeyId()},
                            provider);
 }
@@ -158,6 +159,7 @@ std::unique_ptr<PubkeyProvider> KeyExpressionFromPubKey(const CPubKey& key, Scri
 std::unique_ptr<PubkeyProvider> KeyExpressionFromXOnlyKey(const XOnlyKey& key,
                                                           const SigningProvider& provider)
 {
+    if (!key.IsFullyValid()) return nullptr;
     return WithKnownOrigin(std::make_unique<ConstPubkeyProvider>(0, key.GetEvenCorrespondingCPubKey(), true),
                            key.GetKeyIDs(), provider);
 }

@@ -134,7 +134,7 @@ private:
 std::optional<uint32_t> ParseKeyPathStep(std::string_view text, bool& apostrophe, std::string& error);
 
 // The expression for a key found in a script, with the origin that the provider knows. Null for a key that
-// cannot stand there.
+// cannot stand there, or is none.
 std::unique_ptr<PubkeyProvider> KeyExpressionFromPubKey(const CPubKey& key, ScriptNestingContext context,
                                                         const SigningProvider& provider);
 std::unique_ptr<PubkeyProvider> KeyExpressionFromXOnlyKey(const XOnlyKey& key,

@@ -1,4 +1,6 @@
 #include "descriptor_fixture.h"
+#include "script/p2qr_scripts.h"
+#include "script/templates.h"
 
 TEST_F(Descriptors, ScriptsLeadBackToTheirDescriptor)
 {
@@ -55,4 +57,17 @@ TEST_F(Descriptors, ScriptsThatNobodyShouldUseAreOnlyAddresses)
     const auto p2qr = DescriptorFromScript(ScriptForDestination(QuorvaneP2QRDestination{}), m_secrets);
     EXPECT_TRUE(p2qr->PublicText().starts_with("addr("));
     EXPECT_EQ(p2qr->OutputKind(), std::nullopt);
+}
+
+TEST_F(Descriptors, WhatIsShownCanBeRead)
+{
+    const CPubKey key{ParseHexBytes(Fill("$K1"))};
+    std::vector<unsigned char> no_key(33, 0xff);
+    no_key[0] = 2;
+    for (const CScript& script :
+         {MultisigScript(1, {key, key, key, key}), ScriptFromParts(no_key, OP_CHECKSIG),
+          GetScriptForP2QRTimeLock(uint256{}, {.version = 1, .lock_type = 7, .lock_value = 1})}) {
+        const std::string text = DescriptorFromScript(script, NULL_SIGNING_PROVIDER)->PublicText();
+        EXPECT_EQ(WithoutChecksum(text), "raw(" + BytesToHex(script) + ")");
+    }
 }
