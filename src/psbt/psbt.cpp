@@ -95,6 +95,8 @@ void Psbt::AppendInput(const CTxIn& tx_input, PsbtInput input)
 {
     tx->vin.push_back(tx_input);
     input.partial_signatures.clear();
+    input.taproot_key_path_sig.clear();
+    input.taproot_script_path_sigs.clear();
     input.final_scriptSig = {};
     input.final_scriptwitness.SetNull();
     inputs.push_back(std::move(input));

@@ -27,11 +27,12 @@ PSBTRole RoleForMissing(const PsbtInputAnalysis& input)
 }
 
 // Finalizes the input where the PSBT holds all that it takes.
-PsbtInputAnalysis AnalyzeSpendableInput(Psbt& psbt, size_t index, const PrecomputedTxData& txdata)
+PsbtInputAnalysis AnalyzeSpendableInput(Psbt& psbt, size_t index, const PrecomputedTxData& txdata,
+                                        bool is_final)
 {
     PsbtInputAnalysis analysis;
     analysis.has_utxo = true;
-    if (PsbtVerifyInputSignature(psbt, index, &txdata)) {
+    if (is_final) {
         analysis.is_final = true;
         analysis.next = PSBTRole::EXTRACTOR;
         return analysis;
@@ -105,6 +106,7 @@ PsbtAnalysis PsbtAnalyze(Psbt psbt)
     };
 
     const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
+    const std::vector<bool> is_final = PsbtFindSoundInputs(psbt, txdata);
     result.next = PSBTRole::EXTRACTOR;
     bool can_compute_fee = true;
     CAmount input_total = 0;
@@ -117,7 +119,7 @@ PsbtAnalysis PsbtAnalyze(Psbt psbt)
             input_total += spent.nValue;
             if (spent.scriptPubKey.IsProvablyUnspendable())
                 return invalid(formatString("Input %u spends unspendable output", i));
-            input = AnalyzeSpendableInput(psbt, i, txdata);
+            input = AnalyzeSpendableInput(psbt, i, txdata, is_final[i]);
         } else {
             if (SpecifiesMissingOutput(psbt, i))
                 return invalid(formatString("Input %u specifies invalid prevout", i));

@@ -1,10 +1,13 @@
 #include "psbt/psbt_signing.h"
 
+#include "address/destination.h"
 #include "consensus/limits.h"
+#include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
 #include "primitives/block.h"
 #include "script/input_verification.h"
 #include "script/p2qr_scripts.h"
+#include "script/signing/p2qr_input_check.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_script.h"
 #include "script/signing/signature_creator.h"
@@ -22,19 +25,17 @@ bool IsP2QRSpend(const PsbtInput& input, const CScript& spent_script)
            IsP2SHCarriedP2QRSpend(spent_script, input.final_scriptSig, /*extended_limit=*/true);
 }
 
-// Whether PsbtVerifyInputSignature can tell if the final scripts are sound. P2QR spends are not its business,
-// and taproot signatures cover all spent outputs.
+// P2QR and taproot signatures cover all spent outputs.
 bool FinalScriptsCanBeJudged(const PsbtInput& input, const CScript& spent_script,
                              const PrecomputedTxData* txdata)
 {
-    if (MatchScriptTemplate(spent_script) == ScriptTemplateType::WITNESS_V1_TAPROOT) {
-        return txdata && txdata->m_spent_outputs_ready;
-    }
-    return !IsP2QRSpend(input, spent_script);
+    return (txdata && txdata->m_spent_outputs_ready) ||
+           (MatchScriptTemplate(spent_script) != ScriptTemplateType::WITNESS_V1_TAPROOT &&
+            !IsP2QRSpend(input, spent_script));
 }
 
 // Whether only P2QR coins may be spent in a transaction of this size. Each ordinary signature would hash all
-// of it.
+// of it, but for the input scripts.
 bool IsTooLargeForOrdinarySpends(const Psbt& psbt)
 {
     constexpr size_t LIMIT = MAX_ORDINARY_TX_WEIGHT / WITNESS_SCALE_FACTOR;
@@ -43,7 +44,6 @@ bool IsTooLargeForOrdinarySpends(const Psbt& psbt)
     size_t size = psbt.tx->vin.size() * BARE_INPUT_SIZE + psbt.tx->vout.size() * BARE_OUTPUT_SIZE;
     if (size > LIMIT) return true;
     for (const CTxOut& output : psbt.tx->vout) size += output.scriptPubKey.size();
-    for (const PsbtInput& input : psbt.inputs) size += input.final_scriptSig.size();
     return size > LIMIT;
 }
 
@@ -60,6 +60,16 @@ bool ProduceInputSignature(const SigningProvider& provider, const Psbt& psbt, si
     const MutableTransactionSignatureCreator creator{*psbt.tx, static_cast<uint32_t>(input_index),
                                                      spent.nValue, txdata, hash_type};
     return ProduceScriptSignature(provider, creator, spent.scriptPubKey, data);
+}
+
+CMutableTransaction WithFinalScripts(const Psbt& psbt)
+{
+    CMutableTransaction tx = *psbt.tx;
+    for (size_t i = 0; i < tx.vin.size(); ++i) {
+        tx.vin[i].scriptSig = psbt.inputs[i].final_scriptSig;
+        tx.vin[i].scriptWitness = psbt.inputs[i].final_scriptwitness;
+    }
+    return tx;
 }
 
 void CopyMissing(const InputSigningData& data, InputSigningData& missing)
@@ -101,6 +111,46 @@ bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const Precom
     return VerifyInputScript(
         input.final_scriptSig, spent.scriptPubKey, &input.final_scriptwitness, STANDARD_SCRIPT_VERIFY_FLAGS,
         MakeInputChecker(*psbt.tx, static_cast<uint32_t>(input_index), spent.nValue, txdata));
+}
+
+std::vector<bool> PsbtFindSoundInputs(const Psbt& psbt, const PrecomputedTxData& txdata)
+{
+    std::vector<bool> is_sound(psbt.inputs.size());
+    std::vector<size_t> p2qr_inputs;
+    for (size_t i = 0; i < is_sound.size(); ++i) {
+        CTxOut spent;
+        if (psbt.GetInputUtxo(spent, i) && IsP2QRSpend(psbt.inputs[i], spent.scriptPubKey)) {
+            p2qr_inputs.push_back(i);
+        } else {
+            is_sound[i] = PsbtVerifyInputSignature(psbt, i, &txdata);
+        }
+    }
+    if (p2qr_inputs.empty() || !txdata.m_spent_outputs_ready) return is_sound;
+
+    const std::vector<CTxOut>& spent = txdata.m_spent_outputs;
+    const CTransaction tx{WithFinalScripts(psbt)};
+    const P2QRSighashMidstate midstate = BuildSighashMidstate(tx, spent);
+    for (const size_t i : p2qr_inputs) is_sound[i] = FindP2QRInputFault(tx, i, spent, midstate) == "";
+    return is_sound;
+}
+
+void PsbtDropMisfits(Psbt& psbt, const PrecomputedTxData& txdata)
+{
+    const std::vector<bool> is_sound = PsbtFindSoundInputs(psbt, txdata);
+    for (size_t i = 0; i < psbt.inputs.size(); ++i) {
+        PsbtInput& input = psbt.inputs[i];
+        CTxOut spent;
+        if (!psbt.GetInputUtxo(spent, i)) continue;
+        const CScript& script = spent.scriptPubKey;
+        const CScript witness_program = ScriptForDestination(WitnessV0ScriptHash{input.witness_script});
+        if (script != ScriptForDestination(ScriptHash{input.redeem_script})) input.redeem_script = {};
+        if (script != witness_program && script != ScriptForDestination(ScriptHash{witness_program}))
+            input.witness_script = {};
+        if (is_sound[i] || !MayBeSigned(psbt, i, spent) || !FinalScriptsCanBeJudged(input, script, &txdata))
+            continue;
+        input.final_scriptSig = {};
+        input.final_scriptwitness.SetNull();
+    }
 }
 
 bool PsbtSignInput(const SigningProvider& provider, Psbt& psbt, size_t input_index,
@@ -150,9 +200,10 @@ void UpdatePSBTOutput(const SigningProvider& provider, Psbt& psbt, size_t output
 bool PsbtFinalize(Psbt& psbt)
 {
     const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
+    const std::vector<bool> is_sound = PsbtFindSoundInputs(psbt, txdata);
     bool complete = true;
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
-        if (!PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, i, &txdata)) complete = false;
+        if (!is_sound[i] && !PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, i, &txdata)) complete = false;
     }
     return complete;
 }
@@ -160,11 +211,7 @@ bool PsbtFinalize(Psbt& psbt)
 bool FinalizeAndExtractPSBT(Psbt& psbt, CMutableTransaction& result)
 {
     if (!PsbtFinalize(psbt)) return false;
-    result = *psbt.tx;
-    for (size_t i = 0; i < result.vin.size(); ++i) {
-        result.vin[i].scriptSig = psbt.inputs[i].final_scriptSig;
-        result.vin[i].scriptWitness = psbt.inputs[i].final_scriptwitness;
-    }
+    result = WithFinalScripts(psbt);
     return true;
 }
 

@@ -10,9 +10,14 @@
 
 #include <cstddef>
 #include <optional>
+#include <vector>
 
 struct InputSigningData;
 class SigningProvider;
+
+// Bytes of previous transactions that are added to one PSBT. Thousands of small inputs can all spend from one
+// large transaction; those left without it cannot be signed yet.
+inline constexpr size_t MAX_ADDED_PREVIOUS_SIZE = 32'000'000;
 
 // With every spent output, or with none when one is unknown.
 PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt);
@@ -21,8 +26,16 @@ PrecomputedTxData PsbtPrecomputeTxData(const Psbt& psbt);
 // default.
 std::optional<int> PsbtHashTypeFor(const PsbtInput& input, int wished);
 
-// Whether the input's final scripts may spend its output.
+// Whether the input's final scripts may spend its output. False for P2QR coins, whose inputs are judged
+// together.
 bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const PrecomputedTxData* txdata);
+
+// For every input, whether its final scripts may spend its output, whatever that is.
+std::vector<bool> PsbtFindSoundInputs(const Psbt& psbt, const PrecomputedTxData& txdata);
+
+// Removes what would only keep others from finishing an input: scripts that are not behind its output's hash,
+// and final scripts that must not spend it. What cannot be judged stays.
+void PsbtDropMisfits(Psbt& psbt, const PrecomputedTxData& txdata);
 
 // Signs as far as the provider's keys go. True when the input could be completed; final scripts are written
 // only with `finalize`. `missing` gets the keys, signatures and scripts that were not to be had.

@@ -1,7 +1,10 @@
 #include "codec/json_encoding.h"
+#include "node/node_context.h"
 #include "psbt/psbt_signing.h"
 #include "rpc/framework/help_text.h"
 #include "rpc/framework/raw_transaction_arguments.h"
+#include "rpc/framework/rpc_server.h"
+#include "rpc/node_access.h"
 #include "rpc/raw_transaction_methods.h"
 #include "script/signing/provider.h"
 #include "system/fast_random.h"
@@ -36,25 +39,39 @@ bool SignaturesDiffer(const PsbtInput& here, const PsbtInput& there)
     });
 }
 
-void RemoveForgedSignatures(Psbt& psbt, size_t input)
+void RemoveForgedSignatures(Psbt& psbt, size_t input, const PrecomputedTxData& txdata)
 {
-    const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
     PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, input, &txdata, SIGHASH_ALL, /*missing=*/nullptr,
                   /*finalize=*/false);
 }
 
-UniValue CombinePsbts(const UniValue& texts)
+UniValue CombinePsbts(const RPCCall& call)
 {
+    const UniValue& texts = call["txs"];
+    const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
     if (texts.empty()) throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "Parameter 'txs' cannot be empty");
-    const std::vector<Psbt> psbts = ReadPsbts(texts);
+    std::vector<Psbt> psbts = ReadPsbts(texts);
     Psbt combined;
     if (!PsbtCombine(combined, psbts)) {
         throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, "PSBTs not compatible (different transactions)");
     }
+    // All that is known of the spent outputs helps to judge what each party has brought.
+    const PrecomputedTxData txdata = PsbtPrecomputeTxData(combined);
+    for (Psbt& psbt : psbts) {
+        server.ThrowIfInterrupted();
+        for (size_t i = 0; i < psbt.inputs.size(); ++i) {
+            psbt.inputs[i].non_witness_utxo = combined.inputs[i].non_witness_utxo;
+            psbt.inputs[i].witness_utxo = combined.inputs[i].witness_utxo;
+        }
+        PsbtDropMisfits(psbt, txdata);
+    }
+    PsbtCombine(combined, psbts);
     // The first signature of a key was taken, whoever had put it there.
     for (const Psbt& psbt : psbts) {
+        server.ThrowIfInterrupted();
         for (size_t i = 0; i < psbt.inputs.size(); ++i) {
-            if (SignaturesDiffer(combined.inputs[i], psbt.inputs[i])) RemoveForgedSignatures(combined, i);
+            if (SignaturesDiffer(combined.inputs[i], psbt.inputs[i]))
+                RemoveForgedSignatures(combined, i, txdata);
             combined.inputs[i].Merge(psbt.inputs[i]);
         }
     }
@@ -179,7 +196,7 @@ RPCHelpMan combinepsbt()
         {PsbtListArgument(RPCArg::Presence::OPTIONAL_NO_DEFAULT)},
         PsbtResult("The base64-encoded partially signed transaction"),
         RPCExampleText{FormatCliExample("combinepsbt", R"('["mybase64_1", "mybase64_2", "mybase64_3"]')")},
-        [](const RPCCall& call) { return CombinePsbts(call["txs"]); },
+        CombinePsbts,
     };
 }
 

@@ -8,6 +8,7 @@
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
 #include "rpc/framework/raw_transaction_arguments.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "rpc/raw_transaction_methods.h"
 #include "script/signing/provider.h"
@@ -36,14 +37,18 @@ void AddSpentOutputs(Psbt& psbt, const node::NodeContext& node, const SigningPro
     const CTxMemPool& mempool = RequireMemPool(node);
     const node::BlockManager& blockman = RequireChainman(node).m_blockman;
     std::map<COutPoint, UnspentCoin> coins;
+    size_t added = 0;
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
         PsbtInput& input = psbt.inputs[i];
         if (input.non_witness_utxo) continue;
+        node.rpc_server->ThrowIfInterrupted();
         const COutPoint& prevout = psbt.tx->vin[i].prevout;
+        TransactionRef previous;
         uint256 block_hash;
-        const TransactionRef previous =
-            node::FindTransaction(/*block=*/nullptr, &mempool, prevout.hash, block_hash, blockman);
+        if (added < MAX_ADDED_PREVIOUS_SIZE)
+            previous = node::FindTransaction(/*block=*/nullptr, &mempool, prevout.hash, block_hash, blockman);
         if (previous && prevout.n < previous->vout.size()) {
+            added += previous->TotalSerializedSize();
             input.non_witness_utxo = previous;
         } else {
             coins[prevout];

@@ -1,19 +1,25 @@
 #include "address/address_text.h"
 #include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
+#include "consensus/limits.h"
+#include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
 #include "node/coin_lookup.h"
 #include "node/node_context.h"
 #include "rpc/framework/help_text.h"
 #include "rpc/framework/raw_transaction_arguments.h"
+#include "rpc/framework/rpc_server.h"
 #include "rpc/node_access.h"
 #include "rpc/raw_transaction_methods.h"
-#include "script/p2qr_scripts.h"
+#include "script/signing/p2qr_input_check.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_script.h"
 #include "script/signing/sign_transaction.h"
 #include "script/signing/signature_creator.h"
 
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
 #include <map>
 #include <span>
 #include <string>
@@ -47,50 +53,92 @@ std::vector<CMutableTransaction> ReadVariants(const UniValue& texts)
     return variants;
 }
 
-// ML-DSA-87 signatures are not merged: the first variant that has some is taken as it is. Null when there is
-// none.
-const CScript* FindP2QRInputScript(std::span<const CMutableTransaction> variants, size_t input_index,
-                                   const CScript& spent_script)
+std::vector<CTxOut> FindSpentOutputs(const RPCCall& call, const CMutableTransaction& tx)
 {
-    const bool native = PaysToP2QRProgram(spent_script);
-    for (const CMutableTransaction& variant : variants) {
-        if (variant.vin.size() <= input_index) continue;
-        const CScript& input_script = variant.vin[input_index].scriptSig;
-        const bool signed_so = native ? !input_script.empty()
-                                      : IsP2SHCarriedP2QRSpend(spent_script, input_script,
-                                                               /*extended_limit=*/true);
-        if (signed_so) return &input_script;
+    const std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(call, tx);
+    std::vector<CTxOut> outputs;
+    for (const CTxIn& input : tx.vin) {
+        const UnspentCoin& coin = coins.at(input.prevout);
+        if (coin.IsSpent()) throw JSONRPCErrorObject(RPC_VERIFY_ERROR, "Input not found or already spent");
+        outputs.push_back(coin.out);
     }
-    return nullptr;
+    return outputs;
 }
 
-void MergeSignatures(CMutableTransaction& merged, uint32_t input_index, const CTxOut& spent,
-                     std::span<const CMutableTransaction> variants)
+uint256 HashWithoutInputScripts(CMutableTransaction tx)
 {
+    for (CTxIn& input : tx.vin) input.scriptSig.clear();
+    return tx.GetHash();
+}
+
+// The input scripts that spend P2QR coins; null for other inputs. ML-DSA-87 signatures are not merged: the
+// first script that may spend its coin is taken as it is, or the first one of that form.
+std::vector<const CScript*> FindP2QRInputScripts(std::span<const CMutableTransaction> variants,
+                                                 const std::vector<CTxOut>& spent)
+{
+    std::vector<const CScript*> scripts(spent.size());
+    std::vector<bool> is_sound(spent.size());
+    const uint256 wanted = HashWithoutInputScripts(variants.front());
+    for (const CMutableTransaction& variant : variants) {
+        std::vector<size_t> candidates;
+        for (size_t i = 0; i < std::min(spent.size(), variant.vin.size()); ++i) {
+            const bool may_be_sound =
+                CountP2QRInputSignatureChecks(variant.vin[i].scriptSig, spent[i].scriptPubKey,
+                                              /*extended_limit=*/true) > 0;
+            if (may_be_sound && !is_sound[i]) candidates.push_back(i);
+        }
+        if (candidates.empty()) continue;
+        const CTransaction tx{variant};
+        const bool is_same = HashWithoutInputScripts(variant) == wanted;
+        const P2QRSighashMidstate midstate =
+            is_same ? BuildSighashMidstate(tx, spent) : P2QRSighashMidstate{};
+        for (const size_t i : candidates) {
+            is_sound[i] = is_same && FindP2QRInputFault(tx, i, spent, midstate) == "";
+            if (is_sound[i] || !scripts[i]) scripts[i] = &variant.vin[i].scriptSig;
+        }
+    }
+    return scripts;
+}
+
+// Judges what the variants have in this place by the merged transaction, whatever else they hold.
+void MergeSignatures(CMutableTransaction& merged, uint32_t input_index, const CTxOut& spent,
+                     const PrecomputedTxData& precomputed, std::span<const CMutableTransaction> variants)
+{
+    CTxIn& input = merged.vin[input_index];
     InputSigningData data;
     for (const CMutableTransaction& variant : variants) {
-        if (variant.vin.size() > input_index) data.Merge(SignatureDataFromInput(variant, input_index, spent));
+        if (variant.vin.size() <= input_index) continue;
+        input.scriptSig = variant.vin[input_index].scriptSig;
+        input.scriptWitness = variant.vin[input_index].scriptWitness;
+        data.Merge(SignatureDataFromInput(merged, input_index, spent, &precomputed));
+        if (data.is_complete) break;
     }
-    const MutableTransactionSignatureCreator creator{merged, input_index, spent.nValue, SIGHASH_ALL};
+    const MutableTransactionSignatureCreator creator{merged, input_index, spent.nValue, &precomputed,
+                                                     SIGHASH_ALL};
     ProduceScriptSignature(NULL_SIGNING_PROVIDER, creator, spent.scriptPubKey, data);
-    ApplySignatureToInput(merged.vin[input_index], data);
+    ApplySignatureToInput(input, data);
 }
 
 UniValue CombineTransactions(const RPCCall& call)
 {
     const std::vector<CMutableTransaction> variants = ReadVariants(call["txs"]);
+    const RPCServer& server = *EnsureAnyNodeContext(call.request.context).rpc_server;
     CMutableTransaction merged = variants.front();
-    const std::map<COutPoint, UnspentCoin> coins = LookUpSpentCoins(call, merged);
+    const std::vector<CTxOut> spent = FindSpentOutputs(call, merged);
+    const std::vector<const CScript*> p2qr_scripts = FindP2QRInputScripts(variants, spent);
+    for (size_t i = 0; i < spent.size(); ++i) {
+        merged.vin[i].scriptSig = p2qr_scripts[i] ? *p2qr_scripts[i] : CScript{};
+        merged.vin[i].scriptWitness.SetNull();
+    }
+    // Ordinary signatures would be worthless, and each hashes all of it.
+    if (TransactionWeight(CTransaction{merged}) > MAX_ORDINARY_TX_WEIGHT)
+        return TransactionToHex(CTransaction{merged});
+
+    PrecomputedTxData precomputed;
+    precomputed.Init(merged, std::vector<CTxOut>{spent}, /*force=*/true);
     for (uint32_t i = 0; i < merged.vin.size(); ++i) {
-        const UnspentCoin& coin = coins.at(merged.vin[i].prevout);
-        if (coin.IsSpent()) {
-            throw JSONRPCErrorObject(RPC_VERIFY_ERROR, "Input not found or already spent");
-        }
-        if (const CScript* script = FindP2QRInputScript(variants, i, coin.out.scriptPubKey)) {
-            merged.vin[i].scriptSig = *script;
-        } else {
-            MergeSignatures(merged, i, coin.out, variants);
-        }
+        server.ThrowIfInterrupted();
+        if (!p2qr_scripts[i]) MergeSignatures(merged, i, spent[i], precomputed, variants);
     }
     return TransactionToHex(CTransaction{merged});
 }

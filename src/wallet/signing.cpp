@@ -3,6 +3,7 @@
 #include "psbt/psbt_signing.h"
 #include "script/input_verification.h"
 #include "script/p2qr_scripts.h"
+#include "script/signing/p2qr_input_check.h"
 #include "script/signing/signature_creator.h"
 #include "script/templates.h"
 #include "wallet/keys/p2qr_input_scripts.h"
@@ -153,11 +154,15 @@ std::optional<PsbtErrorCode> CWallet::FillPsbt(Psbt& psbt, bool& complete, int h
 {
     if (signed_count) *signed_count = 0;
     UniqueLock lock{m_wallet_mutex};
+    size_t added = 0;
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
         PsbtInput& input = psbt.inputs[i];
         if (input.HasFinalScripts() || input.non_witness_utxo) continue;
         const CWalletTx* previous = GetWalletTx(psbt.tx->vin[i].prevout.hash);
-        if (previous) input.non_witness_utxo = previous->tx;
+        if (!previous) continue;
+        added += previous->tx->TotalSerializedSize();
+        if (added > MAX_ADDED_PREVIOUS_SIZE) break;
+        input.non_witness_utxo = previous->tx;
     }
 
     const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);
@@ -170,8 +175,8 @@ std::optional<PsbtErrorCode> CWallet::FillPsbt(Psbt& psbt, bool& complete, int h
     }
 
     PsbtDropNonWitnessUtxos(psbt, hash_type);
-    complete = true;
-    for (size_t i = 0; i < psbt.inputs.size(); ++i) complete &= PsbtVerifyInputSignature(psbt, i, &txdata);
+    const std::vector<bool> is_sound = PsbtFindSoundInputs(psbt, txdata);
+    complete = std::find(is_sound.begin(), is_sound.end(), false) == is_sound.end();
     return {};
 }
 

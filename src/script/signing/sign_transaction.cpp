@@ -1,15 +1,19 @@
 #include "script/signing/sign_transaction.h"
 
+#include "address/destination.h"
+#include "consensus/limits.h"
 #include "script/input_verification.h"
 #include "script/interpreter.h"
 #include "script/sighash.h"
+#include "script/signature_encoding.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_script.h"
 #include "script/signing/signature_creator.h"
 #include "script/templates.h"
 #include "util/checks.h"
+#include "util/format.h"
 
-#include <cstddef>
+#include <algorithm>
 #include <span>
 #include <string>
 #include <utility>
@@ -32,33 +36,43 @@ struct InputAnswer {
         script = inner;
         type = MatchScriptTemplate(script, solutions);
     }
-    // Goes on with the script that the stack ends with, if it has one.
+    // Goes on with the script that the stack ends with, if it is the one behind the hash.
     bool EnterLastItem()
     {
-        if (stack.empty() || stack.back().empty()) return false;
-        const std::vector<unsigned char> bytes = std::move(stack.back());
+        if (stack.empty()) return false;
+        const CScript inner(stack.back().begin(), stack.back().end());
+        const bool is_wanted = type == ScriptTemplateType::SCRIPTHASH
+                                   ? ScriptForDestination(ScriptHash{inner}) == script
+                                   : ScriptForDestination(WitnessV0ScriptHash{inner}) == script;
+        if (!is_wanted) return false;
         stack.pop_back();
-        Enter(CScript(bytes.begin(), bytes.end()));
+        Enter(inner);
         return true;
     }
 };
 
 // Finds out which keys of a multisig signed: the checker records those that fit. Signatures stand in the
-// order of the keys.
+// order of the keys, with free places anywhere between them.
 void ExtractMultisigSignatures(const InputAnswer& answer, const InputSigningData& data,
                                const SignatureExtractorChecker& extractor)
 {
     FATAL_CHECK(answer.solutions.size() > 1);
     const std::span keys = std::span{answer.solutions}.subspan(1, answer.solutions.size() - 2);
-    size_t next = 0;
-    for (const auto& signature : answer.stack) {
-        for (size_t i = next; i < keys.size(); ++i) {
-            if (data.ecdsa_sigs.contains(CPubKey{keys[i]}.ComputeKeyId()) ||
-                extractor.CheckEcdsaSignature(signature, keys[i], answer.script, answer.version)) {
-                next = i + 1;
-                break;
-            }
-        }
+    const auto signed_by = [&](const std::vector<unsigned char>& key, const auto& signature) {
+        const auto known = data.ecdsa_sigs.find(CPubKey{key}.ComputeKeyId());
+        if (known != data.ecdsa_sigs.end()) return known->second.second == signature;
+        return extractor.CheckEcdsaSignature(signature, key, answer.script, answer.version);
+    };
+    // The operation takes a place for each key at most, and one item more.
+    const std::span items = std::span{answer.stack}.last(std::min(answer.stack.size(), keys.size() + 1));
+    auto key = keys.begin();
+    for (const auto& item : items) {
+        if (item.empty() || !CheckSigEncoding(item, STANDARD_SCRIPT_VERIFY_FLAGS, nullptr)) continue;
+        key = std::find_if(key, keys.end(), [&](const auto& each) { return signed_by(each, item); });
+        // Trying all keys for each forged item would take long. Whoever put one here could have left out the
+        // rest as well.
+        if (key == keys.end()) return;
+        ++key;
     }
 }
 
@@ -154,12 +168,10 @@ InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t 
                    SigVersion::BASE);
     if (answer.type == ScriptTemplateType::SCRIPTHASH && answer.EnterLastItem())
         data.p2sh_script = answer.script;
-    if (answer.type == ScriptTemplateType::WITNESS_V0_SCRIPTHASH && !data.input_witness.IsNull() &&
-        !data.input_witness.stack.back().empty()) {
+    if (answer.type == ScriptTemplateType::WITNESS_V0_SCRIPTHASH) {
         answer.stack = data.input_witness.stack;
         answer.version = SigVersion::WITNESS_V0;
-        answer.EnterLastItem();
-        data.p2wsh_script = answer.script;
+        if (answer.EnterLastItem()) data.p2wsh_script = answer.script;
     }
     if (answer.type == ScriptTemplateType::MULTISIG) ExtractMultisigSignatures(answer, data, extractor);
     return data;
@@ -175,12 +187,19 @@ bool SignTransactionInputs(CMutableTransaction& tx, const SigningProvider& provi
                            const std::map<COutPoint, UnspentCoin>& coins, int hash_type,
                            std::map<int, bilingual_str>& errors)
 {
-    const PrecomputedTxData precomputed = PrecomputeWithCoins(CTransaction{tx}, coins);
+    const CTransaction unsigned_tx{tx};
+    const bool is_too_large = TransactionWeight(unsigned_tx) > MAX_ORDINARY_TX_WEIGHT;
+    const PrecomputedTxData precomputed = PrecomputeWithCoins(unsigned_tx, coins);
     const InputSigner signer{tx, provider, hash_type, precomputed};
-    for (uint32_t i = 0; i < tx.vin.size(); ++i) {
+    const auto sign = [&](uint32_t i) -> bilingual_str {
         const UnspentCoin* coin = FindCoin(coins, tx.vin[i].prevout);
-        bilingual_str error = coin ? signer.Sign(i, coin->out)
-                                   : TranslatedLiteralToBilingual(Tr("Input not found or already spent"));
+        if (!coin) return TranslatedLiteralToBilingual(Tr("Input not found or already spent"));
+        if (!is_too_large) return signer.Sign(i, coin->out);
+        return UntranslatedString(tinyformat::formatString(
+            "A transaction above weight %d may only spend P2QR coins", MAX_ORDINARY_TX_WEIGHT));
+    };
+    for (uint32_t i = 0; i < tx.vin.size(); ++i) {
+        bilingual_str error = sign(i);
         if (error.untranslated.empty()) {
             errors.erase(static_cast<int>(i));
         } else {

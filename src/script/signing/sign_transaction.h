@@ -12,8 +12,8 @@
 class SigningProvider;
 struct PrecomputedTxData;
 
-// What an input carries already: its scripts, and the signatures that verify. Taproot signatures can be
-// judged only with precomputed data.
+// What an input carries already: its scripts, the inner ones only if the output asks for them, and the
+// signatures that verify. Taproot signatures can be judged only with precomputed data.
 InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t input_index,
                                         const CTxOut& spent_output,
                                         const PrecomputedTxData* precomputed = nullptr);
@@ -21,6 +21,9 @@ void ApplySignatureToInput(CTxIn& input, const InputSigningData& data);
 
 // Signs every input that it can, and rewrites all of them. `errors` gets a text for each input that does not
 // verify afterwards, and loses those of inputs that do; true when none is left. Hash type 0 is the default.
+//
+// Leaves the inputs as they are when the transaction is so large that it may only spend P2QR coins: each
+// ordinary signature would hash all of it.
 //
 // An unknown amount is passed as MAX_MONEY_AMOUNT.
 bool SignTransactionInputs(CMutableTransaction& tx, const SigningProvider& provider,

@@ -2,13 +2,8 @@
 #pragma once
 
 #include "primitives/script.h"
-#include "primitives/transaction.h"
-#include "script/sighash.h"
 
-#include <cstddef>
 #include <cstdint>
-#include <optional>
-#include <string>
 #include <vector>
 
 namespace wallet {
@@ -23,10 +18,5 @@ struct VaultSignature {
 
 // Spends a native output of a vault. Takes as many signatures as the policy requires, by ascending signers.
 CScript VaultInputScript(const P2QRSignerPolicy& policy, const std::vector<VaultSignature>& signatures);
-
-// Why an input must not spend its P2QR output; empty when it may. None when it spends no such output.
-std::optional<std::string> FindP2QRInputFault(const CTransaction& tx, size_t input_index,
-                                              const std::vector<CTxOut>& spent_outputs,
-                                              const P2QRSighashMidstate& midstate);
 
 } // namespace wallet

@@ -1,6 +1,7 @@
 #include "consensus/p2qr_sighash.h"
 #include "psbt/psbt.h"
 #include "script/p2qr_scripts.h"
+#include "script/signing/p2qr_input_check.h"
 #include "wallet/keys/p2qr_input_scripts.h"
 #include "wallet/keys/p2qr_key_manager.h"
 

@@ -4,6 +4,7 @@
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
 #include "script/p2qr_scripts.h"
+#include "script/signing/p2qr_input_check.h"
 #include "util/format.h"
 #include "wallet/keys/p2qr_input_scripts.h"
 #include "wallet/keys/p2qr_key_pair.h"

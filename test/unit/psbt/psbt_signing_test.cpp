@@ -2,9 +2,11 @@
 
 #include "address/destination.h"
 #include "psbt/external_signer.h"
+#include "psbt/psbt_analysis.h"
 #include "psbt_from_text.h"
 #include "script/signing/input_signatures.h"
 #include "script/templates.h"
+#include "test/unit/consensus/p2qr_example.h"
 #include "test/unit/script/signing/known_keys.h"
 
 #include <gtest/gtest.h>
@@ -173,11 +175,19 @@ TEST_F(PsbtSigning, FinalScriptsMustVerify)
     EXPECT_FALSE(FinalizeAndExtractPSBT(psbt, tx));
     EXPECT_TRUE(tx.vin.empty());
 
-    // P2QR spends are checked elsewhere.
-    psbt = WithPreviousTransaction(GetScriptForP2QR(uint256{}));
-    psbt.inputs[0].final_scriptSig = ScriptFromParts(OP_0);
-    EXPECT_TRUE(FinalizeAndExtractPSBT(psbt, tx));
-    EXPECT_EQ(tx.vin[0].scriptSig, ScriptFromParts(OP_0));
+    const P2QRTestKey key{7};
+    P2QRSpendExample spend{GetScriptForP2QR(key.Program())};
+    psbt = WithPreviousTransaction(spend.spent[0].scriptPubKey);
+    spend.tx = *psbt.tx;
+    spend.spent[0].nValue = COIN;
+    Bytes signature = spend.Sign(key);
+    for (const bool is_sound : {true, false}) {
+        spend.SetPushes({signature, key.public_key});
+        psbt.inputs[0].final_scriptSig = spend.tx.vin[0].scriptSig;
+        EXPECT_EQ(FinalizeAndExtractPSBT(psbt, tx), is_sound);
+        EXPECT_EQ(PsbtAnalyze(psbt).inputs[0].is_final, is_sound);
+        signature[0] ^= 1;
+    }
 }
 
 TEST_F(PsbtSigning, SingleSignsOnlyInputsWithAnOutput)

@@ -226,8 +226,12 @@ TEST(PsbtOperations, AppendedInputsAreUnsigned)
     Psbt psbt{KnownPayment(0)};
     PsbtInput input;
     input.final_scriptSig = ScriptFromParts(OP_1);
+    input.taproot_key_path_sig = {1};
+    input.taproot_script_path_sigs[{XOnlyKey{}, uint256{}}] = {1};
     psbt.AppendInput(KnownPayment(1).vin[0], input);
     EXPECT_FALSE(psbt.inputs[1].HasFinalScripts());
+    EXPECT_TRUE(psbt.inputs[1].taproot_key_path_sig.empty() &&
+                psbt.inputs[1].taproot_script_path_sigs.empty());
     EXPECT_TRUE(psbt.AppendOutput(psbt.tx->vout[0], {}));
     EXPECT_EQ(psbt.inputs.size(), psbt.tx->vin.size());
     EXPECT_EQ(psbt.outputs.size(), psbt.tx->vout.size());

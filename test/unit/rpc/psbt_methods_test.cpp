@@ -154,6 +154,33 @@ TEST_F(PsbtMethodsTest, CombiningLosesNoSignatureThatOnlyOnePartyHas)
     EXPECT_EQ(Decoded(combined).inputs[0].partial_signatures.size(), 2);
 }
 
+TEST_F(PsbtMethodsTest, WhatOnePartySpoilsHidesNothingOfTheOthers)
+{
+    const CTransaction funding = PendingFunding(0);
+    const UniValue sound =
+        Call("descriptorprocesspsbt", Process(SpendOf(funding), ", null, true, false"))["psbt"];
+    Psbt wrong_script = SpendOf(funding);
+    wrong_script.inputs[0].redeem_script = ScriptFromParts(OP_7);
+    Psbt forged_end = SpendOf(funding);
+    forged_end.inputs[0].final_scriptSig = CScript(150'000, OP_NOP);
+    for (const Psbt& spoilt : {wrong_script, forged_end}) {
+        const UniValue combined = Call("combinepsbt", "[[" + TextOf(spoilt) + ", " + sound.Write() + "]]");
+        EXPECT_TRUE(Call("finalizepsbt", "[" + combined.Write() + "]")["complete"].get_bool());
+    }
+}
+
+TEST_F(PsbtMethodsTest, SmallInputsDoNotCollectLargeTransactionsWithoutEnd)
+{
+    CMutableTransaction large = RegtestChain::Spend(*coins[0], 10'000'000);
+    large.vout.resize(2'500, {1'000, AnyoneCanSpendScript()});
+    ASSERT_EQ(Verdict(large), "accepted");
+    CMutableTransaction tx;
+    for (uint32_t i = 0; i < 2'500; ++i) tx.vin.emplace_back(COutPoint{large.GetHash(), i});
+    const UniValue updated = Call("utxoupdatepsbt", "[" + TextOf(Psbt{tx}) + "]");
+    EXPECT_LT(updated.get_str().size(), 45'000'000);
+    EXPECT_GT(updated.get_str().size(), 40'000'000);
+}
+
 TEST_F(PsbtMethodsTest, AnOutputThatIsNotThereAddsNothing)
 {
     const UniValue updated = Call("utxoupdatepsbt", "[" + TextOf(SpendOf(PendingFunding(0), 99)) + "]");

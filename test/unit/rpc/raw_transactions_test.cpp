@@ -148,6 +148,58 @@ TEST_F(RawTransactionsTest, CombiningKeepsPostQuantumSignatures)
               "-25 Input not found or already spent");
 }
 
+TEST_F(RawTransactionsTest, CombiningFindsTheSoundSignaturesInAnyOrder)
+{
+    const P2QRTestKey key{7};
+    const CScript native = GetScriptForP2QR(key.Program());
+    const Bytes redeem_script(native.begin(), native.end());
+    const TransactionRef carried = FundScript(*coins[0], GetScriptForP2SHCarriedP2QR(key.Program()));
+    P2QRSpendExample spend{carried->vout[0].scriptPubKey};
+    spend.spent = {carried->vout[0]};
+    spend.tx.vin[0].prevout = {carried->GetHash(), 0};
+    const Bytes signature = spend.Sign(key);
+    spend.SetPushes({signature, key.public_key, redeem_script});
+    const std::string sound = HexOf(spend.tx);
+    // What signing with other keys leaves there, a signature of nothing, and nonsense.
+    Bytes forged = signature;
+    forged[0] ^= 1;
+    const std::vector<std::vector<Bytes>> unsound{
+        {redeem_script}, {forged, key.public_key, redeem_script}, {{1}}};
+    std::vector<std::string> others;
+    for (const std::vector<Bytes>& pushes : unsound) {
+        spend.SetPushes(pushes);
+        others.push_back(HexOf(spend.tx));
+    }
+    for (const std::string& other : others) {
+        EXPECT_EQ(Call("combinerawtransaction", "[[" + other + ", " + sound + "]]").Write(), sound);
+        EXPECT_EQ(Call("combinerawtransaction", "[[" + sound + ", " + other + "]]").Write(), sound);
+    }
+}
+
+TEST_F(RawTransactionsTest, AWrongRedeemScriptHidesNobodysSignature)
+{
+    const std::string second_key = "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87K7XCyj5v";
+    const UniValue vault = Call("createmultisig", "[2, [" + Quoted(std::string{REDEEM_SCRIPT}.substr(2, 66)) +
+                                                      ", \"02c6047f9441ed7d6d3045406e95c07cd85c778e4b8cef3ca7"
+                                                      "abac09b95c709ee5\"]]");
+    const std::vector<unsigned char> bytes = ParseHexBytes(vault["redeemScript"].get_str());
+    const CScript output = ScriptForDestination(ScriptHash{CScript(bytes.begin(), bytes.end())});
+    const TransactionRef funding = FundScript(*coins[0], output);
+    const std::string previous = R"([{"txid":)" + IdOf(*funding) + R"(,"vout":0,"scriptPubKey":")" +
+                                 BytesToHex(output) + R"(","redeemScript":)" + vault["redeemScript"].Write() +
+                                 "}]";
+    CMutableTransaction tx = UnsignedSpend(*funding);
+    std::string variants;
+    for (const std::string& key : {std::string{KEY}, second_key}) {
+        const UniValue half =
+            Call("signrawtransactionwithkey", "[" + HexOf(tx) + ", " + ArrayOf(key) + ", " + previous + "]");
+        variants += ", " + half["hex"].Write();
+    }
+    tx.vin[0].scriptSig = ScriptFromParts(std::vector<unsigned char>{OP_7});
+    const UniValue combined = Call("combinerawtransaction", "[[" + HexOf(tx) + variants + "]]");
+    EXPECT_TRUE(Call("testmempoolaccept", "[[" + combined.Write() + "]]")[0]["allowed"].get_bool());
+}
+
 TEST_F(RawTransactionsTest, ScriptsAreDecodedWithTheirWrappers)
 {
     const std::string program = "000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f";

@@ -55,6 +55,34 @@ TEST_F(TransactionSigning, MultisigIsSignedByOneAfterTheOther)
     EXPECT_EQ(m_tx.GetHash(), TXID);
 }
 
+TEST_F(TransactionSigning, SignaturesMayStandInThePlacesOfTheirKeys)
+{
+    const CScript multisig =
+        MultisigScript(3, {KnownPubKey(1), KnownPubKey(2), KnownPubKey(3), KnownPubKey(4), KnownPubKey(5)});
+    const CScript output = ScriptForDestination(ScriptHash{multisig});
+    FlatSigningProvider first_and_last = ProviderWithKeys({1, 5});
+    FlatSigningProvider third = ProviderWithKeys({3});
+    for (FlatSigningProvider* provider : {&first_and_last, &third}) AddScriptTo(*provider, multisig);
+    EXPECT_FALSE(Sign(first_and_last, output));
+    const auto signatures = SignatureDataFromInput(m_tx, 0, {COIN, output}).ecdsa_sigs;
+    ASSERT_EQ(signatures.size(), 2);
+
+    const std::vector<unsigned char> redeem_script(multisig.begin(), multisig.end());
+    m_tx.vin[0].scriptSig =
+        ScriptFromParts(OP_0, signatures.at(KnownPubKey(1).ComputeKeyId()).second, OP_0, OP_0, OP_0,
+                        signatures.at(KnownPubKey(5).ComputeKeyId()).second, redeem_script);
+    EXPECT_TRUE(Sign(third, output));
+}
+
+TEST_F(TransactionSigning, ALargeTransactionKeepsItsInputScripts)
+{
+    m_tx.vout[0].scriptPubKey = CScript(100'000, OP_NOP);
+    m_tx.vin[0].scriptSig = ScriptFromParts(OP_7);
+    EXPECT_FALSE(Sign(ProviderWithKeys({1}), ScriptForRawPubKey(KnownPubKey(1))));
+    EXPECT_EQ(m_tx.vin[0].scriptSig, ScriptFromParts(OP_7));
+    EXPECT_EQ(ErrorOf(0), "A transaction above weight 400000 may only spend P2QR coins");
+}
+
 TEST_F(TransactionSigning, CompleteTaprootInputsAreNotSignedAnew)
 {
     const CScript output = ScriptForDestination(WitnessV1Taproot{XOnlyKey{KnownPubKey(1)}});

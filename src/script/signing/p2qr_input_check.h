@@ -1,0 +1,14 @@
+#pragma once
+
+#include "primitives/transaction.h"
+#include "script/sighash.h"
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <vector>
+
+// Why an input must not spend its P2QR output; empty when it may. None when it spends no such output.
+std::optional<std::string> FindP2QRInputFault(const CTransaction& tx, size_t input_index,
+                                              const std::vector<CTxOut>& spent_outputs,
+                                              const P2QRSighashMidstate& midstate);
