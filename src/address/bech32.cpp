@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::string_view CHARACTERS{"qpzry9x8gf2tvdw0s3jn54khce6mua7l"};
-constexpr size_t CHECKSUM_SIZE = 6;
+constexpr size_t CHECKSUM_LENGTH = 6;
 constexpr char SEPARATOR = '1';
 
 constexpr std::array<int8_t, 128> SYMBOLS = [] {
@@ -90,7 +90,7 @@ uint32_t Bech32Polymod(std::span<const unsigned char> symbols)
 std::vector<unsigned char> Bech32ChecksumInput(std::string_view hrp, std::span<const unsigned char> symbols)
 {
     std::vector<unsigned char> input;
-    input.reserve(2 * hrp.size() + 1 + symbols.size() + CHECKSUM_SIZE);
+    input.reserve(2 * hrp.size() + 1 + symbols.size() + CHECKSUM_LENGTH);
     for (const char character : hrp) input.push_back(static_cast<unsigned char>(character) >> 5);
     input.push_back(0);
     for (const char character : hrp) input.push_back(character & 31);
@@ -120,7 +120,7 @@ std::vector<int> Bech32ValidateCharacters(std::string_view text)
 
 bool IsValidSeparator(size_t position, size_t length)
 {
-    return position != 0 && position + CHECKSUM_SIZE < length;
+    return position != 0 && position + CHECKSUM_LENGTH < length;
 }
 
 // The symbols of the characters, up to the first that has none.
@@ -203,12 +203,12 @@ std::string Bech32Encode(Encoding encoding, std::string_view hrp, std::span<cons
     FATAL_CHECK(encoding == Encoding::BECH32 || encoding == Encoding::BECH32M);
 
     std::string text;
-    text.reserve(hrp.size() + 1 + data.size() + CHECKSUM_SIZE);
+    text.reserve(hrp.size() + 1 + data.size() + CHECKSUM_LENGTH);
     text += hrp;
     text += SEPARATOR;
     for (const unsigned char symbol : data) text += CHARACTERS[symbol];
     std::vector<unsigned char> input = Bech32ChecksumInput(hrp, data);
-    input.resize(input.size() + CHECKSUM_SIZE);
+    input.resize(input.size() + CHECKSUM_LENGTH);
     const uint32_t checksum = Bech32Polymod(input) ^ ChecksumConstant(encoding);
     for (int shift = 25; shift >= 0; shift -= 5) text += CHARACTERS[checksum >> shift & 31];
     return text;
@@ -226,7 +226,7 @@ Bech32DecodeResult Bech32Decode(std::string_view text, size_t max_length)
     const uint32_t remainder = Bech32Polymod(Bech32ChecksumInput(hrp, symbols));
     for (const Encoding encoding : {Encoding::BECH32, Encoding::BECH32M}) {
         if (remainder == ChecksumConstant(encoding)) {
-            symbols.resize(symbols.size() - CHECKSUM_SIZE);
+            symbols.resize(symbols.size() - CHECKSUM_LENGTH);
             return {encoding, std::move(hrp), std::move(symbols)};
         }
     }

@@ -34,12 +34,10 @@
 
 namespace {
 
-constexpr int ICON_SIZE = 16;
 constexpr int SPINNER_FRAMES = 36;
 constexpr int PROGRESS_BAR_MAXIMUM = 1'000'000'000;
 // A tip of this age means that the node is behind.
 constexpr qint64 MAX_TIP_AGE_SECONDS = 90 * 60;
-constexpr qint64 MAX_HEADERS_BEHIND = 24;
 
 constexpr uint32_t BUTTON_BITS = 0x07FD4400;
 
@@ -123,7 +121,7 @@ void QuorvaneGUI::refreshNetworkIndicator()
         line = tr("Network activity disabled.");
     }
     m_connections_control->setToolTip(NoBreak(line + "<br>" + tr("Click for more actions.")));
-    m_connections_control->SetThemedPixmap(icon, ICON_SIZE, ICON_SIZE);
+    m_connections_control->SetThemedPixmap(icon, STATUS_ICON_SIZE, STATUS_ICON_SIZE);
 }
 
 void QuorvaneGUI::setNetworkActive(bool network_active)
@@ -144,7 +142,7 @@ void QuorvaneGUI::refreshProxyIndicator()
     const bool has_proxy = m_client_model->proxyAddress(address);
     m_proxy_icon->setVisible(has_proxy);
     if (!has_proxy || GUIUtil::LabelHasPixmap(m_proxy_icon)) return;
-    m_proxy_icon->SetThemedPixmap(":/icons/proxy", ICON_SIZE, ICON_SIZE);
+    m_proxy_icon->SetThemedPixmap(":/icons/proxy", STATUS_ICON_SIZE, STATUS_ICON_SIZE);
     m_proxy_icon->setToolTip(tr("Proxy is <b>enabled</b>: %1").arg(GUIUtil::EscapeHtml(address)));
 }
 
@@ -242,7 +240,7 @@ void QuorvaneGUI::showBehind(int count, double progress, qint64 age, const QStri
 
 void QuorvaneGUI::showSyncState(const QString& icon, const QString& tool_tip)
 {
-    if (!icon.isEmpty()) m_blocks_icon->SetThemedPixmap(icon, ICON_SIZE, ICON_SIZE);
+    if (!icon.isEmpty()) m_blocks_icon->SetThemedPixmap(icon, STATUS_ICON_SIZE, STATUS_ICON_SIZE);
     for (QWidget* widget : std::initializer_list<QWidget*>{m_blocks_icon, m_progress_label, m_progress_bar}) {
         widget->setToolTip(NoBreak(tool_tip));
     }

@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr int ICON_SIZE = 16;
-
 // Menus take "&" for the mark of a shortcut.
 QString MenuText(const std::string& wallet_name)
 {
@@ -168,10 +166,10 @@ void QuorvaneGUI::showEncryptionStatus(int status)
     m_change_passphrase_action->setEnabled(encrypted);
     m_encryption_icon->setVisible(encrypted);
     if (status == WalletModel::Locked) {
-        m_encryption_icon->SetThemedPixmap(":/icons/lock_closed", ICON_SIZE, ICON_SIZE);
+        m_encryption_icon->SetThemedPixmap(":/icons/lock_closed", STATUS_ICON_SIZE, STATUS_ICON_SIZE);
         m_encryption_icon->setToolTip(tr("Wallet is <b>encrypted</b> and currently <b>locked</b>"));
     } else if (status == WalletModel::Unlocked) {
-        m_encryption_icon->SetThemedPixmap(":/icons/lock_open", ICON_SIZE, ICON_SIZE);
+        m_encryption_icon->SetThemedPixmap(":/icons/lock_open", STATUS_ICON_SIZE, STATUS_ICON_SIZE);
         m_encryption_icon->setToolTip(tr("Wallet is <b>encrypted</b> and currently <b>unlocked</b>"));
     }
 }
@@ -187,7 +185,7 @@ void QuorvaneGUI::showHdStatus(bool private_keys_disabled, int hd_enabled)
         icon = ":/icons/hd_enabled";
         text = tr("HD key generation is <b>enabled</b>");
     }
-    m_hd_status_icon->SetThemedPixmap(icon, ICON_SIZE, ICON_SIZE);
+    m_hd_status_icon->SetThemedPixmap(icon, STATUS_ICON_SIZE, STATUS_ICON_SIZE);
     m_hd_status_icon->setToolTip(text);
     m_hd_status_icon->show();
 }

@@ -24,7 +24,6 @@ constexpr auto SAMPLE_INTERVAL = 2s;
 constexpr auto MAX_SAMPLE_AGE = 10min;
 constexpr auto MIN_MEASURED_TIME = 30s;
 
-constexpr int MAX_HEADERS_BEHIND = 24;
 constexpr double SECONDS_PER_HOUR = 3'600;
 constexpr double TEN_YEARS = 10 * 31'556'952.0;
 

@@ -22,7 +22,7 @@ namespace {
 
 constexpr QSize SIZE{480, 320};
 constexpr int MARGIN = 16;
-constexpr int ICON_SIZE = 96;
+constexpr int LOGO_SIZE = 96;
 constexpr int MESSAGE_LINES = 3;
 
 QFont Scaled(QFont font, double factor)
@@ -41,8 +41,8 @@ QPixmap DrawPicture(const NetworkStyle& style, const QPalette& palette, const QF
     painter.setPen(palette.color(QPalette::WindowText));
 
     int y = MARGIN;
-    style.icon().paint(&painter, (SIZE.width() - ICON_SIZE) / 2, y, ICON_SIZE, ICON_SIZE);
-    y += ICON_SIZE + MARGIN / 2;
+    style.icon().paint(&painter, (SIZE.width() - LOGO_SIZE) / 2, y, LOGO_SIZE, LOGO_SIZE);
+    y += LOGO_SIZE + MARGIN / 2;
     const auto write_line = [&](const QString& text, const QFont& line_font) {
         painter.setFont(line_font);
         const int height = painter.fontMetrics().lineSpacing();

@@ -198,7 +198,7 @@ UniValue ScanFilters(const RPCCall& call)
         range);
 }
 
-UniValue ReportProgress()
+UniValue ReportFilterScan()
 {
     UniValue report = UniValue::Object();
     report.Add("progress", g_filter_scan.m_percent.load());
@@ -289,7 +289,8 @@ RPCHelpMan scanblocks()
                        FormatRpcCurlExample(method, "\"status\"")},
         [](const RPCCall& call) -> UniValue {
             return g_filter_scan.Handle(
-                call.ArgOrDefault<std::string>("action"), [&] { return ScanFilters(call); }, ReportProgress);
+                call.ArgOrDefault<std::string>("action"), [&] { return ScanFilters(call); },
+                ReportFilterScan);
         },
     };
 }

@@ -147,7 +147,7 @@ UniValue ScanCoins(const RPCCall& call)
     return result;
 }
 
-UniValue ReportProgress()
+UniValue ReportUtxoScan()
 {
     UniValue report = UniValue::Object();
     report.Add("progress", g_utxo_scan.m_percent.load());
@@ -230,7 +230,7 @@ RPCHelpMan scantxoutset()
                        FormatRpcCurlExample(method, "\"abort\"")},
         [](const RPCCall& call) -> UniValue {
             return g_utxo_scan.Handle(
-                call.ArgOrDefault<std::string>("action"), [&] { return ScanCoins(call); }, ReportProgress);
+                call.ArgOrDefault<std::string>("action"), [&] { return ScanCoins(call); }, ReportUtxoScan);
         },
     };
 }

@@ -26,7 +26,7 @@ namespace {
 // Stands for an amount that was not given.
 constexpr CAmount UNKNOWN_AMOUNT = MAX_MONEY_AMOUNT;
 
-[[noreturn]] void Fail(const std::string& message) { throw std::runtime_error{message}; }
+[[noreturn]] void RefuseToSign(const std::string& message) { throw std::runtime_error{message}; }
 
 int ParseHashType(const std::string& name)
 {
@@ -34,14 +34,14 @@ int ParseHashType(const std::string& name)
     if (name == "DEFAULT") return SIGHASH_DEFAULT;
     const auto found = std::find_if(SIGHASH_NAMES.begin(), SIGHASH_NAMES.end(),
                                     [&name](const SighashName& known) { return known.name == name; });
-    if (found == SIGHASH_NAMES.end()) Fail("unknown sighash flag/sign option");
+    if (found == SIGHASH_NAMES.end()) RefuseToSign("unknown sighash flag/sign option");
     return found->type;
 }
 
 const UniValue& RequireRegister(const TxToolRegisters& registers, const std::string& name)
 {
     const auto found = registers.find(name);
-    if (found == registers.end()) Fail(name + " register variable must be set.");
+    if (found == registers.end()) RefuseToSign(name + " register variable must be set.");
     return found->second;
 }
 
@@ -54,9 +54,9 @@ void ForEachElement(const UniValue& list, const Visitor& visit)
 
 CKey ParseKey(const UniValue& text)
 {
-    if (!text.IsString()) Fail("privatekey not a std::string");
+    if (!text.IsString()) RefuseToSign("privatekey not a std::string");
     CKey key{PrivKeyFromWif(text.get_str())};
-    if (!key.IsValid()) Fail("privatekey not valid");
+    if (!key.IsValid()) RefuseToSign("privatekey not valid");
     return key;
 }
 
@@ -64,37 +64,37 @@ COutPoint ParseOutPoint(const UniValue& previous)
 {
     const std::string& hex = previous["txid"].get_str();
     const auto txid = ParseUint256Hex(hex);
-    if (!txid) Fail(tinyformat::formatString("txid must be hexadecimal string (not '%s')", hex));
+    if (!txid) RefuseToSign(tinyformat::formatString("txid must be hexadecimal string (not '%s')", hex));
     const auto index = previous["vout"].get_int<int32_t>();
-    if (index < 0) Fail("vout cannot be negative");
+    if (index < 0) RefuseToSign("vout cannot be negative");
     return {*txid, static_cast<uint32_t>(index)};
 }
 
 CAmount ParseAmount(const UniValue& value)
 {
-    if (!value.IsNumber() && !value.IsString()) Fail("Amount is not a number or string");
+    if (!value.IsNumber() && !value.IsString()) RefuseToSign("Amount is not a number or string");
     CAmount amount;
     if (!ParseScaledDecimal(value.IsNumber() ? value.get_number_text() : value.get_str(), 8, &amount)) {
-        Fail("Invalid amount");
+        RefuseToSign("Invalid amount");
     }
-    if (!MoneyRange(amount)) Fail("Amount out of range");
+    if (!MoneyRange(amount)) RefuseToSign("Amount out of range");
     return amount;
 }
 
 void AddPreviousOutput(const UniValue& previous, CCoinsViewCache& coins, FillableSigningProvider& keys)
 {
-    if (!previous.IsObject()) Fail("expected prevtxs internal object");
+    if (!previous.IsObject()) RefuseToSign("expected prevtxs internal object");
     if (!previous["txid"].IsString() || !previous["vout"].IsNumber() ||
         !previous["scriptPubKey"].IsString()) {
-        Fail("prevtxs internal object typecheck fail");
+        RefuseToSign("prevtxs internal object typecheck fail");
     }
     const COutPoint outpoint{ParseOutPoint(previous)};
     const auto script_bytes = TxToolParseHexField(previous["scriptPubKey"], "scriptPubKey");
     const CScript script{script_bytes.begin(), script_bytes.end()};
     if (const UnspentCoin& known = coins.PeekCoin(outpoint);
         !known.IsSpent() && known.out.scriptPubKey != script) {
-        Fail("Previous output scriptPubKey mismatch:\n" + ScriptToAsmText(known.out.scriptPubKey) +
-             "\nvs:\n" + ScriptToAsmText(script));
+        RefuseToSign("Previous output scriptPubKey mismatch:\n" + ScriptToAsmText(known.out.scriptPubKey) +
+                     "\nvs:\n" + ScriptToAsmText(script));
     }
     const UniValue* amount = previous.Find("amount");
     coins.InsertCoin(
@@ -121,7 +121,7 @@ void SignInput(CMutableTransaction& tx, uint32_t index, const CTxOut& spent, con
         ProduceScriptSignature(keys, creator, spent.scriptPubKey, data);
     }
     if (spent.nValue == UNKNOWN_AMOUNT && !data.input_witness.IsNull()) {
-        Fail("Missing amount for CTxOut with scriptPubKey=" + BytesToHex(spent.scriptPubKey));
+        RefuseToSign("Missing amount for CTxOut with scriptPubKey=" + BytesToHex(spent.scriptPubKey));
     }
     // Scripts that this command does not solve, P2QR among them, may be signed already.
     CTxIn& input = tx.vin[index];
@@ -136,7 +136,7 @@ std::vector<unsigned char> TxToolParseHexField(const UniValue& value, std::strin
 {
     const std::string text{value.IsString() ? value.get_str() : ""};
     if (!IsHexString(text)) {
-        Fail(tinyformat::formatString("%s must be hexadecimal string (not '%s')", name, text));
+        RefuseToSign(tinyformat::formatString("%s must be hexadecimal string (not '%s')", name, text));
     }
     return ParseHexBytes(text);
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t CACHE_BYTES = 1 << 23;
+constexpr size_t DATABASE_CACHE = 1 << 23;
 
 } // namespace
 
@@ -43,14 +43,14 @@ LoadResult StoredChain::Open(Rebuild rebuild)
                                   .blocks_dir = blocks_dir,
                                   .notifications = notifications,
                                   .database = {.directory = blocks_dir / "index",
-                                               .cache_size = CACHE_BYTES,
+                                               .cache_size = DATABASE_CACHE,
                                                .wipe_existing = rebuild == Rebuild::EVERYTHING}});
     const ChainstateLoadSettings settings{.mempool = mempool.get(),
                                           .wipe_coins = rebuild != Rebuild::NOTHING,
                                           .pruned = prune_target != 0,
                                           .verify_depth = 6,
                                           .verify_level = 4};
-    LoadResult result = LoadChainstate(*chainman, {CACHE_BYTES, CACHE_BYTES, CACHE_BYTES}, settings);
+    LoadResult result = LoadChainstate(*chainman, {DATABASE_CACHE, DATABASE_CACHE, DATABASE_CACHE}, settings);
     if (result.status != LoadStatus::OK) return result;
     result = node::VerifyLoadedChainstate(*chainman, settings);
     if (result.status == LoadStatus::OK) ImportBlocks(*chainman, {});

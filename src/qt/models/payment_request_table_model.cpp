@@ -57,7 +57,7 @@ bool StoreRequest(interfaces::Wallet& wallet, const PaymentRequestEntry& entry, 
                                     std::to_string(entry.id), text);
 }
 
-QString RefusedWrite()
+QString UnsavedRequest()
 {
     return PaymentRequestTableModel::tr("The wallet could not save this. Is the disk full?");
 }
@@ -114,7 +114,7 @@ void PaymentRequestTableModel::addRequest(
                 m_entries.insert(m_entries.begin(), entry);
                 endInsertRows();
             }
-            done(entry, !exception.isEmpty() ? exception : *stored ? QString{} : RefusedWrite());
+            done(entry, !exception.isEmpty() ? exception : *stored ? QString{} : UnsavedRequest());
         });
 }
 
@@ -136,7 +136,7 @@ void PaymentRequestTableModel::removeRequests(const std::vector<qint64>& ids, QO
         [=, this, done = std::move(done)](const QString& exception) {
             for (const qint64 id : *removed) forget(id);
             const bool complete = removed->size() == unwanted.size();
-            done(!exception.isEmpty() ? exception : complete ? QString{} : RefusedWrite());
+            done(!exception.isEmpty() ? exception : complete ? QString{} : UnsavedRequest());
         });
 }
 

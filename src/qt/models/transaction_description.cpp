@@ -1,6 +1,7 @@
 #include "qt/models/transaction_description.h"
 
 #include "address/address_text.h"
+#include "qt/models/transaction_rows.h"
 #include "qt/support/text_formatters.h"
 #include "script/p2qr_scripts.h"
 #include "wallet/interface/wallet_interface.h"
@@ -14,8 +15,6 @@
 #include <vector>
 
 namespace {
-
-constexpr int SAFE_DEPTH = 6;
 
 class Description
 {

@@ -9,8 +9,6 @@ namespace {
 
 using Model = TransactionTableModel;
 
-constexpr int SAFE_DEPTH = 6;
-
 bool IsOwn(wallet::IsMineResult ownership) { return ownership != wallet::ISMINE_NO; }
 bool IsSpendable(wallet::IsMineResult ownership) { return ownership & wallet::ISMINE_SPENDABLE; }
 

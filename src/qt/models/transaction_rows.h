@@ -8,6 +8,9 @@
 
 #include <vector>
 
+// So many confirmations make a payment count as done.
+inline constexpr int SAFE_DEPTH = 6;
+
 // One payment in or out, as the history shows it.
 struct TransactionRow {
     uint256 txid;

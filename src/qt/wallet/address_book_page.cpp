@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr auto HEADER_KEY = "AddressListHeader";
+constexpr auto ADDRESS_HEADER_KEY = "AddressListHeader";
 
 // The entries of one kind whose label or address holds the text that is searched.
 class EntryFilter : public QSortFilterProxyModel
@@ -132,7 +132,7 @@ void AddressBookPage::setModel(AddressTableModel* table)
     // The wallet has gone.
     connect(table, &QObject::destroyed, this, &QWidget::close);
     QHeaderView* header = m_form->tableView->horizontalHeader();
-    RestoreHeader(header, HEADER_KEY, AddressTableModel::Label, Qt::AscendingOrder);
+    RestoreHeader(header, ADDRESS_HEADER_KEY, AddressTableModel::Label, Qt::AscendingOrder);
     m_form->tableView->sortByColumn(header->sortIndicatorSection(), header->sortIndicatorOrder());
     header->setSectionResizeMode(AddressTableModel::Label, QHeaderView::Stretch);
     header->setSectionResizeMode(AddressTableModel::Address, QHeaderView::ResizeToContents);

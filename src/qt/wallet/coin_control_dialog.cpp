@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr auto HEADER_KEY = "CoinControlHeader";
+constexpr auto COIN_HEADER_KEY = "CoinControlHeader";
 constexpr auto TREE_KEY = "CoinControlTree";
 
 enum Column { TickColumn, AmountColumn, LabelColumn, AddressColumn, DateColumn, DepthColumn };
@@ -102,7 +102,7 @@ CoinControlDialog::CoinControlDialog(WalletModel* wallet_model, const wallet::Co
     m_hint->setText(tr("Loading your coins…"));
     tree->setAlternatingRowColors(true);
     tree->setTextElideMode(Qt::ElideMiddle);
-    if (!RestoreHeader(tree->header(), HEADER_KEY, AmountColumn)) SetColumnWidths();
+    if (!RestoreHeader(tree->header(), COIN_HEADER_KEY, AmountColumn)) SetColumnWidths();
     const int greatest_width = std::min(1'200, screen()->availableGeometry().width());
     resize(std::max(width(), std::min(tree->header()->length() + 60, greatest_width)), height());
     (QSettings{}.value(TREE_KEY).toBool() ? m_form->radioTreeMode : m_form->radioListMode)->setChecked(true);

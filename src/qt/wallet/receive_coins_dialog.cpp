@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr auto HEADER_KEY = "RequestListHeader";
+constexpr auto REQUEST_HEADER_KEY = "RequestListHeader";
 constexpr int MAX_SHOWN_REQUESTS = 10;
 
 class RequestSorter : public QSortFilterProxyModel
@@ -102,7 +102,7 @@ void ReceiveCoinsDialog::SetUpList()
     m_proxy->setSourceModel(m_wallet_model->requestTable());
     view->setModel(m_proxy);
     QHeaderView* header = view->horizontalHeader();
-    if (!SetUpTable(view, HEADER_KEY, PaymentRequestTableModel::Date)) {
+    if (!SetUpTable(view, REQUEST_HEADER_KEY, PaymentRequestTableModel::Date)) {
         header->resizeSection(PaymentRequestTableModel::Requested,
                               view->fontMetrics().horizontalAdvance("Requested (100.00000000)"));
     }

@@ -31,7 +31,7 @@ using Model = TransactionTableModel;
 
 namespace {
 
-constexpr auto HEADER_KEY = "TransactionListHeader";
+constexpr auto TRANSACTION_HEADER_KEY = "TransactionListHeader";
 
 enum class Dates { All, Today, ThisWeek, ThisMonth, LastMonth, ThisYear, Range };
 
@@ -258,7 +258,7 @@ void TransactionListPage::ShowWatchOnly(bool has_watch_only)
 void TransactionListPage::SetUpTableView()
 {
     m_view->setModel(m_proxy);
-    const bool has_widths = SetUpTable(m_view, HEADER_KEY, Model::Date);
+    const bool has_widths = SetUpTable(m_view, TRANSACTION_HEADER_KEY, Model::Date);
     QHeaderView* header = m_view->horizontalHeader();
     header->setMinimumSectionSize(26);
     for (const int column : {Model::State, Model::WatchOnly}) {

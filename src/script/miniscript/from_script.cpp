@@ -27,7 +27,7 @@ enum class DecodeTask {
     AFTER_ELSE,
 };
 
-struct PendingTask {
+struct DecodeStep {
     DecodeTask task;
     Fragment fragment{Fragment::JUST_0};
     int64_t n{0};
@@ -49,7 +49,7 @@ public:
         Later({{DecodeTask::SEQUENCE}});
         while (!m_tasks.empty()) {
             if (!m_nodes.empty() && !m_nodes.back()->IsValidNode()) return nullptr;
-            const PendingTask task = m_tasks.back();
+            const DecodeStep task = m_tasks.back();
             m_tasks.pop_back();
             if (!Run(task)) return nullptr;
         }
@@ -60,7 +60,7 @@ public:
 
 private:
     // Tasks in the order in which they are to run.
-    bool Later(std::initializer_list<PendingTask> tasks)
+    bool Later(std::initializer_list<DecodeStep> tasks)
     {
         m_tasks.insert(m_tasks.end(), std::rbegin(tasks), std::rend(tasks));
         return true;
@@ -108,7 +108,7 @@ private:
         return Build(Fragment::ANDOR, 3);
     }
 
-    bool Run(const PendingTask& task)
+    bool Run(const DecodeStep& task)
     {
         switch (task.task) {
         case DecodeTask::SEQUENCE: return Later({{DecodeTask::SINGLE}, {DecodeTask::MAYBE_AND_V}});
@@ -145,7 +145,7 @@ private:
         return ends || Later({{DecodeTask::SEQUENCE}, {DecodeTask::COMBINE, Fragment::AND_V}});
     }
 
-    bool DecodeThreshMore(const PendingTask& task)
+    bool DecodeThreshMore(const DecodeStep& task)
     {
         if (m_rest.empty()) return false;
         if (Consume({OP_ADD}))
@@ -319,7 +319,7 @@ private:
     std::span<const ScriptOp> m_rest;
     KeyContext& m_keys;
     const MsContext m_context;
-    std::vector<PendingTask> m_tasks;
+    std::vector<DecodeStep> m_tasks;
     std::vector<NodePtr> m_nodes;
 };
 

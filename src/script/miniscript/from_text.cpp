@@ -27,7 +27,7 @@ enum class ParseTask {
     THRESH_NEXT, // after the n-th child
 };
 
-struct PendingTask {
+struct ParseStep {
     ParseTask task;
     Fragment fragment{Fragment::JUST_0};
     size_t n{0};
@@ -37,7 +37,7 @@ struct PendingTask {
 struct Wrapper {
     char letter;
     uint64_t length;
-    PendingTask task;
+    ParseStep task;
 };
 
 constexpr Wrapper WRAPPERS[]{
@@ -70,7 +70,7 @@ constexpr HashFunction HASH_FUNCTIONS[]{
 struct PairFunction {
     std::string_view prefix;
     uint64_t length;
-    PendingTask task;
+    ParseStep task;
 };
 
 constexpr PairFunction PAIR_FUNCTIONS[]{
@@ -94,7 +94,7 @@ public:
         m_tasks.push_back({ParseTask::WRAPPED});
         while (!m_tasks.empty()) {
             if (IsTooLong()) return nullptr;
-            const PendingTask task = m_tasks.back();
+            const ParseStep task = m_tasks.back();
             m_tasks.pop_back();
             if (!Run(task)) return nullptr;
         }
@@ -108,7 +108,7 @@ public:
 private:
     bool IsTooLong() const { return m_script_size > MaxScriptLength(m_context); }
 
-    bool Run(const PendingTask& task)
+    bool Run(const ParseStep& task)
     {
         switch (task.task) {
         case ParseTask::WRAPPED: return ReadWrappers();
@@ -194,7 +194,7 @@ private:
     }
 
     // Leaves a function's arguments, and the task that builds it from them, for later.
-    bool StartCall(const PendingTask& build, int arguments, uint64_t length)
+    bool StartCall(const ParseStep& build, int arguments, uint64_t length)
     {
         m_tasks.push_back(build);
         m_tasks.push_back({ParseTask::CLOSE});
@@ -299,7 +299,7 @@ private:
     std::string_view m_text;
     KeyContext& m_keys;
     const MsContext m_context;
-    std::vector<PendingTask> m_tasks;
+    std::vector<ParseStep> m_tasks;
     std::vector<NodePtr> m_nodes;
     // Never less than the script length that the finished tree will have, so that no text builds a huge one.
     uint64_t m_script_size{1};

@@ -20,7 +20,6 @@ namespace fs = std::filesystem;
 namespace wallet {
 namespace {
 
-constexpr uint32_t BTREE_MAGIC = 0x00053162;
 constexpr uint32_t BTREE_MAGIC_SWAPPED = 0x62310500;
 constexpr uint32_t BTREE_VERSION = 9;
 constexpr uint32_t HAS_SUBDATABASES = 0x20;

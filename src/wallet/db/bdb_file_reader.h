@@ -3,6 +3,7 @@
 
 #include "wallet/db/database.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -11,6 +12,8 @@
 #include <string>
 
 namespace wallet {
+
+inline constexpr uint32_t BTREE_MAGIC = 0x00053162; // of its files, at their byte 12
 
 class BerkeleyRODatabase;
 

@@ -22,7 +22,6 @@ namespace {
 // Reaches to the end of SQLite's application id.
 using FileStart = std::array<unsigned char, 72>;
 
-constexpr uint32_t BTREE_MAGIC = 0x00053162;
 constexpr size_t BTREE_MAGIC_OFFSET = 12;
 constexpr uint64_t BTREE_MIN_SIZE = 4096;
 constexpr std::string_view SQLITE_MAGIC{"SQLite format 3\0", 16};

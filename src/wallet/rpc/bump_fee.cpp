@@ -21,7 +21,7 @@ using feebumper::BumpResult;
 
 namespace {
 
-using Type = RPCArg::Type;
+using ArgType = RPCArg::Type;
 using Presence = RPCArg::Presence;
 
 int ErrorCodeOf(BumpResult result)
@@ -167,7 +167,7 @@ std::vector<RPCArg> BumpOptionArguments()
     return {
         std::move(conf_target),
         std::move(fee_rate),
-        {"replaceable", Type::BOOL, RPCArg::Default{true},
+        {"replaceable", ArgType::BOOL, RPCArg::Default{true},
          "Whether the new transaction should still be\n"
          "marked bip-125 replaceable. If true, the sequence numbers in the transaction will\n"
          "be left unchanged from the original. If false, any input sequence numbers in the\n"
@@ -176,14 +176,14 @@ std::vector<RPCArg> BumpOptionArguments()
          "still be replaceable in practice, for example if it has unconfirmed ancestors which\n"
          "are replaceable).\n"},
         EstimateModeArg(),
-        {"outputs", Type::ARR, RPCArg::Default{UniValue::Array()},
+        {"outputs", ArgType::ARR, RPCArg::Default{UniValue::Array()},
          "The outputs specified as key-value pairs.\n"
          "Each key may only appear once, i.e. there can only be one 'data' output, and no address may be "
          "duplicated.\n"
          "At least one output of either type must be specified.\n"
          "Cannot be provided if 'original_change_index' is specified.",
          OutputsArgument()},
-        {"original_change_index", Type::NUM, RPCArg::DefaultText{"not set, detect change automatically"},
+        {"original_change_index", ArgType::NUM, RPCArg::DefaultText{"not set, detect change automatically"},
          "The 0-based index of the change output on the original transaction. The indicated output will be "
          "recycled into the new change output on the bumped transaction. The remainder after paying the "
          "recipients and fees will be sent to the output script of the original change output. The change "
@@ -215,8 +215,8 @@ RPCHelpMan DescribeBump(const std::string& method, bool want_psbt)
             "returned by getnetworkinfo) to enter the node's mempool.\n"
             "* fee_rate is in quark/vB. *\n",
         {
-            {"txid", Type::STR_HEX, Presence::REQUIRED, "The txid to be bumped"},
-            {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", BumpOptionArguments()},
+            {"txid", ArgType::STR_HEX, Presence::REQUIRED, "The txid to be bumped"},
+            {"options", ArgType::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", BumpOptionArguments()},
         },
         ObjectResult({
             want_psbt

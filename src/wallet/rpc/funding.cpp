@@ -28,7 +28,7 @@ using tinyformat::formatString;
 
 namespace {
 
-using Type = RPCArg::Type;
+using ArgType = RPCArg::Type;
 using Presence = RPCArg::Presence;
 
 // With an empty script and an empty witness.
@@ -69,7 +69,7 @@ const std::map<std::string, ExpectedValueType>& FundingOptionTypes()
     return TYPES;
 }
 
-[[noreturn]] void Refuse(const std::string& text, int code = RPC_INVALID_PARAMETER)
+[[noreturn]] void RefuseFunding(const std::string& text, int code = RPC_INVALID_PARAMETER)
 {
     throw JSONRPCErrorObject(code, text);
 }
@@ -121,23 +121,23 @@ private:
         if (address) {
             const TxDestination destination = ParseAddress(address->get_str());
             if (!DestinationHasAddress(destination)) {
-                Refuse("Change address must be a valid quorvane address", RPC_INVALID_ADDRESS_OR_KEY);
+                RefuseFunding("Change address must be a valid quorvane address", RPC_INVALID_ADDRESS_OR_KEY);
             }
             m_settings.m_change_dest = destination;
         }
         if (const UniValue* value = FindEither("change_position", "changePosition")) {
             const int wanted = value->get_int<int>();
             if (wanted < 0 || static_cast<size_t>(wanted) > recipient_count) {
-                Refuse("changePosition out of bounds");
+                RefuseFunding("changePosition out of bounds");
             }
             position = static_cast<uint32_t>(wanted);
         }
         if (const UniValue* value = m_options.Find("change_type")) {
-            if (address) Refuse("Cannot specify both change address and address type options");
+            if (address) RefuseFunding("Cannot specify both change address and address type options");
             m_settings.m_change_output_type = OutputTypeFromString(value->get_str());
             if (!m_settings.m_change_output_type) {
-                Refuse(formatString("Unknown change type '%s'", value->get_str()),
-                       RPC_INVALID_ADDRESS_OR_KEY);
+                RefuseFunding(formatString("Unknown change type '%s'", value->get_str()),
+                              RPC_INVALID_ADDRESS_OR_KEY);
             }
         }
     }
@@ -147,13 +147,14 @@ private:
         const UniValue* rate = m_options.Find("feeRate");
         if (!rate) return;
         if (m_options.Find("fee_rate")) {
-            Refuse("Cannot specify both fee_rate (quark/vB) and feeRate (ZEMT/kvB)");
+            RefuseFunding("Cannot specify both fee_rate (quark/vB) and feeRate (ZEMT/kvB)");
         }
         if (m_options.Find("conf_target")) {
-            Refuse("Cannot specify both conf_target and feeRate. Please provide either a confirmation target "
-                   "in blocks for automatic fee estimation, or an explicit fee rate.");
+            RefuseFunding(
+                "Cannot specify both conf_target and feeRate. Please provide either a confirmation target "
+                "in blocks for automatic fee estimation, or an explicit fee rate.");
         }
-        if (m_options.Find("estimate_mode")) Refuse("Cannot specify both estimate_mode and feeRate");
+        if (m_options.Find("estimate_mode")) RefuseFunding("Cannot specify both estimate_mode and feeRate");
         m_settings.m_fee_rate = CFeeRatePerKvB{AmountFromUniValue(*rate)};
         m_settings.m_force_fee_rate = true;
     }
@@ -162,7 +163,7 @@ private:
     {
         if (const UniValue* value = m_options.Find("minconf")) {
             m_settings.m_min_confirmations = value->get_int<int>();
-            if (m_settings.m_min_confirmations < 0) Refuse("Negative minconf");
+            if (m_settings.m_min_confirmations < 0) RefuseFunding("Negative minconf");
         }
         ApplyMaxDepth(m_settings, m_options);
     }
@@ -184,7 +185,7 @@ void AddSolvingScript(FlatSigningProvider& provider, const UniValue& text)
 {
     const auto bytes = TryParseHexBytes<unsigned char>(text.get_str());
     if (!bytes || bytes->empty()) {
-        Refuse(formatString("'%s' is not hex", text.get_str()), RPC_INVALID_ADDRESS_OR_KEY);
+        RefuseFunding(formatString("'%s' is not hex", text.get_str()), RPC_INVALID_ADDRESS_OR_KEY);
     }
     const CScript script(bytes->begin(), bytes->end());
     provider.script_map.emplace(ScriptId{script}, script);
@@ -197,7 +198,7 @@ void AddSolvingDescriptor(FlatSigningProvider& provider, const UniValue& text)
     const auto descriptors =
         ParseDescriptorString(text.get_str(), expanded, error, /*require_checksum=*/true);
     if (descriptors.empty()) {
-        Refuse(formatString("Unable to parse descriptor '%s': %s", text.get_str(), error));
+        RefuseFunding(formatString("Unable to parse descriptor '%s': %s", text.get_str(), error));
     }
     std::vector<CScript> scripts;
     for (const auto& descriptor : descriptors) descriptor->ExpandAt(0, expanded, scripts, expanded);
@@ -218,17 +219,18 @@ void ReadSolvingData(const UniValue& data, FlatSigningProvider& provider)
 void ReadInputWeight(const UniValue& input, CoinControlSettings& settings)
 {
     const uint256 txid = ParseHashField(input, "txid");
-    if (!input["vout"].IsNumber()) Refuse("Invalid parameter, missing vout key");
+    if (!input["vout"].IsNumber()) RefuseFunding("Invalid parameter, missing vout key");
     const int index = input["vout"].get_int<int>();
-    if (index < 0) Refuse("Invalid parameter, vout cannot be negative");
-    if (!input["weight"].IsNumber()) Refuse("Invalid parameter, missing weight key");
+    if (index < 0) RefuseFunding("Invalid parameter, vout cannot be negative");
+    if (!input["weight"].IsNumber()) RefuseFunding("Invalid parameter, missing weight key");
     const auto weight = input["weight"].get_int<int64_t>();
     if (weight < MIN_INPUT_WEIGHT) {
-        Refuse("Invalid parameter, weight cannot be less than 165 (41 bytes (size of outpoint + sequence + "
-               "empty scriptSig) * 4 (witness scaling factor)) + 1 (empty witness)");
+        RefuseFunding(
+            "Invalid parameter, weight cannot be less than 165 (41 bytes (size of outpoint + sequence + "
+            "empty scriptSig) * 4 (witness scaling factor)) + 1 (empty witness)");
     }
     if (weight > MAX_ORDINARY_TX_WEIGHT) {
-        Refuse(formatString(
+        RefuseFunding(formatString(
             "Invalid parameter, weight cannot be greater than the maximum standard tx weight of %d",
             MAX_ORDINARY_TX_WEIGHT));
     }
@@ -258,10 +260,10 @@ BuiltTransaction FundTransaction(CWallet& wallet, const CMutableTransaction& tx,
     if (const UniValue* weight = options.Find("max_tx_weight")) {
         settings.m_weight_limit = weight->get_int<int32_t>();
     }
-    if (recipients.empty()) Refuse("TX must have at least one output");
+    if (recipients.empty()) RefuseFunding("TX must have at least one output");
 
     auto funded = FundExistingTransaction(wallet, tx, recipients, change_position, lock_inputs, settings);
-    if (!funded) Refuse(OutcomeErrorText(funded).untranslated, RPC_WALLET_ERROR);
+    if (!funded) RefuseFunding(OutcomeErrorText(funded).untranslated, RPC_WALLET_ERROR);
     return std::move(*funded);
 }
 
@@ -269,10 +271,10 @@ BuiltTransaction FundTransaction(CWallet& wallet, const CMutableTransaction& tx,
 
 std::vector<RPCArg> FundingOptionsArguments()
 {
-    const auto list = [](const char* name, const char* description, const char* element, Type type,
+    const auto list = [](const char* name, const char* description, const char* element, ArgType type,
                          const char* element_description) {
         return RPCArg{name,
-                      Type::ARR,
+                      ArgType::ARR,
                       RPCArg::Default{UniValue::Array()},
                       description,
                       {{element, type, Presence::OPTIONAL_NO_DEFAULT, element_description}}};
@@ -280,20 +282,20 @@ std::vector<RPCArg> FundingOptionsArguments()
     return {
         ConfTargetArg({.also_positional = true}),
         EstimateModeArg({.also_positional = true}),
-        {"replaceable", Type::BOOL, RPCArg::DefaultText{"wallet default"},
+        {"replaceable", ArgType::BOOL, RPCArg::DefaultText{"wallet default"},
          "Marks this transaction as BIP125-replaceable.\nAllows this transaction to be replaced by a "
          "transaction with higher fees"},
         {"solving_data",
-         Type::OBJ,
+         ArgType::OBJ,
          Presence::OPTIONAL_NO_DEFAULT,
          "Keys and scripts needed for producing a final transaction with a dummy signature.\nUsed for fee "
          "estimation during coin selection.",
          {
-             list("pubkeys", "Public keys involved in this transaction.", "pubkey", Type::STR_HEX,
+             list("pubkeys", "Public keys involved in this transaction.", "pubkey", ArgType::STR_HEX,
                   "A public key"),
-             list("scripts", "Scripts involved in this transaction.", "script", Type::STR_HEX, "A script"),
+             list("scripts", "Scripts involved in this transaction.", "script", ArgType::STR_HEX, "A script"),
              list("descriptors", "Descriptors that provide solving data for this transaction.", "descriptor",
-                  Type::STR, "A descriptor"),
+                  ArgType::STR, "A descriptor"),
          }},
     };
 }
@@ -302,14 +304,14 @@ std::vector<RPCArg> CoinChoiceArguments(RPCArg add_inputs)
 {
     return {
         std::move(add_inputs),
-        {"include_unsafe", Type::BOOL, RPCArg::Default{false},
+        {"include_unsafe", ArgType::BOOL, RPCArg::Default{false},
          "Include inputs that are not safe to spend (unconfirmed transactions from outside keys and "
          "unconfirmed replacement transactions).\nWarning: the resulting transaction may become invalid if "
          "one of the unsafe inputs disappears.\nIf that happens, you will need to fund the transaction with "
          "different inputs and republish it."},
-        {"minconf", Type::NUM, RPCArg::Default{0},
+        {"minconf", ArgType::NUM, RPCArg::Default{0},
          "If add_inputs is specified, require inputs with at least this many confirmations."},
-        {"maxconf", Type::NUM, Presence::OPTIONAL_NO_DEFAULT,
+        {"maxconf", ArgType::NUM, Presence::OPTIONAL_NO_DEFAULT,
          "If add_inputs is specified, require inputs with at most this many confirmations."},
     };
 }
@@ -317,24 +319,24 @@ std::vector<RPCArg> CoinChoiceArguments(RPCArg add_inputs)
 RPCArg InputsArgument(std::string description, RPCArg::Fallback fallback, std::vector<RPCArg> element)
 {
     return {"inputs",
-            Type::ARR,
+            ArgType::ARR,
             std::move(fallback),
             std::move(description),
-            {{"", Type::OBJ, Presence::OPTIONAL_NO_DEFAULT, "", std::move(element)}}};
+            {{"", ArgType::OBJ, Presence::OPTIONAL_NO_DEFAULT, "", std::move(element)}}};
 }
 
 std::vector<RPCArg> InputElement(const std::string& sequence_hint)
 {
     return {
-        {"txid", Type::STR_HEX, Presence::REQUIRED, "The transaction id"},
-        {"vout", Type::NUM, Presence::REQUIRED, "The output number"},
-        {"sequence", Type::NUM, RPCArg::DefaultText{sequence_hint}, "The sequence number"},
+        {"txid", ArgType::STR_HEX, Presence::REQUIRED, "The transaction id"},
+        {"vout", ArgType::NUM, Presence::REQUIRED, "The output number"},
+        {"sequence", ArgType::NUM, RPCArg::DefaultText{sequence_hint}, "The sequence number"},
     };
 }
 
 RPCArg InputWeightArg(RPCArg::Fallback fallback, const std::string& which_signatures)
 {
-    return {"weight", Type::NUM, std::move(fallback),
+    return {"weight", ArgType::NUM, std::move(fallback),
             "The maximum weight for this input, including the weight of the outpoint and sequence number. "
             "Note that " +
                 which_signatures +
@@ -345,33 +347,33 @@ RPCArg InputWeightArg(RPCArg::Fallback fallback, const std::string& which_signat
 
 RPCArg ChangeTypeArg(const std::string& address_option, const std::string& types)
 {
-    return {"change_type", Type::STR, RPCArg::DefaultText{"set by -changetype"},
+    return {"change_type", ArgType::STR, RPCArg::DefaultText{"set by -changetype"},
             "The output type to use. Only valid if " + address_option + " is not specified. Options are " +
                 types + "."};
 }
 
 RPCArg IncludeWatchingArg(const std::string& name, const std::string& description)
 {
-    return {name, Type::BOOL, RPCArg::DefaultText{"true for watch-only wallets, otherwise false"},
+    return {name, ArgType::BOOL, RPCArg::DefaultText{"true for watch-only wallets, otherwise false"},
             description};
 }
 
 RPCArg SubtractFeeArg(const std::string& name, const std::string& which_outputs)
 {
     return {name,
-            Type::ARR,
+            ArgType::ARR,
             RPCArg::Default{UniValue::Array()},
             which_outputs +
                 "\nThe fee will be equally deducted from the amount of each specified output.\nThose "
                 "recipients will receive less quorvanes than you enter in their corresponding amount "
                 "field.\nIf no outputs are specified here, the sender pays the fee.",
-            {{"vout_index", Type::NUM, Presence::OPTIONAL_NO_DEFAULT,
+            {{"vout_index", ArgType::NUM, Presence::OPTIONAL_NO_DEFAULT,
               "The zero-based output index, before a change output is added."}}};
 }
 
 RPCArg MaxTxWeightArg()
 {
-    return {"max_tx_weight", Type::NUM, RPCArg::Default{MAX_PAYMENT_WEIGHT},
+    return {"max_tx_weight", ArgType::NUM, RPCArg::Default{MAX_PAYMENT_WEIGHT},
             "The maximum acceptable transaction weight.\nTransaction building will fail if this can not be "
             "satisfied."};
 }
@@ -409,30 +411,30 @@ UniValue FundRawTransaction(const RPCCall& call)
 std::vector<RPCArg> FundRawTransactionOptions()
 {
     std::vector<RPCArg> options = CoinChoiceArguments(
-        {"add_inputs", Type::BOOL, RPCArg::Default{true},
+        {"add_inputs", ArgType::BOOL, RPCArg::Default{true},
          "For a transaction with existing inputs, automatically include more if they are not enough."});
     const std::vector<RPCArg> own{
-        {"changeAddress", Type::STR, RPCArg::DefaultText{"automatic"},
+        {"changeAddress", ArgType::STR, RPCArg::DefaultText{"automatic"},
          "The quorvane address to receive the change"},
-        {"changePosition", Type::NUM, RPCArg::DefaultText{"random"}, "The index of the change output"},
+        {"changePosition", ArgType::NUM, RPCArg::DefaultText{"random"}, "The index of the change output"},
         ChangeTypeArg("changeAddress", R"("legacy", "p2sh-segwit", "bech32", and "bech32m")"),
         IncludeWatchingArg("includeWatching",
                            std::string{"Also select inputs which are watch only."} + ONLY_SOLVABLE_NOTE),
-        {"lockUnspents", Type::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
+        {"lockUnspents", ArgType::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
         FeeRateArg(),
         FeePerKvBArg(),
         SubtractFeeArg("subtractFeeFromOutputs", "The integers."),
         {"input_weights",
-         Type::ARR,
+         ArgType::ARR,
          Presence::OPTIONAL_NO_DEFAULT,
          "Inputs and their corresponding weights",
          {{"",
-           Type::OBJ,
+           ArgType::OBJ,
            Presence::OPTIONAL_NO_DEFAULT,
            "",
            {
-               {"txid", Type::STR_HEX, Presence::REQUIRED, "The transaction id"},
-               {"vout", Type::NUM, Presence::REQUIRED, "The output index"},
+               {"txid", ArgType::STR_HEX, Presence::REQUIRED, "The transaction id"},
+               {"vout", ArgType::NUM, Presence::REQUIRED, "The output index"},
                InputWeightArg(Presence::REQUIRED, "serialized signature"),
            }}}},
         MaxTxWeightArg(),
@@ -462,8 +464,8 @@ RPCHelpMan fundrawtransaction()
         "You can see whether this is the case by checking the \"solvable\" field in the listunspent output.\n"
         "Only pay-to-pubkey, multisig, and P2SH versions thereof are currently supported for watch-only\n",
         {
-            {"hexstring", Type::STR_HEX, Presence::REQUIRED, "The hex string of the raw transaction"},
-            {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT,
+            {"hexstring", ArgType::STR_HEX, Presence::REQUIRED, "The hex string of the raw transaction"},
+            {"options", ArgType::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT,
              "For backward compatibility: passing in a true instead of an object will result in "
              "{\"includeWatching\":true}",
              FundRawTransactionOptions(),

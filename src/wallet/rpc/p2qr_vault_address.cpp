@@ -24,7 +24,7 @@ namespace {
 using Type = RPCResult::Type;
 using Presence = RPCArg::Presence;
 
-[[noreturn]] void Refuse(const std::string& reason)
+[[noreturn]] void RefuseVault(const std::string& reason)
 {
     throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, reason);
 }
@@ -32,19 +32,19 @@ using Presence = RPCArg::Presence;
 // Sorted, as the vault's program commits to them.
 std::vector<uint256> ReadSignerPrograms(const UniValue& addresses)
 {
-    if (addresses.empty()) Refuse("signer_addresses must not be empty");
+    if (addresses.empty()) RefuseVault("signer_addresses must not be empty");
     if (addresses.size() > P2QR_MULTISIG_MAX_SIGNERS) {
-        Refuse(formatString("too many signer addresses: got %u, maximum is %u", addresses.size(),
-                            P2QR_MULTISIG_MAX_SIGNERS));
+        RefuseVault(formatString("too many signer addresses: got %u, maximum is %u", addresses.size(),
+                                 P2QR_MULTISIG_MAX_SIGNERS));
     }
     std::vector<uint256> programs;
     for (const UniValue& address : addresses.get_array()) {
         if (!address.IsString())
-            Refuse(formatString("signer_addresses[%u] must be a string", programs.size()));
+            RefuseVault(formatString("signer_addresses[%u] must be a string", programs.size()));
         const TxDestination destination = ParseAddress(address.get_str());
         const auto* signer = std::get_if<QuorvaneP2QRDestination>(&destination);
         if (!signer) {
-            Refuse(formatString("signer_addresses[%u] is not a Quorvane P2QR address", programs.size()));
+            RefuseVault(formatString("signer_addresses[%u] is not a Quorvane P2QR address", programs.size()));
         }
         programs.push_back(signer->program);
     }
@@ -80,12 +80,12 @@ UniValue CreateVault(const RPCCall& call)
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
     const int required = call.ArgOrDefault<int>("nrequired");
     if (required < 1 || required > std::numeric_limits<uint16_t>::max()) {
-        Refuse("nrequired must be between 1 and 65535");
+        RefuseVault("nrequired must be between 1 and 65535");
     }
     const std::vector<uint256> signers = ReadSignerPrograms(call["signer_addresses"]);
     std::string reason;
     if (!ValidateP2QRMultisigPolicy(required, signers, &reason)) {
-        Refuse("invalid P2QR multisig signer address policy: " + reason);
+        RefuseVault("invalid P2QR multisig signer address policy: " + reason);
     }
     const std::string label = ParseLabelParam(call["label"]);
 

@@ -193,7 +193,7 @@ std::vector<RPCArg> CommonArgs(const std::string& what)
     };
 }
 
-RPCResult WatchedResult()
+RPCResult ReceivedWatchedResult()
 {
     return {Type::BOOL, "involvesWatchonly", true,
             "Only returns true if imported addresses were involved in transaction"};
@@ -205,7 +205,7 @@ RPCResult ConfirmationsResult()
             "The number of confirmations of the most recent transaction included"};
 }
 
-RPCResult LabelResult()
+RPCResult ReceivedLabelResult()
 {
     return {Type::STR, "label", "The label of the receiving address. The default label is \"\""};
 }
@@ -224,12 +224,12 @@ RPCHelpMan listreceivedbyaddress()
         "\nList balances by receiving address.\n",
         std::move(args),
         ListResult({
-            WatchedResult(),
+            ReceivedWatchedResult(),
             {Type::STR, "address", "The receiving address"},
             {Type::AMOUNT, "amount",
              std::string{"The total amount in "} + COIN_NAME + " received by the address"},
             ConfirmationsResult(),
-            LabelResult(),
+            ReceivedLabelResult(),
             {Type::ARR,
              "txids",
              "",
@@ -253,10 +253,10 @@ RPCHelpMan listreceivedbylabel()
         "\nList received transactions by label.\n",
         std::move(args),
         ListResult({
-            WatchedResult(),
+            ReceivedWatchedResult(),
             {Type::AMOUNT, "amount", "The total amount received by addresses with this label"},
             ConfirmationsResult(),
-            LabelResult(),
+            ReceivedLabelResult(),
         }),
         RPCExampleText{FormatCliExample("listreceivedbylabel", "") +
                        FormatCliExample("listreceivedbylabel", "6 true") +

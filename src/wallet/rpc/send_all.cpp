@@ -33,10 +33,10 @@ using tinyformat::formatString;
 
 namespace {
 
-using Type = RPCArg::Type;
+using ArgType = RPCArg::Type;
 using Presence = RPCArg::Presence;
 
-[[noreturn]] void Refuse(int code, const std::string& text) { throw JSONRPCErrorObject(code, text); }
+[[noreturn]] void RefuseSendAll(int code, const std::string& text) { throw JSONRPCErrorObject(code, text); }
 
 // ---- What the caller wants ----
 
@@ -60,7 +60,7 @@ Recipients ReadRecipients(const UniValue& list)
         recipients.without_amount.insert(DestinationToAddress(ParseAddress(recipient.get_str())));
     }
     if (recipients.without_amount.empty()) {
-        Refuse(RPC_INVALID_PARAMETER, "Must provide at least one address without a specified amount");
+        RefuseSendAll(RPC_INVALID_PARAMETER, "Must provide at least one address without a specified amount");
     }
     return recipients;
 }
@@ -74,8 +74,9 @@ CoinControlSettings ReadSettings(const CWallet& wallet, const UniValue& options)
     if (const UniValue* value = options.Find("minconf")) {
         settings.m_min_confirmations = value->get_int<int>();
         if (settings.m_min_confirmations < 0) {
-            Refuse(RPC_INVALID_PARAMETER, formatString("Invalid minconf (minconf cannot be negative): %s",
-                                                       settings.m_min_confirmations));
+            RefuseSendAll(RPC_INVALID_PARAMETER,
+                          formatString("Invalid minconf (minconf cannot be negative): %s",
+                                       settings.m_min_confirmations));
         }
     }
     ApplyMaxDepth(settings, options);
@@ -88,13 +89,15 @@ FeeDemand DecideFee(const CWallet& wallet, const CoinControlSettings& settings)
     const FeeDemand demand{wallet, settings, &report};
     const CFeeRatePerKvB rate = demand.Rate();
     if (settings.m_fee_rate && rate > *settings.m_fee_rate) {
-        Refuse(RPC_INVALID_PARAMETER,
-               formatString("Fee rate (%s) is lower than the minimum fee rate setting (%s)",
-                            settings.m_fee_rate->ToString(FeeMode::PER_VB), rate.ToString(FeeMode::PER_VB)));
+        RefuseSendAll(RPC_INVALID_PARAMETER,
+                      formatString("Fee rate (%s) is lower than the minimum fee rate setting (%s)",
+                                   settings.m_fee_rate->ToString(FeeMode::PER_VB),
+                                   rate.ToString(FeeMode::PER_VB)));
     }
     if (report.reason == FeeEstimateReason::FALLBACK && rate == CFeeRatePerKvB{}) {
-        Refuse(RPC_WALLET_ERROR,
-               "Fee estimation failed. Fallbackfee is disabled. Wait a few blocks or enable -fallbackfee.");
+        RefuseSendAll(
+            RPC_WALLET_ERROR,
+            "Fee estimation failed. Fallbackfee is disabled. Wait a few blocks or enable -fallbackfee.");
     }
     return demand;
 }
@@ -108,8 +111,8 @@ CAmount ValueOfGivenInputs(const CWallet& wallet, const CMutableTransaction& tx,
     std::vector<CScript> scripts;
     for (const CTxIn& input : tx.vin) {
         const auto refuse = [&](const char* format) {
-            Refuse(RPC_INVALID_PARAMETER, formatString(tinyformat::RuntimeFormat{format},
-                                                       input.prevout.hash.GetHex(), input.prevout.n));
+            RefuseSendAll(RPC_INVALID_PARAMETER, formatString(tinyformat::RuntimeFormat{format},
+                                                              input.prevout.hash.GetHex(), input.prevout.n));
         };
         if (wallet.IsOutputSpent(input.prevout)) {
             refuse("Input not available. UTXO (%s:%d) was already spent.");
@@ -123,7 +126,7 @@ CAmount ValueOfGivenInputs(const CWallet& wallet, const CMutableTransaction& tx,
         scripts.push_back(wtx->tx->vout[input.prevout.n].scriptPubKey);
     }
     if (!HaveOneOwner(wallet, scripts)) {
-        Refuse(RPC_INVALID_PARAMETER, "Coins of a vault can only be spent by themselves.");
+        RefuseSendAll(RPC_INVALID_PARAMETER, "Coins of a vault can only be spent by themselves.");
     }
     return total;
 }
@@ -169,24 +172,25 @@ CAmount ValueAfterFee(const CWallet& wallet, const CMutableTransaction& tx, FeeD
         spent_outputs.push_back(wallet.GetWalletTx(input.prevout.hash)->tx->vout[input.prevout.n]);
     }
     const auto sized = SizeAsSigned(tx, spent_outputs, wallet);
-    if (!sized) Refuse(RPC_WALLET_ERROR, "Missing solving data for estimating transaction size");
+    if (!sized) RefuseSendAll(RPC_WALLET_ERROR, "Missing solving data for estimating transaction size");
     const auto rate_suffices = demand.CheckNamedRate(sized->sizes);
-    if (!rate_suffices) Refuse(RPC_WALLET_ERROR, OutcomeErrorText(rate_suffices).untranslated);
+    if (!rate_suffices) RefuseSendAll(RPC_WALLET_ERROR, OutcomeErrorText(rate_suffices).untranslated);
     demand.PayForAncestors(wallet.chain().combinedBumpFee(coins, demand.SelectionRate()).value_or(0));
     const CAmount fee = demand.For(sized->sizes);
     const CAmount value = input_value - fee;
     if (fee > wallet.m_settings.max_tx_fee) {
-        Refuse(RPC_WALLET_ERROR, common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED).untranslated);
+        RefuseSendAll(RPC_WALLET_ERROR,
+                      common::TransactionErrorText(TxSubmitError::MAX_FEE_EXCEEDED).untranslated);
     }
     if (value <= 0) {
-        Refuse(RPC_WALLET_INSUFFICIENT_FUNDS,
-               send_max
-                   ? "Total value of UTXO pool too low to pay for transaction, try using lower feerate."
-                   : "Total value of UTXO pool too low to pay for transaction. Try using lower feerate or "
-                     "excluding uneconomic UTXOs with 'send_max' option.");
+        RefuseSendAll(
+            RPC_WALLET_INSUFFICIENT_FUNDS,
+            send_max ? "Total value of UTXO pool too low to pay for transaction, try using lower feerate."
+                     : "Total value of UTXO pool too low to pay for transaction. Try using lower feerate or "
+                       "excluding uneconomic UTXOs with 'send_max' option.");
     }
     if (WITNESS_SCALE_FACTOR * sized->sizes.plain > MAX_PAYMENT_WEIGHT) {
-        Refuse(RPC_WALLET_ERROR, "Transaction too large.");
+        RefuseSendAll(RPC_WALLET_ERROR, "Transaction too large.");
     }
     return value;
 }
@@ -205,10 +209,11 @@ void DivideRemainder(CMutableTransaction& tx, const std::set<std::string>& witho
         if (takes_share) output.nValue += remainder / count + std::exchange(odd_quarks, 0);
         if (!IsDustOutput(output, dust_rate)) continue;
         if (takes_share) {
-            Refuse(RPC_WALLET_INSUFFICIENT_FUNDS, "Dynamically assigned remainder results in dust output.");
+            RefuseSendAll(RPC_WALLET_INSUFFICIENT_FUNDS,
+                          "Dynamically assigned remainder results in dust output.");
         }
-        Refuse(RPC_INVALID_PARAMETER,
-               formatString("Specified output amount to %s is below dust threshold.", address));
+        RefuseSendAll(RPC_INVALID_PARAMETER,
+                      formatString("Specified output amount to %s is below dust threshold.", address));
     }
 }
 
@@ -230,10 +235,10 @@ UniValue SendAll(const RPCCall& call)
     const UniqueLock lock{wallet->m_wallet_mutex};
     const bool given_inputs = options.Find("inputs") != nullptr;
     if (given_inputs && options.Find("send_max")) {
-        Refuse(RPC_INVALID_PARAMETER, "Cannot combine send_max with specific inputs.");
+        RefuseSendAll(RPC_INVALID_PARAMETER, "Cannot combine send_max with specific inputs.");
     }
     if (given_inputs && (options.Find("minconf") || options.Find("maxconf"))) {
-        Refuse(RPC_INVALID_PARAMETER, "Cannot combine minconf or maxconf with specific inputs.");
+        RefuseSendAll(RPC_INVALID_PARAMETER, "Cannot combine minconf or maxconf with specific inputs.");
     }
     const UniValue* const send_max_option = options.Find("send_max");
     const bool send_max = send_max_option && send_max_option->get_bool();
@@ -245,11 +250,11 @@ UniValue SendAll(const RPCCall& call)
     CAmount assigned = 0;
     for (const CTxOut& output : tx.vout) assigned += output.nValue;
     if (assigned > input_value) {
-        Refuse(RPC_WALLET_INSUFFICIENT_FUNDS, "Assigned more value to outputs than available funds.");
+        RefuseSendAll(RPC_WALLET_INSUFFICIENT_FUNDS, "Assigned more value to outputs than available funds.");
     }
     if (assigned > value) {
-        Refuse(RPC_WALLET_INSUFFICIENT_FUNDS,
-               "Insufficient funds for fees after creating specified outputs.");
+        RefuseSendAll(RPC_WALLET_INSUFFICIENT_FUNDS,
+                      "Insufficient funds for fees after creating specified outputs.");
     }
     DivideRemainder(tx, recipients.without_amount, value - assigned, wallet->chain().relayDustFeeRate());
 
@@ -265,7 +270,7 @@ UniValue SendAll(const RPCCall& call)
 std::vector<RPCArg> SendAllOptions()
 {
     std::vector<RPCArg> options{
-        {"add_to_wallet", Type::BOOL, RPCArg::Default{true},
+        {"add_to_wallet", ArgType::BOOL, RPCArg::Default{true},
          "When false, returns the serialized transaction without broadcasting or adding it to the wallet"},
         FeeRateArg({.also_positional = true}),
         IncludeWatchingArg("include_watching",
@@ -274,17 +279,18 @@ std::vector<RPCArg> SendAllOptions()
                        "incompatible with the send_max, minconf, and maxconf options.",
                        RPCArg::Default{UniValue::Array()},
                        InputElement("depends on the value of the 'replaceable' and 'locktime' arguments")),
-        {"locktime", Type::NUM, RPCArg::Default{0},
+        {"locktime", ArgType::NUM, RPCArg::Default{0},
          "Raw locktime. Non-0 value also locktime-activates inputs"},
-        {"lock_unspents", Type::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
-        {"psbt", Type::BOOL, RPCArg::DefaultText{"automatic"},
+        {"lock_unspents", ArgType::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
+        {"psbt", ArgType::BOOL, RPCArg::DefaultText{"automatic"},
          "Always return a PSBT, implies add_to_wallet=false."},
-        {"send_max", Type::BOOL, RPCArg::Default{false},
+        {"send_max", ArgType::BOOL, RPCArg::Default{false},
          "When true, only use UTXOs that can pay for their own fees to maximize the output amount. When "
          "'false' (default), no UTXO is left behind. send_max is incompatible with providing specific "
          "inputs."},
-        {"minconf", Type::NUM, RPCArg::Default{0}, "Require inputs with at least this many confirmations."},
-        {"maxconf", Type::NUM, Presence::OPTIONAL_NO_DEFAULT,
+        {"minconf", ArgType::NUM, RPCArg::Default{0},
+         "Require inputs with at least this many confirmations."},
+        {"maxconf", ArgType::NUM, Presence::OPTIONAL_NO_DEFAULT,
          "Require inputs with at most this many confirmations."},
     };
     std::ranges::move(FundingOptionsArguments(), std::back_inserter(options));
@@ -332,26 +338,26 @@ RPCHelpMan sendall()
         "fees needed to spend them.\n",
         {
             {"recipients",
-             Type::ARR,
+             ArgType::ARR,
              Presence::REQUIRED,
              "The sendall destinations. Each address may only appear once.\n"
              "Optionally some recipients can be specified with an amount to perform payments, but at least "
              "one address must appear without a specified amount.\n",
              {
-                 {"address", Type::STR, Presence::OPTIONAL_NO_DEFAULT,
+                 {"address", ArgType::STR, Presence::OPTIONAL_NO_DEFAULT,
                   "A quorvane address which receives an equal share of the unspecified amount."},
                  {"",
-                  Type::OBJ_USER_KEYS,
+                  ArgType::OBJ_USER_KEYS,
                   Presence::OPTIONAL_NO_DEFAULT,
                   "",
-                  {{"address", Type::AMOUNT, Presence::REQUIRED,
+                  {{"address", ArgType::AMOUNT, Presence::REQUIRED,
                     "A key-value pair. The key (string) is the quorvane address, the value (float or string) "
                     "is the amount in ZEMT"}}},
              }},
             ConfTargetArg(),
             EstimateModeArg(),
             FeeRateArg(),
-            {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", SendAllOptions(),
+            {"options", ArgType::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", SendAllOptions(),
              RPCArgSettings{.oneline_description = "options"}},
         },
         ObjectResult(FinishSpendResult()),

@@ -19,7 +19,7 @@ namespace wallet {
 
 namespace {
 
-using Type = RPCArg::Type;
+using ArgType = RPCArg::Type;
 using Presence = RPCArg::Presence;
 
 // What the wallet keeps with the payment.
@@ -112,13 +112,13 @@ UniValue SendMany(const RPCCall& call)
 
 RPCArg ReplaceableArg()
 {
-    return {"replaceable", Type::BOOL, RPCArg::DefaultText{"wallet default"},
+    return {"replaceable", ArgType::BOOL, RPCArg::DefaultText{"wallet default"},
             "Signal that this transaction can be replaced by a transaction (BIP 125)"};
 }
 
 RPCArg VerboseArg()
 {
-    return {"verbose", Type::BOOL, RPCArg::Default{false},
+    return {"verbose", ArgType::BOOL, RPCArg::Default{false},
             "If true, return extra information about the transaction."};
 }
 
@@ -211,21 +211,21 @@ RPCHelpMan sendtoaddress()
         "sendtoaddress",
         std::string{"\nSend an amount to a given address."} + PASSPHRASE_HELP_NOTE,
         {
-            {"address", Type::STR, Presence::REQUIRED, "The quorvane address to send to."},
-            {"amount", Type::AMOUNT, Presence::REQUIRED, "The amount in ZEMT to send. eg 0.1"},
-            {"comment", Type::STR, Presence::OPTIONAL_NO_DEFAULT,
+            {"address", ArgType::STR, Presence::REQUIRED, "The quorvane address to send to."},
+            {"amount", ArgType::AMOUNT, Presence::REQUIRED, "The amount in ZEMT to send. eg 0.1"},
+            {"comment", ArgType::STR, Presence::OPTIONAL_NO_DEFAULT,
              "A comment used to store what the transaction is for.\nThis is not part of the transaction, "
              "just kept in your wallet."},
-            {"comment_to", Type::STR, Presence::OPTIONAL_NO_DEFAULT,
+            {"comment_to", ArgType::STR, Presence::OPTIONAL_NO_DEFAULT,
              "A comment to store the name of the person or organization\nto which you're sending the "
              "transaction. This is not part of the \ntransaction, just kept in your wallet."},
-            {"subtractfeefromamount", Type::BOOL, RPCArg::Default{false},
+            {"subtractfeefromamount", ArgType::BOOL, RPCArg::Default{false},
              "The fee will be deducted from the amount being sent.\nThe recipient will receive less "
              "quorvanes than you enter in the amount field."},
             ReplaceableArg(),
             ConfTargetArg(),
             EstimateModeArg(),
-            {"avoid_reuse", Type::BOOL, RPCArg::DefaultText{"true"},
+            {"avoid_reuse", ArgType::BOOL, RPCArg::DefaultText{"true"},
              "(only available if avoid_reuse wallet flag is set) Avoid spending from dirty addresses; "
              "addresses are considered\ndirty if they have previously been used in a transaction. If true, "
              "this also activates avoidpartialspends, grouping outputs by their addresses."},
@@ -245,27 +245,27 @@ RPCHelpMan sendmany()
         std::string{"Send multiple times. Amounts are double-precision floating point numbers."} +
             PASSPHRASE_HELP_NOTE,
         {
-            {"dummy", Type::STR, RPCArg::DefaultText{R"("")"},
+            {"dummy", ArgType::STR, RPCArg::DefaultText{R"("")"},
              "Must be set to \"\" for backwards compatibility.",
              RPCArgSettings{.oneline_description = R"("")"}},
             {"amounts",
-             Type::OBJ_USER_KEYS,
+             ArgType::OBJ_USER_KEYS,
              Presence::REQUIRED,
              "The addresses and amounts",
              {
-                 {"address", Type::AMOUNT, Presence::REQUIRED,
+                 {"address", ArgType::AMOUNT, Presence::REQUIRED,
                   "The quorvane address is the key, the numeric amount (can be string) in ZEMT is the value"},
              }},
-            {"minconf", Type::NUM, Presence::OPTIONAL_NO_DEFAULT, "Ignored dummy value"},
-            {"comment", Type::STR, Presence::OPTIONAL_NO_DEFAULT, "A comment"},
+            {"minconf", ArgType::NUM, Presence::OPTIONAL_NO_DEFAULT, "Ignored dummy value"},
+            {"comment", ArgType::STR, Presence::OPTIONAL_NO_DEFAULT, "A comment"},
             {"subtractfeefrom",
-             Type::ARR,
+             ArgType::ARR,
              Presence::OPTIONAL_NO_DEFAULT,
              "The addresses.\nThe fee will be equally deducted from the amount of each selected "
              "address.\nThose recipients will receive less quorvanes than you enter in their corresponding "
              "amount field.\nIf no addresses are specified here, the sender pays the fee.",
              {
-                 {"address", Type::STR, Presence::OPTIONAL_NO_DEFAULT, "Subtract fee from this address"},
+                 {"address", ArgType::STR, Presence::OPTIONAL_NO_DEFAULT, "Subtract fee from this address"},
              }},
             ReplaceableArg(),
             ConfTargetArg(),
@@ -287,7 +287,7 @@ RPCHelpMan settxfee()
         "\nSet the transaction fee rate in ZEMT/kvB for this wallet. Overrides the global -paytxfee command "
         "line parameter.\nCan be deactivated by passing 0 as the fee. In that case automatic fee selection "
         "will be used by default.\n",
-        {{"amount", Type::AMOUNT, Presence::REQUIRED, "The transaction fee rate in ZEMT/kvB"}},
+        {{"amount", ArgType::AMOUNT, Presence::REQUIRED, "The transaction fee rate in ZEMT/kvB"}},
         RPCResult{RPCResult::Type::BOOL, "", "Returns true if successful"},
         BothExamples("settxfee", "0.00001"),
         SetTxFee,

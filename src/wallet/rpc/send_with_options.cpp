@@ -23,7 +23,7 @@ namespace wallet {
 
 namespace {
 
-using Type = RPCArg::Type;
+using ArgType = RPCArg::Type;
 using Presence = RPCArg::Presence;
 
 bool ReadFlag(const UniValue& options, const char* name, bool if_absent)
@@ -91,7 +91,7 @@ const std::string& AddInputsHint()
 
 RPCArg AddInputsArg()
 {
-    return {"add_inputs", Type::BOOL, RPCArg::DefaultText{AddInputsHint()},
+    return {"add_inputs", ArgType::BOOL, RPCArg::DefaultText{AddInputsHint()},
             "Automatically include coins from the wallet to cover the target amount.\n"};
 }
 
@@ -107,11 +107,11 @@ std::vector<RPCArg> SendOptions()
 {
     std::vector<RPCArg> options = CoinChoiceArguments(AddInputsArg());
     const std::vector<RPCArg> own{
-        {"add_to_wallet", Type::BOOL, RPCArg::Default{true},
+        {"add_to_wallet", ArgType::BOOL, RPCArg::Default{true},
          "When false, returns a serialized transaction which will not be added to the wallet or broadcast"},
-        {"change_address", Type::STR, RPCArg::DefaultText{"automatic"},
+        {"change_address", ArgType::STR, RPCArg::DefaultText{"automatic"},
          "The quorvane address to receive the change"},
-        {"change_position", Type::NUM, RPCArg::DefaultText{"random"}, "The index of the change output"},
+        {"change_position", ArgType::NUM, RPCArg::DefaultText{"random"}, "The index of the change output"},
         ChangeTypeArg("change_address", R"("legacy", "p2sh-segwit", "bech32" and "bech32m")"),
         FeeRateArg({.also_positional = true}),
         IncludeWatchingArg("include_watching",
@@ -119,10 +119,10 @@ std::vector<RPCArg> SendOptions()
         InputsArgument("Specify inputs instead of adding them automatically.",
                        RPCArg::Default{UniValue::Array()},
                        WeighedInput("depends on the value of the 'replaceable' and 'locktime' arguments")),
-        {"locktime", Type::NUM, RPCArg::Default{0},
+        {"locktime", ArgType::NUM, RPCArg::Default{0},
          "Raw locktime. Non-0 value also locktime-activates inputs"},
-        {"lock_unspents", Type::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
-        {"psbt", Type::BOOL, RPCArg::DefaultText{"automatic"},
+        {"lock_unspents", ArgType::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
+        {"psbt", ArgType::BOOL, RPCArg::DefaultText{"automatic"},
          "Always return a PSBT, implies add_to_wallet=false."},
         SubtractFeeArg("subtract_fee_from_outputs",
                        "Outputs to subtract the fee from, specified as integer indices."),
@@ -188,12 +188,12 @@ std::vector<RPCArg> FundedPsbtOptions()
 {
     std::vector<RPCArg> options = CoinChoiceArguments(AddInputsArg());
     const std::vector<RPCArg> own{
-        {"changeAddress", Type::STR, RPCArg::DefaultText{"automatic"},
+        {"changeAddress", ArgType::STR, RPCArg::DefaultText{"automatic"},
          "The quorvane address to receive the change"},
-        {"changePosition", Type::NUM, RPCArg::DefaultText{"random"}, "The index of the change output"},
+        {"changePosition", ArgType::NUM, RPCArg::DefaultText{"random"}, "The index of the change output"},
         ChangeTypeArg("changeAddress", R"("legacy", "p2sh-segwit", "bech32", and "bech32m")"),
         IncludeWatchingArg("includeWatching", "Also select inputs which are watch only"),
-        {"lockUnspents", Type::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
+        {"lockUnspents", ArgType::BOOL, RPCArg::Default{false}, "Lock selected unspent outputs"},
         FeeRateArg(),
         FeePerKvBArg(),
         SubtractFeeArg("subtractFeeFromOutputs", "The outputs to subtract the fee from."),
@@ -208,7 +208,7 @@ RPCArg OutputsToPay(const std::string& dictionary_note)
 {
     return {
         "outputs",
-        Type::ARR,
+        ArgType::ARR,
         Presence::REQUIRED,
         "The outputs specified as key-value pairs.\nEach key may only appear once, i.e. there can only be "
         "one 'data' output, and no address may be duplicated.\nAt least one output of either type must be "
@@ -296,7 +296,7 @@ RPCHelpMan send()
             ConfTargetArg(),
             EstimateModeArg(),
             FeeRateArg(),
-            {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", SendOptions(),
+            {"options", ArgType::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", SendOptions(),
              RPCArgSettings{.oneline_description = "options"}},
         },
         ObjectResult(FinishSpendResult()),
@@ -321,11 +321,11 @@ RPCHelpMan walletcreatefundedpsbt()
                 WeighedInput("depends on the value of the 'locktime' and 'options.replaceable' arguments")),
             OutputsToPay("For compatibility reasons, a dictionary, which holds the key-value pairs directly, "
                          "is also\naccepted as second parameter."),
-            {"locktime", Type::NUM, RPCArg::Default{0},
+            {"locktime", ArgType::NUM, RPCArg::Default{0},
              "Raw locktime. Non-0 value also locktime-activates inputs"},
-            {"options", Type::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", FundedPsbtOptions(),
+            {"options", ArgType::OBJ_NAMED_PARAMS, Presence::OPTIONAL_NO_DEFAULT, "", FundedPsbtOptions(),
              RPCArgSettings{.oneline_description = "options"}},
-            {"bip32derivs", Type::BOOL, RPCArg::Default{true},
+            {"bip32derivs", ArgType::BOOL, RPCArg::Default{true},
              "Include BIP 32 derivation paths for public keys if we know them"},
         },
         ObjectResult({

@@ -15,7 +15,10 @@ using tinyformat::formatString;
 
 namespace {
 
-[[noreturn]] void Refuse(const std::string& text) { throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, text); }
+[[noreturn]] void RefuseOption(const std::string& text)
+{
+    throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, text);
+}
 
 // In this spelling alone: in any other it counts as a mode.
 bool IsUnset(const UniValue& estimate_mode)
@@ -39,12 +42,12 @@ int SubtractFeePosition(const UniValue& instruction, const std::vector<std::stri
 {
     if (instruction.IsNumber()) return instruction.get_int<int>();
     if (!instruction.IsString()) {
-        Refuse(formatString("Invalid parameter 'subtract fee from output', invalid value type: %s",
-                            UniValue::TypeName(instruction.GetType())));
+        RefuseOption(formatString("Invalid parameter 'subtract fee from output', invalid value type: %s",
+                                  UniValue::TypeName(instruction.GetType())));
     }
     const auto found = std::find(destinations.begin(), destinations.end(), instruction.get_str());
     if (found == destinations.end()) {
-        Refuse(formatString(
+        RefuseOption(formatString(
             "Invalid parameter 'subtract fee from output', destination %s not found in tx outputs",
             instruction.get_str()));
     }
@@ -58,17 +61,17 @@ void ApplyFeeInstructions(const CWallet& wallet, CoinControlSettings& settings, 
 {
     if (!fee_rate.IsNull()) {
         if (!conf_target.IsNull()) {
-            Refuse("Cannot specify both conf_target and fee_rate. Please provide either a confirmation "
-                   "target in blocks for automatic fee estimation, or an explicit fee rate.");
+            RefuseOption("Cannot specify both conf_target and fee_rate. Please provide either a confirmation "
+                         "target in blocks for automatic fee estimation, or an explicit fee rate.");
         }
-        if (!IsUnset(estimate_mode)) Refuse("Cannot specify both estimate_mode and fee_rate");
+        if (!IsUnset(estimate_mode)) RefuseOption("Cannot specify both estimate_mode and fee_rate");
         settings.m_fee_rate = CFeeRatePerKvB{AmountFromUniValue(fee_rate, 3)};
         if (override_min_fee) settings.m_force_fee_rate = true;
         if (!settings.m_rbf) settings.m_rbf = true;
         return;
     }
     if (!estimate_mode.IsNull() && !common::ParseFeeMode(estimate_mode.get_str(), settings.m_estimate_mode)) {
-        Refuse(common::InvalidFeeModeError());
+        RefuseOption(common::InvalidFeeModeError());
     }
     if (!conf_target.IsNull()) {
         settings.m_conf_target = ParseConfirmationTarget(conf_target, wallet.chain().maxFeeEstimateTarget());
@@ -81,8 +84,8 @@ void ApplyMaxDepth(CoinControlSettings& settings, const UniValue& options)
     if (!value) return;
     settings.m_max_confirmations = value->get_int<int>();
     if (settings.m_max_confirmations >= settings.m_min_confirmations) return;
-    Refuse(formatString("maxconf can't be lower than minconf: %d < %d", settings.m_max_confirmations,
-                        settings.m_min_confirmations));
+    RefuseOption(formatString("maxconf can't be lower than minconf: %d < %d", settings.m_max_confirmations,
+                              settings.m_min_confirmations));
 }
 
 void MergeFeeArguments(const UniValue& conf_target, const UniValue& estimate_mode, const UniValue& fee_rate,
@@ -90,8 +93,9 @@ void MergeFeeArguments(const UniValue& conf_target, const UniValue& estimate_mod
 {
     if (options.Find("conf_target") || options.Find("estimate_mode")) {
         if (!conf_target.IsNull() || !estimate_mode.IsNull()) {
-            Refuse("Pass conf_target and estimate_mode either as arguments or in the options object, but not "
-                   "both");
+            RefuseOption(
+                "Pass conf_target and estimate_mode either as arguments or in the options object, but not "
+                "both");
         }
     } else {
         options.Add("conf_target", conf_target);
@@ -100,24 +104,24 @@ void MergeFeeArguments(const UniValue& conf_target, const UniValue& estimate_mod
     if (!options.Find("fee_rate")) {
         options.Add("fee_rate", fee_rate);
     } else if (!fee_rate.IsNull()) {
-        Refuse("Pass the fee_rate either as an argument, or in the options object, but not both");
+        RefuseOption("Pass the fee_rate either as an argument, or in the options object, but not both");
     }
     if (!options["conf_target"].IsNull() && IsUnset(options["estimate_mode"])) {
-        Refuse("Specify estimate_mode");
+        RefuseOption("Specify estimate_mode");
     }
 }
 
 void RejectOldOptionNames(const UniValue& options)
 {
     for (const auto& [old_name, new_name] : OLD_OPTION_NAMES) {
-        if (options.Find(old_name)) Refuse(formatString("Use %s instead of %s", new_name, old_name));
+        if (options.Find(old_name)) RefuseOption(formatString("Use %s instead of %s", new_name, old_name));
     }
 }
 
 void CollectInputWeights(const UniValue& inputs, UniValue& options)
 {
     if (options.Find("input_weights")) {
-        Refuse("Input weights should be specified in inputs rather than in options.");
+        RefuseOption("Input weights should be specified in inputs rather than in options.");
     }
     if (inputs.empty()) return;
     UniValue weights = UniValue::Array();
@@ -139,7 +143,8 @@ std::set<int> ParseSubtractFeeOutputs(const UniValue& instructions,
                             : position >= static_cast<int64_t>(destinations.size()) ? "position too large"
                                                                                     : nullptr;
         if (fault) {
-            Refuse(formatString("Invalid parameter 'subtract fee from output', %s: %d", fault, position));
+            RefuseOption(
+                formatString("Invalid parameter 'subtract fee from output', %s: %d", fault, position));
         }
         positions.insert(position);
     }

@@ -18,7 +18,7 @@ namespace wallet {
 
 namespace {
 
-using Type = RPCArg::Type;
+using ArgType = RPCArg::Type;
 using Presence = RPCArg::Presence;
 
 UniValue ProcessPsbt(const RPCCall& call)
@@ -82,14 +82,14 @@ RPCHelpMan walletprocesspsbt()
             "sign for."} +
             PASSPHRASE_HELP_NOTE,
         {
-            {"psbt", Type::STR, Presence::REQUIRED, "The transaction base64 string"},
-            {"sign", Type::BOOL, RPCArg::Default{true},
+            {"psbt", ArgType::STR, Presence::REQUIRED, "The transaction base64 string"},
+            {"sign", ArgType::BOOL, RPCArg::Default{true},
              "Also sign the transaction when updating (requires wallet to be unlocked)"},
             SighashTypeArg(
                 "The signature hash type to sign with if not specified by the PSBT. Must be one of"),
-            {"bip32derivs", Type::BOOL, RPCArg::Default{true},
+            {"bip32derivs", ArgType::BOOL, RPCArg::Default{true},
              "Include BIP 32 derivation paths for public keys if we know them"},
-            {"finalize", Type::BOOL, RPCArg::Default{true}, "Also finalize inputs if possible"},
+            {"finalize", ArgType::BOOL, RPCArg::Default{true}, "Also finalize inputs if possible"},
         },
         ObjectResult({
             {Result::STR, "psbt", "The base64-encoded partially signed transaction"},
@@ -111,7 +111,7 @@ RPCHelpMan signrawtransactionwithwallet()
                     "this transaction depends on but may not yet be in the block chain."} +
             PASSPHRASE_HELP_NOTE,
         {
-            {"hexstring", Type::STR, Presence::REQUIRED, "The transaction hex string"},
+            {"hexstring", ArgType::STR, Presence::REQUIRED, "The transaction hex string"},
             PreviousOutputsArg("The output script"),
             SighashTypeArg("The signature hash type. Must be one of"),
         },

@@ -25,7 +25,7 @@ constexpr std::string_view PACKAGE_TYPE = "quorvane_p2qr_multisig_vault_backup";
 // Many times that of a vault with the most signers.
 constexpr size_t MAX_PACKAGE_SIZE = 10'000'000;
 
-[[noreturn]] void Refuse(const std::string& reason)
+[[noreturn]] void RefuseBackup(const std::string& reason)
 {
     throw JSONRPCErrorObject(RPC_INVALID_PARAMETER, reason);
 }
@@ -67,25 +67,27 @@ std::vector<uint256> ReadSigners(const UniValue& package)
     std::vector<uint256> signers;
     if (const UniValue& programs = package["signer_programs"]; programs.IsArray()) {
         for (const UniValue& program : programs.get_array()) {
-            if (!program.IsString()) Refuse("Vault backup signer_programs array contains a non-string value");
-            if (!IsHexString(program.get_str())) Refuse("Vault backup contains invalid signer program hex");
+            if (!program.IsString())
+                RefuseBackup("Vault backup signer_programs array contains a non-string value");
+            if (!IsHexString(program.get_str()))
+                RefuseBackup("Vault backup contains invalid signer program hex");
             const std::vector<unsigned char> bytes = ParseHexBytes(program.get_str());
-            if (bytes.size() != uint256::size()) Refuse("Vault backup signer program must be 32 bytes");
+            if (bytes.size() != uint256::size()) RefuseBackup("Vault backup signer program must be 32 bytes");
             signers.emplace_back(bytes);
         }
     } else if (const UniValue& addresses = package["signer_addresses"]; addresses.IsArray()) {
         for (const UniValue& address : addresses.get_array()) {
             if (!address.IsString())
-                Refuse("Vault backup signer_addresses array contains a non-string value");
+                RefuseBackup("Vault backup signer_addresses array contains a non-string value");
             const TxDestination destination = ParseAddress(address.get_str());
             const auto* signer = std::get_if<QuorvaneP2QRDestination>(&destination);
-            if (!signer) Refuse("Vault backup signer address is not a ZEMT P2QR address");
+            if (!signer) RefuseBackup("Vault backup signer address is not a ZEMT P2QR address");
             signers.push_back(signer->program);
         }
     } else {
-        Refuse("Vault backup is missing signer_programs or signer_addresses array");
+        RefuseBackup("Vault backup is missing signer_programs or signer_addresses array");
     }
-    if (signers.empty()) Refuse("Vault backup contains no signer addresses");
+    if (signers.empty()) RefuseBackup("Vault backup contains no signer addresses");
     std::sort(signers.begin(), signers.end());
     return signers;
 }
@@ -94,18 +96,18 @@ P2QRSignerPolicy ReadPolicy(const UniValue& package)
 {
     const UniValue& type = package["type"];
     if (!type.IsString() || type.get_str() != PACKAGE_TYPE) {
-        Refuse("Input JSON is not a Quorvane P2QR multisig vault backup package");
+        RefuseBackup("Input JSON is not a Quorvane P2QR multisig vault backup package");
     }
-    if (!package["required"].IsNumber()) Refuse("Vault backup is missing numeric required field");
+    if (!package["required"].IsNumber()) RefuseBackup("Vault backup is missing numeric required field");
     const int required = package["required"].get_int<int>();
-    if (required <= 0) Refuse("Vault backup required approvals must be greater than zero");
+    if (required <= 0) RefuseBackup("Vault backup required approvals must be greater than zero");
     std::vector<uint256> signers = ReadSigners(package);
     if (signers.size() < static_cast<size_t>(required)) {
-        Refuse("Vault backup required approvals exceeds signer count");
+        RefuseBackup("Vault backup required approvals exceeds signer count");
     }
     std::string reason;
     if (!ValidateP2QRMultisigPolicy(required, signers, &reason)) {
-        Refuse("Vault backup contains invalid signer address policy: " + reason);
+        RefuseBackup("Vault backup contains invalid signer address policy: " + reason);
     }
     return {static_cast<uint16_t>(required), std::move(signers)};
 }
@@ -120,7 +122,7 @@ UniValue ImportSigner(CWallet& wallet, WalletBatch& batch, const UniValue& entry
     const auto parsed = ParseHexBytes(entry["seed"].get_str());
     const SecureBytes seed{parsed.begin(), parsed.end()};
     if (seed.size() != MLDSA87_SEED_SIZE) {
-        Refuse("Vault backup contains a local signer seed with invalid size");
+        RefuseBackup("Vault backup contains a local signer seed with invalid size");
     }
     const int index = entry["signer_index"].IsNumber() ? entry["signer_index"].get_int<int>() : default_index;
     const std::string signer_label =
@@ -130,10 +132,10 @@ UniValue ImportSigner(CWallet& wallet, WalletBatch& batch, const UniValue& entry
         Fail("Failed to import local signer seed from vault backup");
     }
     if (index < 0 || static_cast<size_t>(index) >= signer_programs.size()) {
-        Refuse("Vault backup local signer index is out of range");
+        RefuseBackup("Vault backup local signer index is out of range");
     }
     if (signer_programs[index] != program) {
-        Refuse("Vault backup local signer seed does not match signer address policy");
+        RefuseBackup("Vault backup local signer seed does not match signer address policy");
     }
 
     UniValue report = UniValue::Object();
@@ -266,8 +268,8 @@ UniValue ImportVaultBackupPackage(CWallet& wallet, const UniValue& package, cons
         imported = ImportSigners(wallet, batch, package, label, policy.signer_programs);
         const UniValue& claimed = package["vault_program"];
         if (claimed.IsString() && !claimed.get_str().empty() && claimed.get_str() != program_hex) {
-            Refuse("Vault backup program mismatch: backup has " + claimed.get_str() + " but computed " +
-                   program_hex + " from signer address policy");
+            RefuseBackup("Vault backup program mismatch: backup has " + claimed.get_str() + " but computed " +
+                         program_hex + " from signer address policy");
         }
         const std::string vault_label = label.empty() ? "Quorvane Vault " + program_hex.substr(0, 12) : label;
         return wallet.GetOrCreateP2QRKeyManager().AddMultisigPolicy(batch, program, policy) &&
@@ -288,7 +290,7 @@ UniValue WriteVaultBackupFile(const CWallet& wallet, const std::string& address,
     const uint256 program = ParseP2QRAddress(address);
     std::error_code ignored;
     if (std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) {
-        Refuse("Vault backup file already exists");
+        RefuseBackup("Vault backup file already exists");
     }
     const UniValue package = BuildVaultBackupPackage(wallet, program);
     WriteNewFile(path, package.Write(2) + "\n");
@@ -313,13 +315,13 @@ UniValue ReadVaultBackupFile(CWallet& wallet, const std::filesystem::path& path,
     const UniqueLock lock{wallet.m_wallet_mutex};
     RequireUnlockedWallet(wallet);
     std::error_code ignored;
-    if (!std::filesystem::exists(path, ignored)) Refuse("Vault backup file does not exist");
+    if (!std::filesystem::exists(path, ignored)) RefuseBackup("Vault backup file does not exist");
     const bool is_file = std::filesystem::is_regular_file(path, ignored);
     const auto [is_read, text] =
         is_file ? ReadWholeFile(path, MAX_PACKAGE_SIZE) : std::pair{false, std::string{}};
     if (!is_read) Fail("Unable to open vault backup file for reading");
     const auto package = UniValue::Parse(text);
-    if (!package || !package->IsObject()) Refuse("Invalid vault backup JSON file");
+    if (!package || !package->IsObject()) RefuseBackup("Invalid vault backup JSON file");
 
     UniValue report = ImportVaultBackupPackage(wallet, *package, label());
     report.Add("filename", path.string());

@@ -14,12 +14,6 @@ namespace wallet {
 
 using tinyformat::formatString;
 
-namespace {
-
-bilingual_str Translatable(const TranslatableText& text) { return TranslatedLiteralToBilingual(text); }
-
-} // namespace
-
 P2QRDomain ScriptP2QRDomain(const CScript& script)
 {
     switch (MatchScriptTemplate(script)) {
@@ -45,7 +39,8 @@ util::Outcome<P2QRDomain> DetermineP2QRContext(const CWallet& wallet,
     for (const SpendRecipient& recipient : recipients) {
         const P2QRDomain domain = ScriptP2QRDomain(ScriptForDestination(recipient.destination));
         if (domain == P2QRDomain::NOT_P2QR) {
-            return Translatable(Tr("Quorvane wallet refuses to create transactions to non-P2QR outputs."));
+            return TranslatedLiteralToBilingual(
+                Tr("Quorvane wallet refuses to create transactions to non-P2QR outputs."));
         }
         context = std::max(context, domain);
     }
@@ -55,12 +50,13 @@ util::Outcome<P2QRDomain> DetermineP2QRContext(const CWallet& wallet,
         const CWalletTx* wtx = wallet.GetWalletTx(outpoint.hash);
         const P2QRDomain domain = WalletP2QRDomain(wallet, wtx->tx->vout[outpoint.n].scriptPubKey);
         if (domain == P2QRDomain::NOT_P2QR) {
-            return Translatable(Tr("Quorvane wallet refuses to spend non-P2QR wallet inputs."));
+            return TranslatedLiteralToBilingual(
+                Tr("Quorvane wallet refuses to spend non-P2QR wallet inputs."));
         }
         context = std::max(context, domain);
     }
     if (context == P2QRDomain::NOT_P2QR) {
-        return Translatable(
+        return TranslatedLiteralToBilingual(
             Tr("Quorvane transaction has no native P2QR or compatibility-wrapper P2QR context."));
     }
     return context;
@@ -75,13 +71,15 @@ util::Outcome<CScript> SelectChangeScript(const CWallet& wallet, const CoinContr
         const CScript script = ScriptForDestination(coin_control.m_change_dest);
         const P2QRDomain domain = WalletP2QRDomain(wallet, script);
         if (domain == P2QRDomain::NOT_P2QR) {
-            return Translatable(Tr("Quorvane change address must be wallet-owned native P2QR or wallet-owned "
-                                   "compatibility-wrapper P2QR."));
+            return TranslatedLiteralToBilingual(
+                Tr("Quorvane change address must be wallet-owned native P2QR or wallet-owned "
+                   "compatibility-wrapper P2QR."));
         }
         if (domain != context) {
-            return Translatable(Tr("Quorvane change address type must match transaction type: native P2QR "
-                                   "uses native P2QR change; compatibility-wrapper P2QR uses "
-                                   "compatibility-wrapper change."));
+            return TranslatedLiteralToBilingual(
+                Tr("Quorvane change address type must match transaction type: native P2QR "
+                   "uses native P2QR change; compatibility-wrapper P2QR uses "
+                   "compatibility-wrapper change."));
         }
         return script;
     }
@@ -121,7 +119,8 @@ private:
                                           const TranslatableText& reason)
     {
         if (script) return script;
-        return Translatable(reason) + UntranslatedString(" ") + util::OutcomeErrorText(script);
+        return TranslatedLiteralToBilingual(reason) + UntranslatedString(" ") +
+               util::OutcomeErrorText(script);
     }
 
     CWallet& m_wallet;
@@ -142,11 +141,13 @@ util::Outcome<AmountsByForm> SelectedByForm(const CWallet& wallet, const InputSe
         case P2QRDomain::NATIVE: selected.native += coin->txout.nValue; break;
         case P2QRDomain::WRAPPED: selected.wrapped += coin->txout.nValue; break;
         case P2QRDomain::NOT_P2QR:
-            return Translatable(Tr("Quorvane wallet selected a non-P2QR input. Refusing transaction."));
+            return TranslatedLiteralToBilingual(
+                Tr("Quorvane wallet selected a non-P2QR input. Refusing transaction."));
         }
     }
     if (selected.native + selected.wrapped == 0) {
-        return Translatable(Tr("Quorvane wallet selected no native P2QR or wrapped P2SH P2QR inputs."));
+        return TranslatedLiteralToBilingual(
+            Tr("Quorvane wallet selected no native P2QR or wrapped P2SH P2QR inputs."));
     }
     return selected;
 }
@@ -223,16 +224,16 @@ util::Outcome<void> CheckP2QROutputForms(const std::vector<CTxOut>& outputs)
     for (const CTxOut& output : outputs) {
         switch (MatchScriptTemplate(output.scriptPubKey)) {
         case ScriptTemplateType::WITNESS_V1_TAPROOT:
-            return Translatable(
+            return TranslatedLiteralToBilingual(
                 Tr("Quorvane wallet attempted to create Taproot output. Refusing transaction."));
         case ScriptTemplateType::WITNESS_V0_SCRIPTHASH:
         case ScriptTemplateType::WITNESS_V0_KEYHASH:
-            return Translatable(
+            return TranslatedLiteralToBilingual(
                 Tr("Quorvane wallet attempted to create SegWit output. Refusing transaction."));
         default: break;
         }
         if (ScriptP2QRDomain(output.scriptPubKey) == P2QRDomain::NOT_P2QR) {
-            return Translatable(
+            return TranslatedLiteralToBilingual(
                 Tr("Quorvane wallet attempted to create a non-P2QR output. Refusing transaction."));
         }
     }

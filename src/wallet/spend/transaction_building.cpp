@@ -43,8 +43,6 @@ constexpr int MAX_SELECTIONS = 10;
 
 constexpr int64_t MAX_TIP_AGE = 8 * 60 * 60;
 
-bilingual_str Translatable(const TranslatableText& text) { return TranslatedLiteralToBilingual(text); }
-
 CTxOut OutputFor(const SpendRecipient& recipient)
 {
     return {recipient.amount, ScriptForDestination(recipient.destination)};
@@ -185,10 +183,11 @@ util::Outcome<void> PaymentDrafter::ReadRecipients()
     m_params.tx_noinputs_size = FIXED_TX_SIZE + static_cast<int>(CompactSizeLength(m_recipients.size()));
     for (const SpendRecipient& recipient : m_recipients) {
         const CTxOut output = OutputFor(recipient);
-        if (IsDustOutput(output, dust_rate)) return Translatable(Tr("Transaction amount too small"));
+        if (IsDustOutput(output, dust_rate))
+            return TranslatedLiteralToBilingual(Tr("Transaction amount too small"));
         m_params.tx_noinputs_size += static_cast<int>(GetSerializedSize(output));
         m_recipients_sum += recipient.amount;
-        if (!MoneyRange(m_recipients_sum)) return Translatable(Tr("Insufficient funds"));
+        if (!MoneyRange(m_recipients_sum)) return TranslatedLiteralToBilingual(Tr("Insufficient funds"));
         m_fee_payers += recipient.subtract_fee_from_amount;
     }
     m_params.subtract_fee_outputs = m_fee_payers > 0;
@@ -257,8 +256,9 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
     const CAmount target =
         m_recipients_sum + m_params.effective_feerate.FeeFor(static_cast<uint32_t>(charged_size)) + m_reserve;
     if (target == 0 && !m_coin_control.HasSelected()) {
-        return Translatable(Tr("Transaction requires one destination of non-0 value, a non-0 feerate, or a "
-                               "pre-selected input"));
+        return TranslatedLiteralToBilingual(
+            Tr("Transaction requires one destination of non-0 value, a non-0 feerate, or a "
+               "pre-selected input"));
     }
 
     PresetInputs preset;
@@ -268,7 +268,7 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
         preset = std::move(*loaded);
         // A payment that has mixed them already can still be replaced.
         if (!m_request.replaced && !HaveOneOwner(m_wallet, preset.scripts)) {
-            return Translatable(Tr("Coins of a vault can only be spent by themselves."));
+            return TranslatedLiteralToBilingual(Tr("Coins of a vault can only be spent by themselves."));
         }
     }
     CoinsByOwner none;
@@ -277,7 +277,7 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
                                   : none;
     auto chosen = CoverTargetFromOneOwner(m_wallet, available, preset, target, m_coin_control, m_params);
     if (HasDetailedError(chosen)) return util::OutcomeErrorText(chosen);
-    if (!chosen) return Translatable(Tr("Insufficient funds"));
+    if (!chosen) return TranslatedLiteralToBilingual(Tr("Insufficient funds"));
     m_selection = std::move(*chosen);
     m_draft.demand.PayForAncestors(m_selection->TotalBumpFees());
     return {};
@@ -330,7 +330,8 @@ util::Outcome<void> PaymentDrafter::AddOutputs()
 {
     for (const SpendRecipient& recipient : m_recipients) m_draft.tx.vout.push_back(OutputFor(recipient));
     auto sized = SizeAsSigned(m_draft.tx, m_draft.spent_outputs, m_wallet, &m_coin_control);
-    if (!sized) return Translatable(Tr("Missing solving data for estimating transaction size"));
+    if (!sized)
+        return TranslatedLiteralToBilingual(Tr("Missing solving data for estimating transaction size"));
     m_sized = std::move(*sized);
     return {};
 }
@@ -353,7 +354,7 @@ util::Outcome<void> PaymentDrafter::AddChange()
     };
     if (left_over({}) < 0) {
         m_shortage = -left_over({});
-        return Translatable(Tr("Insufficient funds"));
+        return TranslatedLiteralToBilingual(Tr("Insufficient funds"));
     }
     std::vector<CTxOut> change;
     if (const CAmount amount = left_over({{0, m_change_script}}); amount >= m_params.min_viable_change) {
@@ -380,7 +381,7 @@ util::Outcome<void> PaymentDrafter::AddChange()
         m_change_position = static_cast<uint32_t>(m_random.UniformBelow(outputs.size() + 1));
     }
     if (*m_change_position > outputs.size()) {
-        return Translatable(Tr("Transaction change output index out of range"));
+        return TranslatedLiteralToBilingual(Tr("Transaction change output index out of range"));
     }
     m_change_count = static_cast<uint32_t>(change.size());
     outputs.insert(outputs.begin() + *m_change_position, change.begin(), change.end());
@@ -401,8 +402,8 @@ util::Outcome<void> PaymentDrafter::SubtractFee()
         output.nValue -= to_reduce / m_fee_payers + std::exchange(remainder, 0);
         if (!IsDustOutput(output, dust_rate)) continue;
         return output.nValue < 0
-                   ? Translatable(Tr("The transaction amount is too small to pay the fee"))
-                   : Translatable(
+                   ? TranslatedLiteralToBilingual(Tr("The transaction amount is too small to pay the fee"))
+                   : TranslatedLiteralToBilingual(
                          Tr("The transaction amount is too small to send after the fee has been deducted"));
     }
     return {};
@@ -415,7 +416,7 @@ util::Outcome<void> PaymentDrafter::CheckResult()
     const auto rate_suffices = m_draft.demand.CheckNamedRate(m_sizes);
     if (!rate_suffices) return rate_suffices;
     if (WITNESS_SCALE_FACTOR * m_sizes.plain > *m_params.max_tx_weight) {
-        return Translatable(Tr("Transaction too large"));
+        return TranslatedLiteralToBilingual(Tr("Transaction too large"));
     }
     m_draft.fee = FeePaid();
     m_draft.change_pos = m_change_position;
@@ -509,7 +510,8 @@ util::Outcome<void> Sign(const CWallet& wallet, Draft& draft)
         input.scriptSig = {};
         input.scriptWitness = {};
     }
-    if (!wallet.SignWithWalletCoins(draft.tx)) return Translatable(Tr("Signing transaction failed"));
+    if (!wallet.SignWithWalletCoins(draft.tx))
+        return TranslatedLiteralToBilingual(Tr("Signing transaction failed"));
     const ChargedSizes sizes = MeasureSignedTransaction(CTransaction{draft.tx}, draft.spent_outputs);
     const CAmount needed = draft.demand.For(sizes);
     if (draft.fee >= needed) return {};
@@ -524,11 +526,11 @@ util::Outcome<BuiltTransaction> Build(PaymentRequest request, CoinControlSetting
 {
     const std::vector<SpendRecipient>& recipients = request.recipients;
     if (recipients.empty()) {
-        return Translatable(Tr("Transaction must have at least one recipient"));
+        return TranslatedLiteralToBilingual(Tr("Transaction must have at least one recipient"));
     }
     if (std::any_of(recipients.begin(), recipients.end(),
                     [](const SpendRecipient& recipient) { return recipient.amount < 0; })) {
-        return Translatable(Tr("Transaction amounts must not be negative"));
+        return TranslatedLiteralToBilingual(Tr("Transaction amounts must not be negative"));
     }
     UniqueLock lock{request.wallet.m_wallet_mutex};
     // What stays behind on an address that is spent from would be lost to later payments.
@@ -589,7 +591,8 @@ util::Outcome<BuiltTransaction> FundExistingTransaction(CWallet& wallet, const C
         SelectedInput& selected = coin_control.SelectInput(input.prevout);
         if (wallet.IsMineOutPoint(input.prevout) == ISMINE_NO) {
             const UnspentCoin& coin = coins.at(input.prevout);
-            if (coin.IsSpent()) return Translatable(Tr("Unable to find UTXO for external input"));
+            if (coin.IsSpent())
+                return TranslatedLiteralToBilingual(Tr("Unable to find UTXO for external input"));
             selected.txout = coin.out;
         } else if (coins.at(input.prevout).IsSpent() &&
                    wallet.TxDepthInMainChain(*wallet.GetWalletTx(input.prevout.hash)) > 0) {
