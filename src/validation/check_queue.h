@@ -6,6 +6,7 @@
 #include "util/thread_names.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstddef>
 #include <iterator>
@@ -28,6 +29,7 @@ public:
         std::vector<Check> pending; // taken from the end
         size_t outstanding{0};      // checks pushed and not finished
         std::optional<Failure> first_failure;
+        std::atomic<bool> is_dropped{false}; // read without the mutex
     };
 
     CCheckQueue(size_t batch_size, int worker_count) : m_batch_size{batch_size}
@@ -59,10 +61,14 @@ public:
         m_rounds.push_back(&round);
     }
 
-    // Everything in it must be finished.
+    // Drops what has not begun, and waits for what has.
     void Close(Round& round)
     {
-        const UniqueLock lock{m_mutex};
+        round.is_dropped = true;
+        UniqueLock lock{m_mutex};
+        round.outstanding -= round.pending.size();
+        round.pending.clear();
+        while (round.outstanding > 0) m_round_finished.wait(lock);
         std::erase(m_rounds, &round);
     }
 
@@ -129,7 +135,7 @@ private:
         TakeBatch(round, batch);
         const bool evaluate = !round.first_failure;
         lock.unlock();
-        std::optional<Failure> failure = evaluate ? FirstFailureOf(batch) : std::nullopt;
+        std::optional<Failure> failure = evaluate ? FirstFailureOf(batch, round) : std::nullopt;
         const size_t finished = batch.size();
         batch.clear();
         lock.lock();
@@ -149,9 +155,10 @@ private:
         round.pending.erase(first, round.pending.end());
     }
 
-    static std::optional<Failure> FirstFailureOf(std::vector<Check>& batch)
+    static std::optional<Failure> FirstFailureOf(std::vector<Check>& batch, const Round& round)
     {
         for (Check& check : batch) {
+            if (round.is_dropped) break;
             if (std::optional<Failure> failure = check()) return failure;
         }
         return std::nullopt;
@@ -166,7 +173,7 @@ private:
     std::vector<std::thread> m_workers;
 };
 
-// Pushes checks that belong together, and never leaves an unfinished one behind.
+// Pushes checks that belong together. Those that nobody waited for are dropped with it, none is left running.
 template <typename Check, typename Failure>
 class CCheckQueueGuard
 {
@@ -178,9 +185,7 @@ public:
     }
     ~CCheckQueueGuard()
     {
-        if (!m_queue) return;
-        m_queue->Finish(m_round);
-        m_queue->Close(m_round);
+        if (m_queue) m_queue->Close(m_round);
     }
     CCheckQueueGuard(const CCheckQueueGuard&) = delete;
     CCheckQueueGuard& operator=(const CCheckQueueGuard&) = delete;

@@ -70,17 +70,27 @@ TEST_P(CheckQueueTest, GuardsDoNotSeeEachOthersFailures)
     EXPECT_EQ(newer.Finish(), "newer");
 }
 
-TEST_P(CheckQueueTest, AGuardLeavesNothingUnfinished)
+TEST_P(CheckQueueTest, AGuardDropsWhatNobodyWaitedFor)
 {
     {
         Guard guard{&queue};
         guard.Push(Checks(200));
     }
-    EXPECT_EQ(run, 200);
-    Guard without_queue{nullptr};
-    without_queue.Push(Checks(1));
-    EXPECT_FALSE(without_queue.Finish());
-    EXPECT_EQ(run, 200);
+    const int run_by_workers = run;
+    if (!queue.HasWorkers()) EXPECT_EQ(run_by_workers, 0);
+    Guard next{&queue};
+    next.Push(Checks(1));
+    EXPECT_FALSE(next.Finish());
+    EXPECT_EQ(run, run_by_workers + 1);
+}
+
+TEST(CheckQueueGuardTest, WithoutAQueueNothingRuns)
+{
+    std::atomic<int> run{0};
+    Guard guard{nullptr};
+    guard.Push({Check{&run}});
+    EXPECT_FALSE(guard.Finish());
+    EXPECT_EQ(run, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Workers, CheckQueueTest, testing::Values(0, 1, 4));
