@@ -264,7 +264,8 @@ TEST_F(WalletToolBesideNode, SalvageKeepsAllKeysAndVaults)
     const std::string address = node.Call("getnewquorvanep2qraddress").get_str();
     const UniValue signers{std::vector<UniValue>{address, node.Call("getnewaddress")}};
     const std::string vault = node.Call("createp2qrmultisig", 1, signers)["address"].get_str();
-    const std::string classic = node.Call("getnewaddress", "", "bech32").get_str();
+    const std::string descriptor = node.Call("listdescriptors")["descriptors"][0]["desc"].get_str();
+    const std::string classic = node.Call("deriveaddresses", descriptor, 0)[0].get_str();
     node.Call("unloadwallet", "w");
     const std::string dump = "-dumpfile=" + (node.DataDirectory() / "dump").string();
     ASSERT_EQ(Run("w", {dump, "dump"}).status, 0);
