@@ -125,13 +125,14 @@ TEST_F(JsonEncoding, OutputScriptsShowTheirDescriptor)
     ScriptPubKeyToJson(Script("6a04deadbeef"), object, false, true);
     EXPECT_TRUE(object["desc"].get_str().starts_with("raw(6a04deadbeef)#"));
 
-    const CScript inner = Script("2102" + PROGRAM + "ac");
+    const std::string key = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
+    const CScript inner = Script("21" + key + "ac");
     const CScript script = ScriptForDestination(ScriptHash{inner});
     FlatSigningProvider provider;
     provider.script_map[ScriptId{inner}] = inner;
     object = UniValue::Object();
     ScriptPubKeyToJson(script, object, false, true, &provider);
-    EXPECT_TRUE(object["desc"].get_str().starts_with("sh(pk(02" + PROGRAM + "))#"));
+    EXPECT_TRUE(object["desc"].get_str().starts_with("sh(pk(" + key + "))#"));
     object = UniValue::Object();
     ScriptPubKeyToJson(script, object, false, true);
     EXPECT_TRUE(object["desc"].get_str().starts_with("addr(" + object["address"].get_str() + ")#"));
