@@ -2,7 +2,6 @@
 
 #include "address/destination.h"
 #include "consensus/limits.h"
-#include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
 #include "primitives/block.h"
 #include "script/input_verification.h"
@@ -10,10 +9,12 @@
 #include "script/signing/p2qr_input_check.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_script.h"
+#include "script/signing/sign_transaction.h"
 #include "script/signing/signature_creator.h"
 #include "script/templates.h"
 #include "util/checks.h"
 
+#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -49,7 +50,11 @@ bool IsTooLargeForOrdinarySpends(const Psbt& psbt)
 
 bool MayBeSigned(const Psbt& psbt, size_t input_index, const CTxOut& spent)
 {
-    return !IsTooLargeForOrdinarySpends(psbt) || IsP2QRSpend(psbt.inputs[input_index], spent.scriptPubKey);
+    const PsbtInput& input = psbt.inputs[input_index];
+    if (IsP2QRSpend(input, spent.scriptPubKey)) return true;
+    return !IsTooLargeForOrdinarySpends(psbt) &&
+           !AsksForTooManyChecks(input.final_scriptSig, input.final_scriptwitness, spent.scriptPubKey,
+                                 psbt.inputs.size());
 }
 
 bool ProduceInputSignature(const SigningProvider& provider, const Psbt& psbt, size_t input_index,
@@ -78,6 +83,29 @@ void CopyMissing(const InputSigningData& data, InputSigningData& missing)
     missing.absent_sigs = data.absent_sigs;
     missing.absent_redeem_script = data.absent_redeem_script;
     missing.absent_witness_script = data.absent_witness_script;
+}
+
+// For inputs whose final scripts, if there are any, are known not to verify.
+bool SignUnfinishedInput(const SigningProvider& provider, Psbt& psbt, size_t input_index,
+                         const PrecomputedTxData* txdata, int hash_type, InputSigningData* missing,
+                         bool finalize)
+{
+    PsbtInput& input = psbt.inputs[input_index];
+    CTxOut spent;
+    if (!psbt.GetInputUtxo(spent, input_index) || !MayBeSigned(psbt, input_index, spent)) return false;
+    if (input.HasFinalScripts() && FinalScriptsCanBeJudged(input, spent.scriptPubKey, txdata)) return false;
+
+    InputSigningData data;
+    input.FillSigningData(data);
+    const bool complete = ProduceInputSignature(provider, psbt, input_index, spent, txdata, hash_type, data);
+    // A witness UTXO is no proof of the amount; only witness signatures commit to it.
+    if (!input.non_witness_utxo && !data.is_witness) return false;
+
+    if (!finalize) data.is_complete = false;
+    input.FromSigningData(data);
+    if (data.is_witness) input.witness_utxo = std::move(spent);
+    if (missing) CopyMissing(data, *missing);
+    return complete;
 }
 
 } // namespace
@@ -116,27 +144,18 @@ bool PsbtVerifyInputSignature(const Psbt& psbt, size_t input_index, const Precom
 std::vector<bool> PsbtFindSoundInputs(const Psbt& psbt, const PrecomputedTxData& txdata)
 {
     std::vector<bool> is_sound(psbt.inputs.size());
-    std::vector<size_t> p2qr_inputs;
+    if (txdata.m_spent_outputs_ready)
+        is_sound = FindSoundP2QRInputs(CTransaction{WithFinalScripts(psbt)}, txdata.m_spent_outputs);
     for (size_t i = 0; i < is_sound.size(); ++i) {
-        CTxOut spent;
-        if (psbt.GetInputUtxo(spent, i) && IsP2QRSpend(psbt.inputs[i], spent.scriptPubKey)) {
-            p2qr_inputs.push_back(i);
-        } else {
-            is_sound[i] = PsbtVerifyInputSignature(psbt, i, &txdata);
-        }
+        if (!is_sound[i]) is_sound[i] = PsbtVerifyInputSignature(psbt, i, &txdata);
     }
-    if (p2qr_inputs.empty() || !txdata.m_spent_outputs_ready) return is_sound;
-
-    const std::vector<CTxOut>& spent = txdata.m_spent_outputs;
-    const CTransaction tx{WithFinalScripts(psbt)};
-    const P2QRSighashMidstate midstate = BuildSighashMidstate(tx, spent);
-    for (const size_t i : p2qr_inputs) is_sound[i] = FindP2QRInputFault(tx, i, spent, midstate) == "";
     return is_sound;
 }
 
 void PsbtDropMisfits(Psbt& psbt, const PrecomputedTxData& txdata)
 {
     const std::vector<bool> is_sound = PsbtFindSoundInputs(psbt, txdata);
+    const bool is_too_large = IsTooLargeForOrdinarySpends(psbt);
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
         PsbtInput& input = psbt.inputs[i];
         CTxOut spent;
@@ -146,8 +165,9 @@ void PsbtDropMisfits(Psbt& psbt, const PrecomputedTxData& txdata)
         if (script != ScriptForDestination(ScriptHash{input.redeem_script})) input.redeem_script = {};
         if (script != witness_program && script != ScriptForDestination(ScriptHash{witness_program}))
             input.witness_script = {};
-        if (is_sound[i] || !MayBeSigned(psbt, i, spent) || !FinalScriptsCanBeJudged(input, script, &txdata))
-            continue;
+        const bool is_judged =
+            FinalScriptsCanBeJudged(input, script, &txdata) && (!is_too_large || IsP2QRSpend(input, script));
+        if (is_sound[i] || !is_judged) continue;
         input.final_scriptSig = {};
         input.final_scriptwitness.SetNull();
     }
@@ -156,23 +176,9 @@ void PsbtDropMisfits(Psbt& psbt, const PrecomputedTxData& txdata)
 bool PsbtSignInput(const SigningProvider& provider, Psbt& psbt, size_t input_index,
                    const PrecomputedTxData* txdata, int hash_type, InputSigningData* missing, bool finalize)
 {
-    PsbtInput& input = psbt.inputs.at(input_index);
-    if (PsbtVerifyInputSignature(psbt, input_index, txdata)) return true;
-    CTxOut spent;
-    if (!psbt.GetInputUtxo(spent, input_index) || !MayBeSigned(psbt, input_index, spent)) return false;
-    if (input.HasFinalScripts() && FinalScriptsCanBeJudged(input, spent.scriptPubKey, txdata)) return false;
-
-    InputSigningData data;
-    input.FillSigningData(data);
-    const bool complete = ProduceInputSignature(provider, psbt, input_index, spent, txdata, hash_type, data);
-    // A witness UTXO is no proof of the amount; only witness signatures commit to it.
-    if (!input.non_witness_utxo && !data.is_witness) return false;
-
-    if (!finalize) data.is_complete = false;
-    input.FromSigningData(data);
-    if (data.is_witness) input.witness_utxo = std::move(spent);
-    if (missing) CopyMissing(data, *missing);
-    return complete;
+    if (input_index >= psbt.inputs.size()) throw std::out_of_range{"PSBT input"};
+    return PsbtVerifyInputSignature(psbt, input_index, txdata) ||
+           SignUnfinishedInput(provider, psbt, input_index, txdata, hash_type, missing, finalize);
 }
 
 void UpdatePSBTOutput(const SigningProvider& provider, Psbt& psbt, size_t output_index)
@@ -203,7 +209,8 @@ bool PsbtFinalize(Psbt& psbt)
     const std::vector<bool> is_sound = PsbtFindSoundInputs(psbt, txdata);
     bool complete = true;
     for (size_t i = 0; i < psbt.inputs.size(); ++i) {
-        if (!is_sound[i] && !PsbtSignInput(NULL_SIGNING_PROVIDER, psbt, i, &txdata)) complete = false;
+        complete &= is_sound[i] || SignUnfinishedInput(NULL_SIGNING_PROVIDER, psbt, i, &txdata, SIGHASH_ALL,
+                                                       /*missing=*/nullptr, /*finalize=*/true);
     }
     return complete;
 }

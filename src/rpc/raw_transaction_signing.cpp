@@ -2,7 +2,6 @@
 #include "codec/hex_decoding.h"
 #include "codec/json_encoding.h"
 #include "consensus/limits.h"
-#include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
 #include "node/coin_lookup.h"
 #include "node/node_context.h"
@@ -80,21 +79,16 @@ std::vector<const CScript*> FindP2QRInputScripts(std::span<const CMutableTransac
     std::vector<bool> is_sound(spent.size());
     const uint256 wanted = HashWithoutInputScripts(variants.front());
     for (const CMutableTransaction& variant : variants) {
-        std::vector<size_t> candidates;
+        std::vector<bool> sound_here(variant.vin.size());
+        if (HashWithoutInputScripts(variant) == wanted)
+            sound_here = FindSoundP2QRInputs(CTransaction{variant}, spent);
         for (size_t i = 0; i < std::min(spent.size(), variant.vin.size()); ++i) {
-            const bool may_be_sound =
-                CountP2QRInputSignatureChecks(variant.vin[i].scriptSig, spent[i].scriptPubKey,
-                                              /*extended_limit=*/true) > 0;
-            if (may_be_sound && !is_sound[i]) candidates.push_back(i);
-        }
-        if (candidates.empty()) continue;
-        const CTransaction tx{variant};
-        const bool is_same = HashWithoutInputScripts(variant) == wanted;
-        const P2QRSighashMidstate midstate =
-            is_same ? BuildSighashMidstate(tx, spent) : P2QRSighashMidstate{};
-        for (const size_t i : candidates) {
-            is_sound[i] = is_same && FindP2QRInputFault(tx, i, spent, midstate) == "";
-            if (is_sound[i] || !scripts[i]) scripts[i] = &variant.vin[i].scriptSig;
+            const CScript& script = variant.vin[i].scriptSig;
+            const bool is_better = sound_here[i] && !is_sound[i];
+            const bool has_form =
+                CountP2QRInputSignatureChecks(script, spent[i].scriptPubKey, /*extended_limit=*/true) > 0;
+            if (is_better || (has_form && !scripts[i])) scripts[i] = &script;
+            if (is_better) is_sound[i] = true;
         }
     }
     return scripts;

@@ -80,8 +80,9 @@ void AddCoin(const UniValue& output, const COutPoint& outpoint, const CScript& s
                                                                 ScriptToAsmText(coin.out.scriptPubKey) +
                                                                 "\nvs:\n" + ScriptToAsmText(script));
     }
-    const UniValue* amount = output.Find("amount");
-    coin = UnspentCoin{CTxOut{amount ? AmountFromUniValue(*amount) : MAX_MONEY_AMOUNT, script}, 1,
+    const UniValue* given_amount = output.Find("amount");
+    const CAmount known_amount = coin.IsSpent() ? MAX_MONEY_AMOUNT : coin.out.nValue;
+    coin = UnspentCoin{CTxOut{given_amount ? AmountFromUniValue(*given_amount) : known_amount, script}, 1,
                        /*from_coinbase=*/false};
 }
 

@@ -1,5 +1,6 @@
 #include "script/signing/p2qr_input_check.h"
 
+#include "consensus/p2qr_sighash.h"
 #include "consensus/p2qr_spend.h"
 #include "script/templates.h"
 
@@ -29,4 +30,13 @@ std::optional<std::string> FindP2QRInputFault(const CTransaction& tx, size_t inp
         return check(VerifyP2SHCarriedP2QRSpend, "QUORVANE_P2QR P2SH self-verification failed: ");
     default: return {};
     }
+}
+
+std::vector<bool> FindSoundP2QRInputs(const CTransaction& tx, const std::vector<CTxOut>& spent_outputs)
+{
+    const P2QRSighashMidstate midstate = BuildSighashMidstate(tx, spent_outputs);
+    std::vector<bool> is_sound;
+    for (size_t i = 0; i < tx.vin.size(); ++i)
+        is_sound.push_back(FindP2QRInputFault(tx, i, spent_outputs, midstate) == "");
+    return is_sound;
 }

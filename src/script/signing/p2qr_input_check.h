@@ -12,3 +12,6 @@
 std::optional<std::string> FindP2QRInputFault(const CTransaction& tx, size_t input_index,
                                               const std::vector<CTxOut>& spent_outputs,
                                               const P2QRSighashMidstate& midstate);
+
+// For every input, whether it spends a P2QR output and may do so. There is one spent output for each.
+std::vector<bool> FindSoundP2QRInputs(const CTransaction& tx, const std::vector<CTxOut>& spent_outputs);

@@ -2,10 +2,13 @@
 
 #include "address/destination.h"
 #include "consensus/limits.h"
+#include "consensus/p2qr_spend.h"
+#include "primitives/block.h"
 #include "script/input_verification.h"
 #include "script/interpreter.h"
 #include "script/sighash.h"
 #include "script/signature_encoding.h"
+#include "script/signing/p2qr_input_check.h"
 #include "script/signing/provider.h"
 #include "script/signing/sign_script.h"
 #include "script/signing/signature_creator.h"
@@ -116,11 +119,28 @@ struct InputSigner {
     const SigningProvider& provider;
     const int hash_type;
     const PrecomputedTxData& precomputed;
+    const bool is_too_large;
+
+    // Empty when it may.
+    std::string WhyNotToSign(const CTxOut& spent) const
+    {
+        if (is_too_large) {
+            return tinyformat::formatString("A transaction above weight %d may only spend P2QR coins",
+                                            MAX_ORDINARY_TX_WEIGHT);
+        }
+        if (!AsksForTooManyChecks({}, {}, spent.scriptPubKey, tx.vin.size())) return "";
+        return "The spent output asks for too many signatures";
+    }
 
     // Empty when the input verifies.
     bilingual_str Sign(uint32_t input_index, const CTxOut& spent) const
     {
+        if (const std::string reason = WhyNotToSign(spent); !reason.empty())
+            return UntranslatedString(reason);
         CTxIn& input = tx.vin[input_index];
+        // Left there by somebody who wants to keep the owner from signing.
+        if (AsksForTooManyChecks(input.scriptSig, input.scriptWitness, spent.scriptPubKey, tx.vin.size()))
+            ApplySignatureToInput(input, {});
         InputSigningData data = SignatureDataFromInput(tx, input_index, spent, &precomputed);
         const bool single = (hash_type & ~SIGHASH_ANYONECANPAY) == SIGHASH_SINGLE;
         if (!single || input_index < tx.vout.size()) {
@@ -177,6 +197,17 @@ InputSigningData SignatureDataFromInput(const CMutableTransaction& tx, uint32_t 
     return data;
 }
 
+bool AsksForTooManyChecks(const CScript& input_script, const CScriptWitness& witness,
+                          const CScript& spent_script, size_t input_count)
+{
+    constexpr size_t ORDINARY = 20;
+    constexpr size_t IN_BLOCK = MAX_BLOCK_SIGOPS_COST / WITNESS_SCALE_FACTOR;
+    const size_t checks =
+        input_script.CountSigOps(/*accurate=*/true) + spent_script.CountSigOpsForScriptSig(input_script) +
+        CountWitnessSignatureOps(input_script, spent_script, &witness, STANDARD_SCRIPT_VERIFY_FLAGS);
+    return checks > std::max(ORDINARY, IN_BLOCK / input_count);
+}
+
 void ApplySignatureToInput(CTxIn& input, const InputSigningData& data)
 {
     input.scriptSig = data.input_script;
@@ -187,16 +218,24 @@ bool SignTransactionInputs(CMutableTransaction& tx, const SigningProvider& provi
                            const std::map<COutPoint, UnspentCoin>& coins, int hash_type,
                            std::map<int, bilingual_str>& errors)
 {
-    const CTransaction unsigned_tx{tx};
-    const bool is_too_large = TransactionWeight(unsigned_tx) > MAX_ORDINARY_TX_WEIGHT;
-    const PrecomputedTxData precomputed = PrecomputeWithCoins(unsigned_tx, coins);
-    const InputSigner signer{tx, provider, hash_type, precomputed};
+    const CTransaction given_tx{tx};
+    const PrecomputedTxData precomputed = PrecomputeWithCoins(given_tx, coins);
+    const InputSigner signer{tx, provider, hash_type, precomputed,
+                             TransactionWeight(given_tx) > MAX_ORDINARY_TX_WEIGHT};
+    // Nobody here could sign them again.
+    std::vector<bool> is_signed_p2qr(tx.vin.size());
+    if (precomputed.m_spent_outputs_ready)
+        is_signed_p2qr = FindSoundP2QRInputs(given_tx, precomputed.m_spent_outputs);
     const auto sign = [&](uint32_t i) -> bilingual_str {
+        if (is_signed_p2qr[i]) return {};
         const UnspentCoin* coin = FindCoin(coins, tx.vin[i].prevout);
         if (!coin) return TranslatedLiteralToBilingual(Tr("Input not found or already spent"));
-        if (!is_too_large) return signer.Sign(i, coin->out);
-        return UntranslatedString(tinyformat::formatString(
-            "A transaction above weight %d may only spend P2QR coins", MAX_ORDINARY_TX_WEIGHT));
+        // It may still be sound: not all amounts need be known here.
+        if (CountP2QRInputSignatureChecks(tx.vin[i].scriptSig, coin->out.scriptPubKey,
+                                          /*extended_limit=*/true) > 0) {
+            return UntranslatedString("The post-quantum signature cannot be verified");
+        }
+        return signer.Sign(i, coin->out);
     };
     for (uint32_t i = 0; i < tx.vin.size(); ++i) {
         bilingual_str error = sign(i);

@@ -190,6 +190,22 @@ TEST_F(PsbtSigning, FinalScriptsMustVerify)
     }
 }
 
+TEST_F(PsbtSigning, ScriptsThatAskForManySignaturesAreNotRunForThousandsOfInputs)
+{
+    const CPubKey key = KnownPubKey(1);
+    const CScript check =
+        ScriptFromParts(OP_0, OP_0, Bytes(key.begin(), key.end()), OP_1, OP_CHECKMULTISIG, OP_DROP);
+    Bytes checks;
+    for (int i = 0; i < 60; ++i) checks.insert(checks.end(), check.begin(), check.end());
+    checks.push_back(OP_1);
+    for (const size_t inputs : {300, 400}) {
+        Psbt psbt = WithPreviousTransaction(CScript(checks.begin(), checks.end()));
+        psbt.tx->vin.resize(inputs);
+        psbt.inputs.resize(inputs);
+        EXPECT_EQ(PsbtVerifyInputSignature(psbt, 0, nullptr), inputs == 300);
+    }
+}
+
 TEST_F(PsbtSigning, SingleSignsOnlyInputsWithAnOutput)
 {
     const CScript redeem_script = ScriptForRawPubKey(KnownPubKey(1));

@@ -139,8 +139,11 @@ TEST_F(RawTransactionArguments, PreviousOutputsBringTheirScripts)
     EXPECT_EQ(Load(m_script, ""), "none");
     EXPECT_EQ(m_coins.begin()->second.out.nValue, MAX_MONEY_AMOUNT);
     EXPECT_TRUE(m_provider.script_map.empty());
-    EXPECT_EQ(Load(m_script, R"(,"amount":1)"), "none");
-    EXPECT_EQ(m_coins.begin()->second.out.nValue, COIN);
+    // What is known stays known.
+    for (const std::string amount : {R"(,"amount":1)", ""}) {
+        EXPECT_EQ(Load(m_script, amount), "none");
+        EXPECT_EQ(m_coins.begin()->second.out.nValue, COIN);
+    }
 
     const struct {
         CScript output;

@@ -2,6 +2,7 @@
 
 #include "script/sighash.h"
 #include "script/templates.h"
+#include "test/unit/consensus/p2qr_example.h"
 #include "test/unit/script/signing/known_keys.h"
 
 #include <gtest/gtest.h>
@@ -147,6 +148,21 @@ TEST_F(TransactionSigning, P2QRInputsStayEmpty)
     EXPECT_FALSE(Sign({}, GetScriptForP2QR(uint256{})));
     EXPECT_TRUE(m_tx.vin[0].scriptSig.empty());
     EXPECT_EQ(ErrorOf(0), "Opcode missing or not understood");
+}
+
+TEST_F(TransactionSigning, PostQuantumSignaturesOutliveTheNextSigner)
+{
+    const P2QRTestKey key{7};
+    P2QRSpendExample spend{GetScriptForP2QR(key.Program())};
+    spend.SignWith(key);
+    m_tx = spend.tx;
+    const CScript signed_script = m_tx.vin[0].scriptSig;
+    EXPECT_TRUE(Sign(ProviderWithKeys({1}), spend.spent[0].scriptPubKey, spend.spent[0].nValue));
+    EXPECT_EQ(m_tx.vin[0].scriptSig, signed_script);
+    // Somebody who does not know the amount cannot judge it.
+    EXPECT_FALSE(Sign({}, spend.spent[0].scriptPubKey, MAX_MONEY_AMOUNT));
+    EXPECT_EQ(m_tx.vin[0].scriptSig, signed_script);
+    EXPECT_EQ(ErrorOf(0), "The post-quantum signature cannot be verified");
 }
 
 TEST_F(TransactionSigning, MergingKeepsWhatIsThere)
