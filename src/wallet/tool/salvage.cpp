@@ -78,11 +78,14 @@ public:
         } catch (const std::ios_base::failure& failure) {
             error = failure.what();
         }
-        if (type != record_type::FLAGS)
+        if (type != record_type::FLAGS && !m_expects_remains)
             m_skipped.try_emplace(key,
                                   formatString("WARNING: WalletBatch::Recover skipping %s: %s", type, error));
         return false;
     }
+
+    // From now on parts of records are of no matter.
+    void ExpectRemains() { m_expects_remains = true; }
 
     // Whether the record leads to another one that is lost.
     bool IsOrphan(const Bytes& key, const Bytes& value) const
@@ -146,6 +149,7 @@ private:
     CWallet m_wallet{/*chain=*/nullptr, "", std::make_unique<DummyDatabase>()};
     std::set<Bytes> m_kept;
     std::map<Bytes, std::string> m_skipped;
+    bool m_expects_remains{false};
 };
 
 struct SalvagedRecords {
@@ -165,6 +169,8 @@ SalvagedRecords ReadDamagedFile(const fs::path& file, std::vector<bilingual_str>
     };
     // What the wallet had last comes first.
     records.file_is_sound = VisitRecordsOfDamagedFile(file, /*unlisted=*/false, visit) && HasSoundTrees(file);
+    // What a sound file does not list was moved or deleted, and partly written over.
+    if (records.file_is_sound) filter.ExpectRemains();
     VisitRecordsOfDamagedFile(file, /*unlisted=*/true, visit);
     std::erase_if(records.kept, [&](const auto& record) {
         if (!filter.IsOrphan(record.first, record.second)) return false;
