@@ -6,7 +6,9 @@
 #include "util/paths.h"
 #include "util/version.h"
 #include "wallet/db/file_backup.h"
+#include "wallet/db/file_gate.h"
 #include "wallet/db/open_files.h"
+#include "wallet/db/sqlite.h"
 #include "wallet/encryption.h"
 #include "wallet/loaded_wallets.h"
 #include "wallet/record_loading.h"
@@ -277,22 +279,41 @@ bool MakeRoom(const fs::path& wallet_path)
     return true;
 }
 
+fs::path JournalPath(fs::path data_file) { return data_file += "-journal"; }
+
+void CopyFile(const fs::path& source, const fs::path& copy)
+{
+    fs::copy_file(source, copy);
+    fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
+}
+
 // Leaves nothing behind when it throws.
 void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
 {
     fs::path copy = SqliteDataFilePath(wallet_path);
     copy += NEW_FILE_SUFFIX;
     try {
-        if (!ReadUnlessOpen(backup, [&] { fs::copy_file(backup, copy, fs::copy_options::none); })) {
+        // The file of a program that died while it wrote is whole only together with its journal.
+        const fs::path journal = JournalPath(fs::canonical(backup));
+        const bool has_journal = IsSQLiteFile(backup) && fs::exists(journal);
+        const std::string problem = has_journal ? SqliteJournalProblem(backup) : std::string{};
+        if (!problem.empty()) throw std::runtime_error(problem);
+        const auto copy_all = [&] {
+            CopyFile(backup, copy);
+            if (has_journal) CopyFile(journal, JournalPath(copy));
+        };
+        if (!ReadUnlessOpen(backup, copy_all)) {
             throw std::runtime_error("A loaded wallet's own file is no backup");
         }
-        fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
+        // Opening it takes back what was not finished.
+        if (has_journal) SQLiteDatabase{wallet_path, copy, {}}.Close();
         if (!SyncDataFile(copy) || !RenameUnlessTaken(copy, SqliteDataFilePath(wallet_path))) {
             throw std::runtime_error("The restored wallet could not be written to the disk");
         }
     } catch (const std::exception&) {
         std::error_code ignored;
         fs::remove(copy, ignored);
+        fs::remove(JournalPath(copy), ignored);
         fs::remove(wallet_path, ignored);
         throw;
     }

@@ -2,9 +2,13 @@
 #include "kernel/chain_selection.h"
 #include "system/files.h"
 #include "test/support/temporary_directory.h"
+#include "wallet/db/sqlite.h"
 #include "wallet/wallet_opening.h"
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
+
+#include <fstream>
 
 namespace wallet {
 namespace {
@@ -51,6 +55,46 @@ TEST_F(RestoringAWallet, LeavesFilesOfLoadedWalletsAlone)
     loaded.reset();
     restore();
     EXPECT_TRUE(std::filesystem::exists(target / "wallet.dat"));
+}
+
+TEST_F(RestoringAWallet, TakesBackWhatAKilledProgramDidNotFinish)
+{
+    const auto written = directory.Path() / "written";
+    const auto backup = directory.Path() / "backup.dat";
+    const auto journal = directory.Path() / "backup.dat-journal";
+    const auto record = [](int number) {
+        DataStream record;
+        record << number << std::string(1'000, 'x');
+        return record;
+    };
+    {
+        SQLiteDatabase database{written, written / "wallet.dat", {}};
+        SQLiteBatch batch{database};
+        for (int i = 0; i < 50; ++i) ASSERT_TRUE(batch.WriteKey(record(i), record(i), /*overwrite=*/false));
+        ASSERT_TRUE(batch.TxnBegin());
+        for (int i = 0; i < 50; ++i) ASSERT_TRUE(batch.DeleteKey(record(i)));
+        // As far as the program came.
+        ASSERT_EQ(sqlite3_db_cacheflush(database.m_db), SQLITE_OK);
+        std::filesystem::copy_file(written / "wallet.dat", backup);
+        std::filesystem::copy_file(written / "wallet.dat-journal", journal);
+    }
+    const auto target = directory.Path() / "restored";
+    Restore(backup, target, /*load=*/false);
+    EXPECT_EQ(error.untranslated, "");
+    {
+        SQLiteDatabase database{target, target / "wallet.dat", {}};
+        EXPECT_TRUE(database.Verify(error));
+        SQLiteBatch batch{database};
+        for (int i = 0; i < 50; ++i) EXPECT_TRUE(batch.KeyExists(record(i))) << i;
+    }
+    EXPECT_FALSE(std::filesystem::exists(target / "wallet.dat.new-journal"));
+
+    // With it the library would remove the file that it names.
+    std::ofstream{journal, std::ios::app | std::ios::binary} << "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7";
+    const auto refused = directory.Path() / "refused";
+    Restore(backup, refused, /*load=*/false);
+    EXPECT_THAT(error.untranslated, testing::HasSubstr("it asks for the removal of another file"));
+    EXPECT_FALSE(std::filesystem::exists(refused));
 }
 
 // A restore that fails removes its directory.
