@@ -65,6 +65,14 @@ TEST_F(WalletOnAChain, ABlockThatLeavesTheChainTakesItsCoinsWithIt)
     EXPECT_EQ(node.Call("listunspent").size(), 2u);
 }
 
+TEST_F(WalletOnAChain, AClosedWalletCanLeaveTheListOfTheStart)
+{
+    node.Call("unloadwallet", "w", /*load_on_startup=*/true);
+    EXPECT_THROW(node.Call("unloadwallet", "w"), RpcError);
+    EXPECT_NO_THROW(node.Call("unloadwallet", "w", /*load_on_startup=*/false));
+    EXPECT_THROW(node.Call("unloadwallet", "w", /*load_on_startup=*/false), RpcError); // it has left
+}
+
 TEST_F(WalletOnAChain, BlockFiltersHideNoPayment)
 {
     node.Mine(50);

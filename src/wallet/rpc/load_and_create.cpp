@@ -8,6 +8,7 @@
 #include "wallet/wallet_files.h"
 #include "wallet/wallet_opening.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -68,27 +69,42 @@ std::string NameToUnload(const RPCCall& call)
     return *path_name;
 }
 
+// Whether the settings file has it opened at the start.
+bool IsStartupWallet(interfaces::Chain& chain, const std::string& name)
+{
+    const UniValue names = chain.getRwSetting("wallet");
+    return names.IsArray() && std::ranges::any_of(names.get_array(), [&](const UniValue& entry) {
+               return entry.IsString() && IsSameWallet(entry.get_str(), name);
+           });
+}
+
 UniValue UnloadWallet(const RPCCall& call)
 {
     const std::string name = NameToUnload(call);
     WalletContext& context = RequireWalletContext(call.request.context);
+    const std::optional<bool> load_on_start = call.OptionalArg<bool>("load_on_startup");
+    std::vector<bilingual_str> warnings;
+    UniValue result = UniValue::Object();
     WalletRef wallet = FindLoadedWallet(context, name);
+    if (!wallet && load_on_start == false && IsStartupWallet(*context.chain, name)) {
+        UpdateLoadOnStartupSetting(*context.chain, name, load_on_start, warnings);
+        PushWarningsField(warnings, result);
+        return result;
+    }
     if (!wallet) {
         throw JSONRPCErrorObject(RPC_WALLET_NOT_FOUND, "Requested wallet does not exist or is not loaded");
     }
-    std::vector<bilingual_str> warnings;
     {
         RescanReserver reserver{*wallet};
         if (!reserver.tryReserve()) {
             throw JSONRPCErrorObject(RPC_WALLET_ERROR,
                                      "Wallet is currently rescanning. Abort existing rescan or wait.");
         }
-        if (!UnregisterWallet(context, wallet, call.OptionalArg<bool>("load_on_startup"), warnings)) {
+        if (!UnregisterWallet(context, wallet, load_on_start, warnings)) {
             throw JSONRPCErrorObject(RPC_MISC_ERROR, "Requested wallet already unloaded");
         }
     }
     WaitForWalletRelease(std::move(wallet));
-    UniValue result = UniValue::Object();
     PushWarningsField(warnings, result);
     return result;
 }
@@ -214,7 +230,8 @@ RPCHelpMan unloadwallet()
         "unloadwallet",
         "Unloads the wallet referenced by the request endpoint, otherwise unloads the wallet specified in "
         "the "
-        "argument.\nSpecifying the wallet name on a wallet endpoint is invalid.",
+        "argument.\nSpecifying the wallet name on a wallet endpoint is invalid.\nWith load_on_startup=false "
+        "a wallet that could not be loaded at the start is taken off the list of those that are.",
         {
             {"wallet_name", RPCArg::Type::STR, RPCArg::DefaultText{"the wallet name from the RPC endpoint"},
              "The name of the wallet to unload. If provided both here and in the RPC endpoint, the two must "
