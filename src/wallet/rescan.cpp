@@ -6,9 +6,11 @@
 #include "util/checks.h"
 #include "util/stopwatch.h"
 #include "wallet/block_walk.h"
+#include "wallet/records/key_ages.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace wallet {
@@ -80,6 +82,22 @@ std::unique_ptr<BlockWalk> ChooseWalk(CWallet& wallet, const uint256& start_bloc
                            fast ? "fast variant using block filters" : "slow variant inspecting all blocks");
     return fast ? WalkMatchingBlocks(wallet, start_block, start_height, stop_height)
                 : WalkAllBlocks(wallet.chain(), start_block, start_height, stop_height);
+}
+
+// Nobody has paid to the wallet before.
+int64_t FirstKeyTime(const CWallet& wallet)
+{
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    const ScriptPubKeyMan* const p2qr = wallet.P2QRKeyManager();
+    int64_t first = p2qr ? OldestP2QRKeyTime(wallet.Database()) : std::numeric_limits<int64_t>::max();
+    for (const ScriptPubKeyMan* manager : wallet.AllKeyManagers()) {
+        if (manager != p2qr) first = std::min(first, manager->FirstKeyTime());
+    }
+    // A clock may have been wrong.
+    for (const auto& [txid, wtx] : wallet.Transactions()) {
+        first = std::min<int64_t>(first, wtx.EffectiveTime());
+    }
+    return first;
 }
 
 class ChainScan
@@ -327,8 +345,16 @@ bool CWallet::BelongsToChain(const CBlockLocator& locator) const
 bool CWallet::CatchUp(const uint256& tip, int tip_height, int start_height, bilingual_str& error)
 {
     if (!chain().hasBlockDataDownTo(tip, start_height)) {
-        error = MissingBlocksError(tip_height);
-        return false;
+        // What is missing may be older than the wallet.
+        int first_height = tip_height;
+        chain().findFirstBlockAtOrAfter(FirstKeyTime(*this) - TIME_WINDOW, start_height,
+                                        FoundBlock().height(first_height));
+        if (first_height == tip_height) return true;
+        if (!chain().hasBlockDataDownTo(tip, first_height)) {
+            error = MissingBlocksError(tip_height);
+            return false;
+        }
+        start_height = first_height;
     }
     chain().showInitMessage(Tr("Rescanning…").Translated());
     WalletLogPrintf("Rescanning last %i blocks (from block %i)...\n", tip_height - start_height,

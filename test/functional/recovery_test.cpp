@@ -218,7 +218,7 @@ TEST(Recovery, ANodeGoesOnFromAnothersCoinsAndChecksThemLater)
 
     NodeProcess node;
     node.Call("createwallet", "w");
-    node.Call("getnewaddress");
+    node.Call("importquorvanep2qrseed", std::string(64, '7')); // of any age
     node.Call("unloadwallet", "w", /*load_on_startup=*/true);
     EXPECT_THROW(node.Call("loadtxoutset", file), RpcError); // without the headers
     for (int height = 1; height <= TIP; ++height) {

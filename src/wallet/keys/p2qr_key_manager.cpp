@@ -65,9 +65,9 @@ bool SealUnreadRecords(const SecureBytes& master_key, WalletBatch& batch)
     });
 }
 
-P2QRKeyRecord RecordOf(const P2QRKeyPair& pair)
+P2QRKeyRecord RecordOf(const P2QRKeyPair& pair, int64_t create_time)
 {
-    return {.seed = pair.Seed(), .pubkey = pair.PubKey(), .create_time = GetMockableTimeSeconds()};
+    return {.seed = pair.Seed(), .pubkey = pair.PubKey(), .create_time = create_time};
 }
 
 } // namespace
@@ -119,7 +119,7 @@ util::Outcome<uint256> QuorvaneP2QRScriptPubKeyMan::MakeKey(WalletBatch& batch)
     P2QRKeyPair pair;
     if (!pair.MakeNew()) return TranslatedLiteralToBilingual(Tr("Error: Failed to generate ZEMT P2QR key."));
     const uint256 program = pair.Program();
-    if (!StoreKey(batch, program, RecordOf(pair))) {
+    if (!StoreKey(batch, program, RecordOf(pair, GetMockableTimeSeconds()))) {
         return TranslatedLiteralToBilingual(Tr("Error: Failed to write ZEMT P2QR key to wallet database."));
     }
     return program;
@@ -137,7 +137,7 @@ bool QuorvaneP2QRScriptPubKeyMan::ImportSeed(WalletBatch& batch, std::span<const
     P2QRKeyPair pair;
     if (m_storage.IsKeysLocked() || !pair.SetFromSeed(seed)) return false;
     program = pair.Program();
-    return StoreKey(batch, program, RecordOf(pair));
+    return StoreKey(batch, program, RecordOf(pair, /*create_time=*/0));
 }
 
 bool QuorvaneP2QRScriptPubKeyMan::StoreKey(WalletBatch& batch, const uint256& program, P2QRKeyRecord record)

@@ -5,6 +5,7 @@
 #include "serialize/hash.h"
 #include "serialize/streams.h"
 #include "util/checks.h"
+#include "wallet/records/key_ages.h"
 #include "wallet/records/wallet_descriptor.h"
 #include "wallet/records/wallet_features.h"
 #include "wallet/records/wallet_transaction.h"
@@ -160,6 +161,7 @@ std::vector<std::pair<DataStream, DataStream>> FirstRecords(uint64_t flags, cons
     add(record_type::MIN_VERSION, int32_t{LATEST_WALLET_VERSION});
     if (flags != 0) add(record_type::FLAGS, flags);
     add(record_type::SETUP_DUE, PRESENT);
+    add(P2QR_TIMES, PRESENT);
     if (!master_key) return records;
     add(Fields{record_type::MASTER_KEY, uint32_t{1}}, *master_key);
     if (!(flags & WALLET_FLAG_BLANK_WALLET)) add(record_type::NEW_KEYS_DUE, PRESENT);

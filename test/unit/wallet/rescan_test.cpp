@@ -1,4 +1,6 @@
 #include "test/unit/wallet/test_wallet.h"
+#include "util/clock.h"
+#include "wallet/records/key_ages.h"
 
 namespace wallet {
 namespace {
@@ -194,8 +196,51 @@ TEST_F(Rescan, AClosedWalletNeedsNoBlockThatItHasSeen)
     EXPECT_EQ(Trusted(), 1);
 }
 
+TEST_F(Rescan, BlocksFromBeforeItsKeysMayBeMissing)
+{
+    const auto opens = [&](const std::function<void(CWallet&)>& add_keys) {
+        auto store = std::make_shared<MemoryStore>();
+        const auto open = [&] {
+            const auto fresh =
+                std::make_shared<CWallet>(&chain, "fresh", std::make_unique<MemoryDatabase>(store));
+            WalletBatch batch{fresh->Database()};
+            EXPECT_EQ(LoadWalletRecords(*fresh, batch), WalletLoadStatus::OK);
+            return fresh;
+        };
+        {
+            const auto fresh = open();
+            fresh->InitWalletFlags(WALLET_FLAG_DESCRIPTORS);
+            WalletBatch batch{fresh->Database()};
+            batch.WriteDueRecord(P2QR_TIMES);
+            batch.WriteBestBlockRecord(chain.getLocatorOfBlock(chain.getBlockHash(0)));
+            add_keys(*fresh);
+        }
+        const auto fresh = open();
+        std::vector<bilingual_str> warnings;
+        const bool attached = fresh->AttachToChain(chain, /*rescan_required=*/false, error, warnings);
+        fresh->DetachFromChain();
+        return attached;
+    };
+    Mine(100);
+    chain.first_stored_height = 50;
+    SetMockTime(chain.Describe(chain.getBlockHash(80)).max_time);
+    EXPECT_TRUE(opens([](CWallet& fresh) {
+        WalletBatch batch{fresh.Database()};
+        EXPECT_TRUE(fresh.GetOrCreateP2QRKeyManager().NewDestination(batch));
+    }));
+    EXPECT_FALSE(opens([](CWallet& fresh) {
+        WalletBatch batch{fresh.Database()};
+        uint256 program;
+        EXPECT_TRUE(fresh.ImportP2QRSeed(batch, std::vector<unsigned char>(32, 7), "", program));
+    }));
+    SetMockTime(0);
+}
+
 TEST_F(Rescan, MissingBlocksAreAnErrorAtTheStart)
 {
+    WalletBatch batch{wallet->Database()};
+    uint256 program;
+    EXPECT_TRUE(wallet->ImportP2QRSeed(batch, std::vector<unsigned char>(32, 7), "", program));
     wallet->DetachFromChain();
     Mine(10);
     chain.first_stored_height = 5;
