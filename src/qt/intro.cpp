@@ -166,6 +166,9 @@ void Intro::completeTexts()
                                          .arg(chainSizeGB)
                                          .arg(first_year)
                                          .arg(tr("Quorvane")));
+    // The private test network has nothing to download.
+    const bool has_chain = chainSizeGB + chainStateSizeGB > 0;
+    for (QLabel* label : {m_form->lblExplanation1, m_form->lblExplanation2}) label->setVisible(has_chain);
 }
 
 // ---- The directory ----
@@ -272,9 +275,10 @@ void Intro::refreshPruneTexts(bool checked)
     const int64_t days = pruneTargetGB * BYTES_PER_GB / BLOCK_BYTES_PER_DAY;
     m_form->lblPruneSuffix->setText(
         tr("(sufficient to restore backups %n day(s) old)", "", static_cast<int>(days)));
+    storage = requiredSpaceGB > 0 ? storage.arg(requiredSpaceGB) + ' ' : QString();
     m_form->sizeWarningLabel->setText(
         tr("%1 will download and store a copy of the Quorvane block chain.").arg(PRODUCT_NAME) + ' ' +
-        storage.arg(requiredSpaceGB) + ' ' + tr("The wallet will also be stored in this directory."));
+        storage + tr("The wallet will also be stored in this directory."));
     fitToTexts();
 }
 

@@ -184,7 +184,9 @@ QWidget* VaultSetupDialog::createSetupPage()
     m_create_button->setDefault(true);
     auto* restore_button = new QPushButton(tr("Restore from Backup…"));
     auto* later_button = new QPushButton(tr("Later"));
+    later_button->setToolTip(tr("Asks again when the wallet is opened the next time."));
     auto* skip_button = new QPushButton(tr("Skip"));
+    skip_button->setToolTip(tr("Does not ask again for this wallet."));
     connect(m_create_button, &QPushButton::clicked, this, &VaultSetupDialog::createVault);
     connect(restore_button, &QPushButton::clicked, this, &VaultSetupDialog::restoreVault);
     connect(later_button, &QPushButton::clicked, this, &QDialog::close);

@@ -73,6 +73,14 @@ TEST_F(IntroTest, SpaceIsToldByWhatTheChoiceNeeds)
     EXPECT_TRUE(Text(intro, "sizeWarningLabel").contains("At least 20 GB"));
 }
 
+TEST_F(IntroTest, SaysNothingOfADownloadWhereThereIsNone)
+{
+    const Intro intro{nullptr, 0, 0};
+    EXPECT_FALSE(Text(intro, "sizeWarningLabel").contains(" GB"));
+    EXPECT_TRUE(intro.findChild<QLabel*>("lblExplanation1")->isHidden());
+    EXPECT_TRUE(intro.findChild<QLabel*>("lblExplanation2")->isHidden());
+}
+
 TEST_F(IntroTest, TheCommandLineDecidesOnPruning)
 {
     for (const auto& [option, checked, target] :
