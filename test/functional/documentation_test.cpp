@@ -59,7 +59,8 @@ protected:
         Replace(commands, "18600", std::to_string(ports[2].Number()));
         Replace(commands, "18601", std::to_string(ports[3].Number()));
         const std::string folder = home.Path();
-        const std::string script = "set -eu\nexport HOME=" + folder + " TMPDIR=" + folder +
+        // A node that outlives a failed command would keep the test waiting.
+        const std::string script = "set -eu\ntrap 'kill $(jobs -p) 2>/dev/null || true' EXIT\nexport HOME=" + folder + " TMPDIR=" + folder +
                                    " PATH=" + PROGRAM_FOLDER +
                                    ":$PATH\n"
                                    "quorvaned -regtest -printtoconsole=0 &\n"
