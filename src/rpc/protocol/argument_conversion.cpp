@@ -11,8 +11,13 @@
 UniValue ParseJsonArgument(std::string_view text)
 {
     std::optional<UniValue> value{UniValue::Parse(text)};
-    if (!value) throw std::runtime_error{"Error parsing JSON: " + std::string{text}};
-    return std::move(*value);
+    if (value) return std::move(*value);
+    std::string error = "Error parsing JSON: " + std::string{text};
+    const bool has_comma = text.find(',') != text.npos;
+    if (has_comma && text.find_first_not_of("-0123456789.,") == text.npos) {
+        error += " (write numbers with a decimal point and without commas)";
+    }
+    throw std::runtime_error{error};
 }
 
 UniValue ConvertRPCArgs(std::string_view method, const std::vector<std::string>& args)

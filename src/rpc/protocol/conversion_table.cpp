@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <ranges>
 
-static_assert(std::ranges::is_sorted(RPC_CONVERT_ROWS, {}, &RPCConvertRow::method));
+static_assert(std::ranges::is_sorted(RPC_CONVERT_ROWS, {}, &RPCConvertRow::method),
+              "the rows in conversion_table.h must be sorted by method");
 
 namespace {
 

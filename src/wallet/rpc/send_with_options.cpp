@@ -289,7 +289,8 @@ RPCHelpMan send()
 {
     return {
         "send",
-        "\nEXPERIMENTAL warning: this call may be changed in future releases.\n\nSend a transaction.\n",
+        "\nEXPERIMENTAL warning: this call may be changed in future releases.\n\nSend a transaction.\n"
+        "Cannot spend coins of P2QR addresses: use sendtoaddress or sendmany for them.\n",
         {
             OutputsToPay("For convenience, a dictionary, which holds the key-value pairs directly, is also "
                          "accepted."),

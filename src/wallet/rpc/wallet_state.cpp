@@ -305,8 +305,9 @@ RPCHelpMan migratewallet()
         "migration first writes a backup of the wallet, which restorewallet can restore if the migration "
         "went "
         "wrong. It is\nin the wallet's directory and is named <wallet name>-<timestamp>.legacy.bak.\n\n"
-        "Encrypted wallets need their passphrase as an argument. The call may take a long time: give the "
-        "client a longer time-out.",
+        "Encrypted wallets need their passphrase as an argument. With -stdin, quorvane-cli reads it from "
+        "standard\ninput instead, so that it does not stay in the shell's history. The call may take a long "
+        "time: give the\nclient a longer time-out.",
         {
             {"wallet_name", RPCArg::Type::STR, RPCArg::DefaultText{"the wallet name from the RPC endpoint"},
              "The name of the wallet to migrate. If provided both here and in the RPC endpoint, the two must "

@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -52,11 +53,15 @@ TEST(ArgumentConversion, NamedArgumentsBecomeMembers)
 
 TEST(ArgumentConversion, WhatShouldBeJsonMustBe)
 {
-    try {
-        ConvertRPCArgs("getblockhash", {"1 2"});
-        FAIL();
-    } catch (const std::runtime_error& error) {
-        EXPECT_STREQ(error.what(), "Error parsing JSON: 1 2");
+    for (const auto& [text, reason] :
+         {std::pair{"1 2", "Error parsing JSON: 1 2"},
+          {"1,5", "Error parsing JSON: 1,5 (write numbers with a decimal point and without commas)"}}) {
+        try {
+            ConvertRPCArgs("getblockhash", {text});
+            FAIL();
+        } catch (const std::runtime_error& error) {
+            EXPECT_STREQ(error.what(), reason);
+        }
     }
 }
 
