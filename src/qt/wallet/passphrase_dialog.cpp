@@ -35,8 +35,8 @@ void AppendUtf8(SecureText& text, uint code_point)
     append_tail(0);
 }
 
-// Empties the field. Its own memory is overwritten, and none is used that forgets nothing.
-SecureText TakeText(QLineEdit& field)
+// Uses no memory that forgets nothing.
+SecureText ReadText(const QLineEdit& field)
 {
     SecureText secret;
     secret.reserve(4 * MAX_PASSPHRASE_LENGTH);
@@ -46,9 +46,41 @@ SecureText TakeText(QLineEdit& field)
         AppendUtf8(secret, is_pair ? QChar::surrogateToUcs4(text[i], text[i + 1]) : text[i].unicode());
         if (is_pair) ++i;
     }
+    return secret;
+}
+
+// Empties the field and overwrites its own memory.
+SecureText TakeText(QLineEdit& field)
+{
+    SecureText secret = ReadText(field);
+    const QString text = field.text();
     std::fill_n(const_cast<QChar*>(text.constData()), text.size(), QChar{'x'});
     field.clear();
     return secret;
+}
+
+bool IsControl(char byte) { return static_cast<unsigned char>(byte) < ' ' || byte == 0x7f; }
+
+// Without the controls around it.
+SecureText WithoutLineEnd(const SecureText& text)
+{
+    const auto first = std::ranges::find_if_not(text, IsControl);
+    auto last = text.end();
+    while (last != first && IsControl(last[-1])) --last;
+    return {first, last};
+}
+
+// Other than blanks, which have a key. Some scripts are typed with joiners.
+bool IsInvisible(QChar character)
+{
+    constexpr QChar NON_JOINER{0x200c};
+    constexpr QChar JOINER{0x200d};
+    switch (character.category()) {
+    case QChar::Separator_Line:
+    case QChar::Separator_Paragraph: return true;
+    case QChar::Other_Format: return character != NON_JOINER && character != JOINER;
+    default: return false;
+    }
 }
 
 // A letter that is not as the Shift key has it.
@@ -59,6 +91,14 @@ bool ShowsCapsLock(const QKeyEvent& event)
 }
 
 } // namespace
+
+bool TryPassphrase(const SecureText& passphrase,
+                   const std::function<bool(const SecureText& passphrase)>& attempt)
+{
+    if (attempt(passphrase)) return true;
+    const SecureText typed = WithoutLineEnd(passphrase);
+    return typed != passphrase && attempt(typed);
+}
 
 AskPassphraseDialog::AskPassphraseDialog(Mode mode, QWidget* parent)
     : QDialog(parent), m_form{std::make_unique<Ui_AskPassphraseDialog>()}, m_mode{mode}
@@ -134,11 +174,10 @@ QString AskPassphraseDialog::explanation() const
 void AskPassphraseDialog::accept()
 {
     if (!m_form->buttonBox->button(QDialogButtonBox::Ok)->isEnabled()) return;
-    if (m_mode != Unlock && m_form->passEdit2->text() != m_form->passEdit3->text()) {
+    if (const QString reason = objection(); !reason.isEmpty()) {
         TakeText(*m_form->passEdit3);
         m_form->passEdit3->setFocus();
-        GUIUtil::ShowNotice(this, QMessageBox::Warning, windowTitle(),
-                            tr("The two new passphrases are not the same."));
+        GUIUtil::ShowNotice(this, QMessageBox::Warning, windowTitle(), reason);
         return;
     }
     if (m_mode != Encrypt) return usePassphrases();
@@ -148,10 +187,27 @@ void AskPassphraseDialog::accept()
                           tr("Encrypt"), [this] { usePassphrases(); });
 }
 
+QString AskPassphraseDialog::objection() const
+{
+    if (m_mode == Unlock) return {};
+    const SecureText passphrase = WithoutLineEnd(ReadText(*m_form->passEdit2));
+    if (passphrase != WithoutLineEnd(ReadText(*m_form->passEdit3))) {
+        return tr("The two new passphrases are not the same.");
+    }
+    const QString text = m_form->passEdit2->text();
+    if (!passphrase.empty() && std::ranges::none_of(passphrase, IsControl) &&
+        std::none_of(text.begin(), text.end(), IsInvisible)) {
+        return {};
+    }
+    return tr(
+        "This passphrase has a line break or another invisible character in it, which nobody could type "
+        "later. Please choose another one.");
+}
+
 void AskPassphraseDialog::usePassphrases()
 {
     SecureText old_passphrase = TakeText(*m_form->passEdit1);
-    SecureText new_passphrase = TakeText(*m_form->passEdit2);
+    SecureText new_passphrase = WithoutLineEnd(TakeText(*m_form->passEdit2));
     TakeText(*m_form->passEdit3);
     if (!m_wallet_model) {
         m_passphrase = std::move(m_mode == Unlock ? old_passphrase : new_passphrase);
@@ -173,8 +229,15 @@ void AskPassphraseDialog::usePassphrases()
         [=, mode = m_mode](interfaces::Wallet& wallet) {
             switch (mode) {
             case Encrypt: *succeeded = wallet.encryptWallet(*new_text); break;
-            case Unlock: *succeeded = wallet.unlock(*old_text); break;
-            case ChangePass: *succeeded = wallet.updatePassphrase(*old_text, *new_text); break;
+            case Unlock:
+                *succeeded =
+                    TryPassphrase(*old_text, [&](const SecureText& text) { return wallet.unlock(text); });
+                break;
+            case ChangePass:
+                *succeeded = TryPassphrase(*old_text, [&](const SecureText& text) {
+                    return wallet.updatePassphrase(text, *new_text);
+                });
+                break;
             }
         },
         [this, succeeded, hold](const QString& failure) { finish(*succeeded, failure); });

@@ -303,9 +303,17 @@ void MigrateWalletActivity::migrateWallet(const std::string& name, SecureText pa
         title,
         [=](interfaces::WalletLoader& loader,
             std::vector<bilingual_str>&) -> util::Outcome<std::unique_ptr<interfaces::Wallet>> {
-            auto migrated = loader.migrateWallet(name, *secret);
-            if (!migrated) return OutcomeErrorText(migrated);
-            *info = std::move(*migrated);
+            bilingual_str failure;
+            const bool is_migrated = TryPassphrase(*secret, [&](const SecureText& text) {
+                auto migrated = loader.migrateWallet(name, text);
+                if (migrated) {
+                    *info = std::move(*migrated);
+                } else {
+                    failure = OutcomeErrorText(migrated);
+                }
+                return bool{migrated};
+            });
+            if (!is_migrated) return failure;
             return std::move(info->wallet);
         },
         [=, this](WalletModel* wallet_model) {

@@ -120,3 +120,36 @@ TEST_F(Passphrases, NewOnesAreTypedTwiceAndTakenAsTheyAre)
               "The passphrase was changed. Backups made before still open with the old one.");
     EXPECT_EQ(wallet.passphrase, " é😀 ");
 }
+
+TEST_F(Passphrases, CopiedLinesOpenWhatATypedOneOpens)
+{
+    const char* const nobody_could_type = "This passphrase has a line break or another invisible character "
+                                          "in it, which nobody could type later. "
+                                          "Please choose another one.";
+    AskPassphraseDialog dialog{AskPassphraseDialog::ChangePass, nullptr};
+    dialog.setModel(model.get());
+    dialog.show();
+    for (const char* const text : {"\n", "two\nlines", "soft\u00adhyphen"}) {
+        SCOPED_TRACE(text);
+        Type(dialog, "passEdit1", "right");
+        Type(dialog, "passEdit2", text);
+        Type(dialog, "passEdit3", text);
+        dialog.accept();
+        EXPECT_EQ(PressInNextBox("OK"), nobody_could_type);
+    }
+    Type(dialog, "passEdit1", "right\n");
+    Type(dialog, "passEdit2", "correct horse\r\n");
+    Type(dialog, "passEdit3", "correct horse");
+    dialog.accept();
+    PressInNextBox("OK");
+    EXPECT_EQ(wallet.passphrase, "correct horse");
+
+    std::vector<std::string> tried;
+    const auto attempt = [&](const SecureText& text) {
+        tried.emplace_back(text);
+        return tried.back() == "old\n"; // from before line ends were taken off
+    };
+    EXPECT_TRUE(TryPassphrase("old\n", attempt));
+    EXPECT_FALSE(TryPassphrase("new\n", attempt));
+    EXPECT_EQ(tried, (std::vector<std::string>{"old\n", "new\n", "new"}));
+}
