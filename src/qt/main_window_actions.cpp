@@ -283,6 +283,7 @@ void QuorvaneGUI::createToolBars()
     m_wallet_combo->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     m_wallet_combo->setMinimumWidth(100); // a long name does not push it out of the tool bar
     GUIUtil::ShowTextsAsTyped(m_wallet_combo);
+    GUIUtil::LeaveWheelToPage(m_wallet_combo);
     connect(m_wallet_combo, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &QuorvaneGUI::setCurrentWalletBySelectorIndex);
     m_wallet_combo_label = new QLabel(tr("Wallet:") + " ");

@@ -1,6 +1,7 @@
 #include "qt/support/amount_field.h"
 
 #include "qt/support/value_combo_box.h"
+#include "qt/support/window_helpers.h"
 
 #include <QAbstractSpinBox>
 #include <QEvent>
@@ -12,6 +13,18 @@
 
 #include <algorithm>
 #include <optional>
+
+namespace {
+
+// Of a digit of any script, and of the Arabic decimal mark. All else stays as it is.
+QChar InLatin(QChar character)
+{
+    constexpr QChar ARABIC_DECIMAL_MARK{0x066b};
+    if (character == ARABIC_DECIMAL_MARK) return '.';
+    return character.isDigit() ? QChar{'0' + character.digitValue()} : character;
+}
+
+} // namespace
 
 // The number. Qt's spin boxes count in 32 bits, so this one reads and writes its text itself.
 class AmountBox : public QAbstractSpinBox
@@ -156,6 +169,7 @@ void AmountBox::paintEvent(QPaintEvent* event)
 // Wrong text stays: people may still be typing, and what they pasted is theirs to correct.
 QValidator::State AmountBox::validate(QString& input, int& position) const
 {
+    std::transform(input.begin(), input.end(), input.begin(), InLatin);
     if (!m_typing) {
         input = input.trimmed();
         position = std::min(position, input.size());
@@ -181,12 +195,12 @@ void AmountBox::keyPressEvent(QKeyEvent* event)
         return QAbstractSpinBox::keyPressEvent(event);
     }
 
-    const QChar typed = key_text == "," ? '.' : key_text.front();
-    QString rest = text();
-    if (lineEdit()->hasSelectedText())
-        rest.remove(lineEdit()->selectionStart(), lineEdit()->selectionLength());
-    const bool is_digit = typed >= '0' && typed <= '9';
-    if (!is_digit && typed != ' ' && (typed != '.' || rest.contains('.'))) return;
+    const QChar typed = key_text == "," ? '.' : InLatin(key_text.front());
+    const int position =
+        lineEdit()->hasSelectedText() ? lineEdit()->selectionStart() : lineEdit()->cursorPosition();
+    // Without a sign that parts them, the digits around it would be another amount: it stays, and is wrong.
+    const bool parts_digits = position > 0 && (typed.isPunct() || typed.isSymbol());
+    if (!typed.isDigit() && typed != ' ' && typed != '.' && !parts_digits) return;
     m_typing = true;
     lineEdit()->insert(typed);
     m_typing = false;
@@ -217,8 +231,8 @@ QuorvaneAmountField::QuorvaneAmountField(QWidget* parent)
 {
     m_unit->setModel(new QuorvaneUnits(this));
     m_unit->setRole(QuorvaneUnits::UnitIdRole);
-    m_amount->installEventFilter(this);
-    m_unit->installEventFilter(this);
+    GUIUtil::LeaveWheelToPage(m_amount);
+    GUIUtil::LeaveWheelToPage(m_unit);
 
     auto* layout = new QHBoxLayout(this);
     layout->addWidget(m_amount);
@@ -291,14 +305,6 @@ QWidget* QuorvaneAmountField::setupTabChain(QWidget* previous)
     setTabOrder(previous, m_amount);
     setTabOrder(m_amount, m_unit);
     return m_unit;
-}
-
-// A page that is scrolled must not change a payment: the wheel is the page's.
-bool QuorvaneAmountField::eventFilter(QObject* object, QEvent* event)
-{
-    if (event->type() != QEvent::Wheel) return QWidget::eventFilter(object, event);
-    event->ignore();
-    return true;
 }
 
 #include "amount_field.moc"

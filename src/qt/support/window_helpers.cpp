@@ -52,6 +52,20 @@ QString ExampleAddress()
     return IsValidAddressString(example) ? QString() : QString(example);
 }
 
+class WheelFilter : public QObject
+{
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* object, QEvent* event) override
+    {
+        if (event->type() != QEvent::Wheel) return QObject::eventFilter(object, event);
+        event->ignore();
+        return true;
+    }
+};
+
 // The buttons stay on the screen, however much there is to say.
 void ScrollLongText(QMessageBox* box)
 {
@@ -203,6 +217,8 @@ QModelIndexList SelectedRows(const QAbstractItemView* view, int column)
     if (!view || !view->selectionModel()) return {};
     return view->selectionModel()->selectedRows(column);
 }
+
+void LeaveWheelToPage(QWidget* field) { field->installEventFilter(new WheelFilter(field)); }
 
 void ShowTextsAsTyped(QComboBox* chooser) { chooser->setItemDelegate(new QStyledItemDelegate(chooser)); }
 

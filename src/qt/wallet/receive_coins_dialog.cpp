@@ -71,6 +71,7 @@ ReceiveCoinsDialog::ReceiveCoinsDialog(const PlatformStyle* platform_style, QWid
     type->setItemData(0, tr("The usual kind, safe against quantum computers."), Qt::ToolTipRole);
     type->addItem(tr("P2SH address, for services that do not know P2QR"), AddressTableModel::WrappedP2QR);
     type->setItemData(1, tr("Older services and mining pools can pay it."), Qt::ToolTipRole);
+    GUIUtil::LeaveWheelToPage(type);
     m_form->reqAmount->setAllowEmpty(true);
     connect(m_form->clearButton, &QAbstractButton::clicked, this, &ReceiveCoinsDialog::clear);
     setEnabled(false);

@@ -156,6 +156,8 @@ TEST_F(AmountField, JudgesWhatWasPastedAndKeepsIt)
     for (const Case& c : std::initializer_list<Case>{
              {" 0.5\n", true, 50'000'000, "0.50000000"},
              {"1,5", false, 0, "1,5"},
+             {"\u0661\u066b\u0665", true, 150'000'000, "1.50000000"},
+             {"1\n5", false, 0, "1\n5"},
              {"-1", false, 0, "-1"},
              {"0.123456789", false, 0, "0.123456789"},
              {"231000001", false, 0, "231000001"},
@@ -172,9 +174,24 @@ TEST_F(AmountField, JudgesWhatWasPastedAndKeepsIt)
 
 TEST_F(AmountField, TakesOnlyKeysOfANumber)
 {
-    Type(number, "-1,a2.3 4");
-    EXPECT_EQ(Text(), "1.23 4");
-    EXPECT_EQ(field.value(), 123'400'000);
+    struct Case {
+        const char* typed;
+        const char* text;
+        CAmount amount;
+    };
+    for (const Case& c : std::initializer_list<Case>{{"-1,a23 4", "1.23 4", 123'400'000},
+                                                     {"1\u066b5", "1.5", 150'000'000},
+                                                     {"\u0661\u066b\u0665", "1.5", 150'000'000},
+                                                     {"\u06f1\u06f5", "15", 1'500'000'000},
+                                                     // No amount, rather than another one.
+                                                     {"1/5", "1/5", 0},
+                                                     {"1\u060c5", "1\u060c5", 0},
+                                                     {"1.000,5", "1.000.5", 0}}) {
+        field.clear();
+        Type(number, QString::fromUtf8(c.typed));
+        EXPECT_EQ(Text(), c.text);
+        EXPECT_EQ(field.value(), c.amount) << c.typed;
+    }
 }
 
 TEST_F(AmountField, StepsWithinItsLimits)
