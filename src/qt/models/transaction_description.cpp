@@ -9,6 +9,7 @@
 #include <QCoreApplication>
 
 #include <algorithm>
+#include <cstddef>
 #include <map>
 #include <utility>
 #include <variant>
@@ -21,13 +22,13 @@ class Description
     Q_DECLARE_TR_FUNCTIONS(TransactionDescription)
 
 public:
-    Description(interfaces::Wallet& wallet, const uint256& txid, int output_index, QuorvaneUnit unit)
-        : m_wallet{wallet}, m_txid{txid}, m_output_index{output_index}, m_unit{unit}
+    Description(interfaces::Wallet& wallet, const uint256& txid, int output_index, QuorvaneUnit unit,
+                bool watch_only)
+        : m_wallet{wallet}, m_txid{txid}, m_output_index{output_index}, m_unit{unit},
+          m_ownership{watch_only ? wallet::ISMINE_WATCHED : wallet::ISMINE_SPENDABLE}
     {
-        m_record = wallet.getWalletTxDetails(txid, m_status, m_order_form, m_in_mempool, m_height);
-        if (!m_record.tx) return;
-        m_any_input_is_own = std::ranges::any_of(m_record.txin_is_mine, IsOwn);
-        m_all_inputs_are_own = std::ranges::all_of(m_record.txin_is_mine, IsOwn);
+        m_record = wallet.getWalletTxDetails(m_txid, m_status, m_order_form, m_in_mempool, m_height);
+        m_own_inputs = std::ranges::count(m_record.txin_is_mine, m_ownership);
     }
 
     QString Write()
@@ -43,8 +44,6 @@ public:
     }
 
 private:
-    static bool IsOwn(wallet::IsMineResult ownership) { return ownership != wallet::ISMINE_NO; }
-
     // `value` is markup.
     void Line(const QString& caption, const QString& value)
     {
@@ -70,30 +69,46 @@ private:
     QString StatusText() const
     {
         const int depth = m_status.depth_in_main_chain;
+        if (m_status.is_abandoned) return tr("given up");
         if (depth < 0) {
             return tr("replaced: another transaction has spent the same coins (%n confirmation(s))", nullptr,
                       -depth);
         }
-        if (m_status.is_abandoned) return tr("given up");
+        if (IsReplaced(m_record, m_status)) {
+            return tr("replaced: another transaction spends the same coins, and is not in a block yet");
+        }
         if (depth > 0) {
             const QString text = tr("%n confirmation(s)", nullptr, depth);
             return depth < SAFE_DEPTH ? text : text + tr(", done");
         }
         if (m_in_mempool) return tr("not in a block yet, waiting in the memory pool");
-        return tr("not in a block yet, and not known to the network. It is sent again from time to time.");
+        const bool is_from_us = std::ranges::any_of(
+            m_record.txin_is_mine, [](wallet::IsMineResult mine) { return mine != wallet::ISMINE_NO; });
+        return is_from_us ? tr("not in a block yet, and not known to the network. It is sent again from time "
+                               "to time.")
+                          : tr("not in a block yet, and not known to the network.");
     }
 
     void WriteParties()
     {
-        if (!m_record.is_coinbase) Line(tr("From"), m_any_input_is_own ? tr("own address") : tr("unknown"));
+        if (!m_record.is_coinbase) Line(tr("From"), SenderText());
         for (size_t i = 0; i < m_record.txout_address.size(); ++i) {
             if (IsReceiver(i)) Line(tr("To"), ReceiverText(i));
         }
     }
+    QString SenderText() const
+    {
+        const auto comes_from = [this](wallet::IsMineResult ownership) {
+            return std::ranges::count(m_record.txin_is_mine, ownership) > 0;
+        };
+        if (comes_from(wallet::ISMINE_SPENDABLE)) return tr("own address");
+        return comes_from(wallet::ISMINE_WATCHED) ? tr("watch-only") : tr("unknown");
+    }
     // For money received that is the wallet, for money sent everyone but its change.
     bool IsReceiver(size_t output) const
     {
-        return m_any_input_is_own ? !m_record.txout_is_change[output] : IsOwn(m_record.txout_is_mine[output]);
+        return m_own_inputs > 0 ? !m_record.txout_is_change[output]
+                                : m_record.txout_is_mine[output] == m_ownership;
     }
     QString ReceiverText(size_t output) const
     {
@@ -105,8 +120,8 @@ private:
         if (m_wallet.getAddress(destination, &label, nullptr, nullptr) && !label.empty()) {
             text += " " + GUIUtil::EscapeHtml(GUIUtil::WithoutControls(QString::fromStdString(label)));
         }
-        if (IsOwn(m_record.txout_is_mine[output])) {
-            text += " (" + (m_wallet.isSpendable(destination) ? tr("own address") : tr("watch-only")) + ")";
+        if (const auto mine = m_record.txout_is_mine[output]; mine != wallet::ISMINE_NO) {
+            text += " (" + (mine == wallet::ISMINE_SPENDABLE ? tr("own address") : tr("watch-only")) + ")";
         }
         const std::string& wrapped = m_record.txout_wrapped_address[output];
         if (!wrapped.empty())
@@ -130,16 +145,16 @@ private:
     void WriteAmounts()
     {
         std::vector<CAmount> credits;
-        for (const CTxOut& output : m_record.tx->vout) {
-            credits.push_back(m_wallet.getCredit(output, wallet::OWNED_ANYHOW));
+        for (size_t i = 0; i < m_record.tx->vout.size(); ++i) {
+            if (m_record.txout_is_mine[i] == m_ownership) credits.push_back(m_record.tx->vout[i].nValue);
         }
         std::vector<CAmount> debits;
-        for (const CTxIn& input : m_record.tx->vin) {
-            debits.push_back(-m_wallet.getDebit(input, wallet::OWNED_ANYHOW));
+        for (size_t i = 0; i < m_record.txin_is_mine.size(); ++i) {
+            if (m_record.txin_is_mine[i] == m_ownership) debits.push_back(-m_record.txin_amount[i]);
         }
         const CAmount credit = WriteSums(credits, tr("Credit"), tr("Total credit"));
         const CAmount debit = WriteSums(debits, tr("Debit"), tr("Total debit"));
-        if (m_any_input_is_own && m_all_inputs_are_own) {
+        if (m_own_inputs > 0 && m_own_inputs == std::ssize(m_record.txin_is_mine)) {
             CAmount fee = debit;
             for (const CTxOut& output : m_record.tx->vout) fee += output.nValue;
             Line(tr("Transaction fee"), Amount(fee));
@@ -195,20 +210,20 @@ private:
     const uint256 m_txid;
     const int m_output_index;
     const QuorvaneUnit m_unit;
+    const wallet::IsMineResult m_ownership; // of the money that the row is about
     interfaces::WalletTxRecord m_record;
     interfaces::WalletTxStatus m_status;
     std::vector<std::pair<std::string, std::string>> m_order_form;
     bool m_in_mempool{false};
     int m_height{0};
-    bool m_any_input_is_own{false};
-    bool m_all_inputs_are_own{false};
+    std::ptrdiff_t m_own_inputs{0};
     QString m_page;
 };
 
 } // namespace
 
 QString DescribeTransaction(interfaces::Wallet& wallet, const uint256& txid, int output_index,
-                            QuorvaneUnit unit)
+                            QuorvaneUnit unit, bool watch_only)
 {
-    return Description{wallet, txid, output_index, unit}.Write();
+    return Description{wallet, txid, output_index, unit, watch_only}.Write();
 }

@@ -4,13 +4,12 @@
 #include "consensus/limits.h"
 
 #include <algorithm>
+#include <iterator>
+#include <variant>
 
 namespace {
 
 using Model = TransactionTableModel;
-
-bool IsOwn(wallet::IsMineResult ownership) { return ownership != wallet::ISMINE_NO; }
-bool IsSpendable(wallet::IsMineResult ownership) { return ownership & wallet::ISMINE_SPENDABLE; }
 
 QString AddressOf(const interfaces::WalletTxRecord& record, size_t output)
 {
@@ -26,24 +25,22 @@ Model::RowState StateForDepth(int depth)
 Model::RowState StateOf(const interfaces::WalletTxRecord& record, const interfaces::WalletTxStatus& status)
 {
     if (status.is_abandoned) return Model::Abandoned;
-    if (status.depth_in_main_chain < 0) return Model::Conflicted;
-    // Before a block decides it, too: people would think that they pay twice.
-    if (status.depth_in_main_chain == 0 && record.value_map.contains("replaced_by_txid"))
-        return Model::Conflicted;
+    if (IsReplaced(record, status)) return Model::Conflicted;
     if (status.is_coinbase && status.blocks_to_maturity > 0) return Model::Immature;
     return StateForDepth(status.depth_in_main_chain);
 }
 
+// Makes the rows of the money that is owned in one way. All else is somebody else's.
 class RowMaker
 {
 public:
-    RowMaker(const interfaces::WalletTxRecord& record, const interfaces::WalletTxStatus& status)
-        : m_record{record}
+    RowMaker(const interfaces::WalletTxRecord& record, const interfaces::WalletTxStatus& status,
+             wallet::IsMineResult ownership)
+        : m_record{record}, m_ownership{ownership}
     {
         m_common.txid = record.tx->GetHash();
         m_common.date = QDateTime::fromSecsSinceEpoch(record.time);
-        m_common.watch_only = std::ranges::none_of(record.txin_is_mine, IsSpendable) &&
-                              std::ranges::none_of(record.txout_is_mine, IsSpendable);
+        m_common.watch_only = ownership == wallet::ISMINE_WATCHED;
         m_common.state = StateOf(record, status);
         m_common.depth = status.depth_in_main_chain;
         m_common.block_height = status.block_height;
@@ -52,12 +49,13 @@ public:
 
     std::vector<TransactionRow> Run()
     {
-        const bool any_input = std::ranges::any_of(m_record.txin_is_mine, IsOwn);
-        if (!any_input) {
+        const auto own_inputs = std::ranges::count(m_record.txin_is_mine, m_ownership);
+        if (own_inputs == 0) {
             AddReceived();
-        } else if (!std::ranges::all_of(m_record.txin_is_mine, IsOwn)) {
+        } else if (own_inputs < std::ssize(m_record.txin_is_mine)) {
             Add(Model::Other, -1, Change());
-        } else if (std::ranges::all_of(m_record.txout_is_mine, IsOwn)) {
+        } else if (std::ranges::count(m_record.txout_is_mine, m_ownership) ==
+                   std::ssize(m_record.txout_is_mine)) {
             AddToSelf();
         } else {
             AddSent();
@@ -66,20 +64,29 @@ public:
     }
 
 private:
+    bool IsOwn(size_t output) const { return m_record.txout_is_mine[output] == m_ownership; }
+    CAmount Debit() const
+    {
+        CAmount debit = 0;
+        for (size_t i = 0; i < m_record.txin_amount.size(); ++i) {
+            if (m_record.txin_is_mine[i] == m_ownership) debit += m_record.txin_amount[i];
+        }
+        return debit;
+    }
     // An immature coinbase counts as no credit yet.
     CAmount Change() const
     {
         CAmount credit = 0;
         for (size_t i = 0; i < m_record.tx->vout.size(); ++i) {
-            if (IsOwn(m_record.txout_is_mine[i])) credit += m_record.tx->vout[i].nValue;
+            if (IsOwn(i)) credit += m_record.tx->vout[i].nValue;
         }
-        return credit - m_record.debit;
+        return credit - Debit();
     }
     CAmount Fee() const
     {
         CAmount paid = 0;
         for (const CTxOut& output : m_record.tx->vout) paid += output.nValue;
-        return m_record.debit - paid;
+        return Debit() - paid;
     }
 
     void Add(Model::RowType type, int output, CAmount amount, const QString& address = {})
@@ -94,16 +101,20 @@ private:
     void AddReceived()
     {
         for (size_t i = 0; i < m_record.tx->vout.size(); ++i) {
-            if (!IsOwn(m_record.txout_is_mine[i])) continue;
+            if (!IsOwn(i)) continue;
             Add(m_record.is_coinbase ? Model::Mined : Model::Received, static_cast<int>(i),
                 m_record.tx->vout[i].nValue, AddressOf(m_record, i));
+            if (!m_record.txout_is_locked[i]) continue;
+            TransactionRow& row = m_rows.back();
+            row.is_locked = true;
+            if (row.state >= Model::Confirming) row.state = Model::Immature;
         }
     }
     void AddSent()
     {
         CAmount fee = Fee(); // in the first row
         for (size_t i = 0; i < m_record.tx->vout.size(); ++i) {
-            if (IsOwn(m_record.txout_is_mine[i])) continue;
+            if (IsOwn(i)) continue;
             Add(Model::Sent, static_cast<int>(i), -m_record.tx->vout[i].nValue - fee, AddressOf(m_record, i));
             fee = 0;
         }
@@ -117,16 +128,26 @@ private:
     }
 
     const interfaces::WalletTxRecord& m_record;
+    const wallet::IsMineResult m_ownership;
     TransactionRow m_common;
     std::vector<TransactionRow> m_rows;
 };
 
 } // namespace
 
+bool IsReplaced(const interfaces::WalletTxRecord& record, const interfaces::WalletTxStatus& status)
+{
+    if (status.depth_in_main_chain != 0) return status.depth_in_main_chain < 0;
+    // Before a block decides it, too: people would think that they pay twice, or are paid twice.
+    return record.value_map.contains("replaced_by_txid") || status.has_rival_in_mempool;
+}
+
 std::vector<TransactionRow> MakeTransactionRows(const interfaces::WalletTxRecord& record,
                                                 const interfaces::WalletTxStatus& status)
 {
-    return RowMaker{record, status}.Run();
+    std::vector<TransactionRow> rows = RowMaker{record, status, wallet::ISMINE_SPENDABLE}.Run();
+    std::ranges::move(RowMaker{record, status, wallet::ISMINE_WATCHED}.Run(), std::back_inserter(rows));
+    return rows;
 }
 
 bool IsLess(const TransactionRow& first, const TransactionRow& second, int column)
@@ -149,9 +170,25 @@ bool UpdateDepth(TransactionRow& row, int tip_height)
     if (depth == row.depth) return false;
     row.depth = depth;
     if (row.state == Model::Immature) {
-        row.blocks_to_maturity = std::max(0, COINBASE_MATURITY + 1 - depth);
-        if (row.blocks_to_maturity > 0) return true;
+        if (row.blocks_to_maturity > 0) {
+            row.blocks_to_maturity = std::max(0, COINBASE_MATURITY + 1 - depth);
+        }
+        if (row.blocks_to_maturity > 0 || row.is_locked) return true;
     }
     row.state = StateForDepth(depth);
     return true;
+}
+
+bool MayHaveOpened(const TransactionRow& row, int tip_height)
+{
+    if (!row.is_locked) return false;
+    const TxDestination destination = ParseAddress(row.address.toStdString());
+    const auto* const locked = std::get_if<QuorvaneP2QRTimeLockDestination>(&destination);
+    if (!locked) return false;
+    // A block's time may be up to two hours ahead.
+    constexpr int64_t GREATEST_LEAD = 2 * 60 * 60;
+    const int64_t reached = locked->descriptor.lock_type == P2QRTimeLockDescriptor::LOCK_HEIGHT
+                                ? int64_t{tip_height} + 1
+                                : QDateTime::currentSecsSinceEpoch() + GREATEST_LEAD;
+    return reached >= 0 && static_cast<uint64_t>(reached) >= locked->descriptor.lock_value;
 }

@@ -17,8 +17,9 @@ struct TransactionRow {
     int output_index{-1}; // -1 for rows that stand for the whole transaction
     TransactionTableModel::RowType type{TransactionTableModel::Other};
     QString address;
-    CAmount amount{0}; // fees included
-    bool watch_only{false};
+    CAmount amount{0};      // fees included
+    bool watch_only{false}; // money that the wallet cannot spend alone
+    bool is_locked{false};  // by a time lock in its address
     QDateTime date;
 
     TransactionTableModel::RowState state{TransactionTableModel::Unconfirmed};
@@ -29,7 +30,11 @@ struct TransactionRow {
     friend bool operator==(const TransactionRow&, const TransactionRow&) = default;
 };
 
-// Their amounts add up to what the transaction changes in the wallet. None for one that concerns nobody here.
+// Whether another transaction has taken its place, or is about to.
+bool IsReplaced(const interfaces::WalletTxRecord& record, const interfaces::WalletTxStatus& status);
+
+// Their amounts add up to what the transaction changes in the wallet: those of its own money to its own
+// balance, those of watched money to the watched one. None for one that concerns nobody here.
 std::vector<TransactionRow> MakeTransactionRows(const interfaces::WalletTxRecord& record,
                                                 const interfaces::WalletTxStatus& status);
 
@@ -38,3 +43,6 @@ bool IsLess(const TransactionRow& first, const TransactionRow& second, int colum
 
 // With a new tip. False when nothing changes; a block that is taken back is told by the wallet.
 bool UpdateDepth(TransactionRow& row, int tip_height);
+
+// Whether the wallet may say now that a closed time lock is open.
+bool MayHaveOpened(const TransactionRow& row, int tip_height);

@@ -71,12 +71,13 @@ QString TypeText(TransactionTableModel::RowType type)
     return {};
 }
 
-QString StatePicture(TransactionTableModel::RowState state)
+QString StatePicture(const TransactionRow& row)
 {
-    switch (state) {
+    switch (row.state) {
     case TransactionTableModel::Abandoned: return ":/icons/transaction_abandoned";
     case TransactionTableModel::Conflicted: return ":/icons/transaction_conflicted";
-    case TransactionTableModel::Immature: return ":/icons/transaction_mined";
+    case TransactionTableModel::Immature:
+        return row.blocks_to_maturity > 0 ? ":/icons/transaction_mined" : ":/icons/lock_closed";
     case TransactionTableModel::Unconfirmed: return ":/icons/transaction_0";
     case TransactionTableModel::Confirming: return ":/icons/transaction_confirming";
     case TransactionTableModel::Confirmed: return ":/icons/synced";
@@ -91,6 +92,7 @@ QString StateText(const TransactionRow& row)
     case TransactionTableModel::Conflicted:
         return TransactionTableModel::tr("Replaced by another transaction");
     case TransactionTableModel::Immature:
+        if (row.blocks_to_maturity == 0) return WalletModel::lockNote(row.address);
         return TransactionTableModel::tr("Mined; can be spent in %n block(s)", nullptr,
                                          row.blocks_to_maturity);
     case TransactionTableModel::Unconfirmed: return TransactionTableModel::tr("Not in a block yet");
@@ -231,6 +233,9 @@ void TransactionTableModel::removeOutdated(std::vector<int> outdated)
 void TransactionTableModel::updateDepths()
 {
     const int tip_height = m_wallet_model->clientModel().blockCount();
+    for (const TransactionRow& row : m_rows->rows) {
+        if (MayHaveOpened(row, tip_height)) transactionChanged(row.txid, wallet::ChangeType::UPDATED);
+    }
     int first_changed = -1;
     for (int row = 0; row <= rowCount(); ++row) {
         const bool changed = row < rowCount() && UpdateDepth(m_rows->rows[row], tip_height);
@@ -255,8 +260,9 @@ void TransactionTableModel::prepareDetails(const QModelIndex& index, QObject* re
     const auto text = std::make_shared<QString>();
     m_wallet_model->run(
         receiver,
-        [text, txid = row.txid, output = row.output_index, unit](interfaces::Wallet& wallet) {
-            *text = DescribeTransaction(wallet, txid, output, unit);
+        [=, txid = row.txid, output = row.output_index,
+         watch_only = row.watch_only](interfaces::Wallet& wallet) {
+            *text = DescribeTransaction(wallet, txid, output, unit, watch_only);
         },
         [this, text, ready = std::move(ready)](const QString&) {
             m_rows->details = *text;
@@ -301,7 +307,7 @@ QVariant TransactionTableModel::data(const QModelIndex& index, int role) const
     switch (role) {
     case Qt::DisplayRole: return index.column() < Date ? QVariant{} : textAt(index.row(), index.column());
     case Qt::DecorationRole:
-        if (index.column() == State) return m_platform_style->TintedIcon(StatePicture(row.state));
+        if (index.column() == State) return m_platform_style->TintedIcon(StatePicture(row));
         if (index.column() == WatchOnly && row.watch_only) return m_platform_style->TintedIcon(":/icons/eye");
         return {};
     case Qt::ToolTipRole:

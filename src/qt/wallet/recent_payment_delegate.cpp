@@ -24,6 +24,12 @@ QString RecentPaymentDelegate::AmountText(const QModelIndex& index) const
     return index.data(TransactionTableModel::ConfirmedRole).toBool() ? text : "[" + text + "]";
 }
 
+QString RecentPaymentDelegate::DateText(const QModelIndex& index)
+{
+    const QString date = GUIUtil::DateTimeText(index.data(TransactionTableModel::DateRole).toDateTime());
+    return index.data(TransactionTableModel::WatchOnlyRole).toBool() ? date + ", " + tr("watch-only") : date;
+}
+
 void RecentPaymentDelegate::paint(QPainter* painter, const QStyleOptionViewItem& option,
                                   const QModelIndex& index) const
 {
@@ -38,8 +44,7 @@ void RecentPaymentDelegate::paint(QPainter* painter, const QStyleOptionViewItem&
     const QRect below{text.left(), above.bottom() + 1, text.width(), text.height() - above.height()};
 
     painter->setPen(option.palette.color(QPalette::Text));
-    const QDateTime date = index.data(TransactionTableModel::DateRole).toDateTime();
-    painter->drawText(above, Qt::AlignLeft | Qt::AlignVCenter, GUIUtil::DateTimeText(date));
+    painter->drawText(above, Qt::AlignLeft | Qt::AlignVCenter, DateText(index));
     const QString receiver = index.siblingAtColumn(TransactionTableModel::Label).data().toString();
     // The beginning and the end of an address can be read.
     painter->drawText(below, Qt::AlignLeft | Qt::AlignVCenter,
@@ -54,8 +59,7 @@ void RecentPaymentDelegate::paint(QPainter* painter, const QStyleOptionViewItem&
 QSize RecentPaymentDelegate::sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
     const QFontMetrics& metrics = option.fontMetrics;
-    const QDateTime date = index.data(TransactionTableModel::DateRole).toDateTime();
-    const int width = ICON_SIZE + 8 + metrics.horizontalAdvance(GUIUtil::DateTimeText(date)) + GAP +
+    const int width = ICON_SIZE + 8 + metrics.horizontalAdvance(DateText(index)) + GAP +
                       metrics.horizontalAdvance(AmountText(index)) + 2;
     return {width, std::max(ICON_SIZE, 2 * metrics.lineSpacing() + 2) + 2 * MARGIN};
 }

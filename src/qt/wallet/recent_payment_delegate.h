@@ -20,6 +20,8 @@ public:
 
 private:
     QString AmountText(const QModelIndex& index) const;
+    // With a word on money that the wallet cannot spend alone.
+    static QString DateText(const QModelIndex& index);
 
     QuorvaneUnit m_unit{QuorvaneUnit::QUORV};
 };

@@ -2,6 +2,7 @@
 #include "script/p2qr_scripts.h"
 #include "wallet/balances.h"
 #include "wallet/interface/wallet_handle.h"
+#include "wallet/time_locks.h"
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
@@ -48,11 +49,20 @@ interfaces::WalletTxRecord MakeWalletTxRecord(const CWallet& wallet, const CWall
     const UniqueLock lock{wallet.m_wallet_mutex};
     interfaces::WalletTxRecord record;
     record.tx = wtx.tx;
-    for (const CTxIn& input : wtx.tx->vin) record.txin_is_mine.push_back(InputOwnership(wallet, input));
+    for (const CTxIn& input : wtx.tx->vin) {
+        const CWalletTx* spent = wallet.GetWalletTx(input.prevout.hash);
+        const bool is_known = spent && input.prevout.n < spent->tx->vout.size();
+        const IsMineResult mine =
+            is_known ? OwnershipOfMoney(wallet, spent->tx->vout[input.prevout.n]) : ISMINE_NO;
+        record.txin_is_mine.push_back(mine);
+        record.txin_amount.push_back(mine == ISMINE_NO ? 0 : spent->tx->vout[input.prevout.n].nValue);
+    }
+    TimeLocks time_locks{wallet};
     for (const CTxOut& output : wtx.tx->vout) {
         OutputAddress address = AddressOfOutput(wallet, output.scriptPubKey);
-        record.txout_is_mine.push_back(wallet.IsMineOutput(output));
+        record.txout_is_mine.push_back(OwnershipOfMoney(wallet, output));
         record.txout_is_change.push_back(IsChangeOfPayment(wallet, *wtx.tx, output));
+        record.txout_is_locked.push_back(time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed);
         record.txout_address_is_mine.push_back(address.known ? wallet.IsMineDestination(address.destination)
                                                              : ISMINE_NO);
         record.txout_address.push_back(std::move(address.destination));
@@ -77,6 +87,7 @@ interfaces::WalletTxStatus MakeWalletTxStatus(const CWallet& wallet, const CWall
     status.lock_time = wtx.tx->nLockTime;
     status.is_trusted = IsTxTrusted(wallet, wtx);
     status.is_abandoned = wtx.IsAbandoned();
+    status.has_rival_in_mempool = !wtx.mempool_conflicts.empty();
     status.is_coinbase = wtx.IsCoinBase();
     status.is_in_main_chain = std::holds_alternative<TxConfirmed>(wtx.m_state);
     return status;

@@ -22,13 +22,20 @@ interfaces::WalletTxRecord Record(CAmount debit, bool foreign_input, const std::
     CMutableTransaction transaction;
     interfaces::WalletTxRecord record;
     record.debit = debit;
-    if (debit > 0) record.txin_is_mine.push_back(ISMINE_SPENDABLE);
-    if (foreign_input) record.txin_is_mine.push_back(ISMINE_NO);
+    if (debit > 0) {
+        record.txin_is_mine.push_back(ISMINE_SPENDABLE);
+        record.txin_amount.push_back(debit);
+    }
+    if (foreign_input) {
+        record.txin_is_mine.push_back(ISMINE_NO);
+        record.txin_amount.push_back(0);
+    }
     transaction.vin.resize(record.txin_is_mine.size());
     for (const Output& output : outputs) {
         transaction.vout.emplace_back(output.amount, CScript{});
         record.txout_is_mine.push_back(output.own ? ISMINE_SPENDABLE : ISMINE_NO);
         record.txout_is_change.push_back(output.change);
+        record.txout_is_locked.push_back(false);
         record.txout_address.emplace_back();
     }
     record.tx = std::make_shared<const CTransaction>(std::move(transaction));
@@ -86,6 +93,54 @@ TEST_F(TransactionRows, APaymentWhoseFeeWasRaisedCountsOnce)
     EXPECT_EQ(MakeTransactionRows(record, status).at(0).state, Model::Conflicted);
     status.depth_in_main_chain = 1; // a miner has taken the first one
     EXPECT_EQ(MakeTransactionRows(record, status).at(0).state, Model::Confirming);
+
+    record = Record(0, true, {{20, true, false}}); // and with the receiver
+    status = {};
+    status.has_rival_in_mempool = true;
+    EXPECT_EQ(MakeTransactionRows(record, status).at(0).state, Model::Conflicted);
+}
+
+TEST_F(TransactionRows, MoneyThatNeedsOthersIsNoneOfTheWallets)
+{
+    // 20 from the wallet's 100 go to a vault.
+    interfaces::WalletTxRecord record = Record(100, false, {{20, true, false}, {79, true, true}});
+    record.txout_is_mine[0] = wallet::ISMINE_WATCHED;
+    auto rows = MakeTransactionRows(record, {});
+    ASSERT_EQ(rows.size(), 2);
+    EXPECT_EQ(rows[0].type, Model::Sent);
+    EXPECT_EQ(rows[0].amount, -21);
+    EXPECT_FALSE(rows[0].watch_only);
+    EXPECT_EQ(rows[1].type, Model::Received);
+    EXPECT_EQ(rows[1].amount, 20);
+    EXPECT_TRUE(rows[1].watch_only);
+
+    // The vault pays a stranger.
+    record = Record(100, false, {{20, false, false}, {79, true, true}});
+    record.txin_is_mine[0] = record.txout_is_mine[1] = wallet::ISMINE_WATCHED;
+    rows = MakeTransactionRows(record, {});
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_EQ(rows[0].amount, -21);
+    EXPECT_TRUE(rows[0].watch_only);
+}
+
+TEST_F(TransactionRows, LockedMoneyIsNotAtHandYet)
+{
+    const QuorvaneP2QRTimeLockDestination address{
+        {}, {.lock_type = P2QRTimeLockDescriptor::LOCK_HEIGHT, .lock_value = 50}};
+    interfaces::WalletTxRecord record = Record(0, true, {{5, true, false}});
+    record.txout_address[0] = address;
+    record.txout_is_locked[0] = true;
+    interfaces::WalletTxStatus status;
+    EXPECT_EQ(MakeTransactionRows(record, status).at(0).state, Model::Unconfirmed);
+    status.block_height = 10;
+    status.depth_in_main_chain = 8;
+    TransactionRow row = MakeTransactionRows(record, status).at(0);
+    EXPECT_EQ(row.state, Model::Immature);
+    EXPECT_TRUE(UpdateDepth(row, 48));
+    EXPECT_EQ(row.state, Model::Immature);
+    EXPECT_EQ(row.blocks_to_maturity, 0);
+    EXPECT_FALSE(MayHaveOpened(row, 48));
+    EXPECT_TRUE(MayHaveOpened(row, 49));
 }
 
 TEST_F(TransactionRows, OfOneSecondThePaymentIsNewerThanTheBlocks)

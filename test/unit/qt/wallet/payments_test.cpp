@@ -33,8 +33,10 @@ protected:
         interfaces::WalletTxRecord record;
         record.tx = MakeTransactionRef(std::move(transaction));
         record.txin_is_mine = {wallet::ISMINE_NO};
+        record.txin_amount = {0};
         record.txout_is_mine = {wallet::ISMINE_SPENDABLE};
         record.txout_is_change = {false};
+        record.txout_is_locked = {false};
         record.txout_address = {destination};
         record.txout_address_is_mine = {wallet::ISMINE_SPENDABLE};
         record.credit = amount;

@@ -149,5 +149,36 @@ TEST_F(VaultOperationsTest, WhatOthersCouldTakeIsNoOwnOutput)
     EXPECT_FALSE(is_mine(*wallet->AddP2QRMultisig(1, {own, stranger}, "")));
 }
 
+TEST_F(VaultOperationsTest, RecordsJudgeMoneyAsTheBalancesDo)
+{
+    const uint256 own = wallet->GetNewP2QRDestination("")->program;
+    const uint256 vault = *wallet->AddP2QRMultisig(2, {own, uint256{}}, "");
+    const auto locked = wallet->GetNewP2QRTimeLockDestination(/*by_time=*/false, /*lock_value=*/500'000, "");
+    WalletContext context;
+    const auto handle = NewWalletHandle(context, wallet);
+    const struct {
+        CScript script;
+        IsMineResult ownership;
+        bool is_locked;
+    } cases[]{{GetScriptForP2QR(own), ISMINE_SPENDABLE, false},
+              {GetScriptForP2QR(vault), ISMINE_WATCHED, false},
+              {ScriptForDestination(*locked), ISMINE_SPENDABLE, true}};
+    for (const auto& [script, ownership, is_locked] : cases) {
+        const COutPoint coin = AddCoin(COIN, script);
+        const interfaces::WalletTxRecord received = handle->getWalletTx(coin.hash);
+        EXPECT_EQ(received.txout_is_mine, std::vector{ownership});
+        EXPECT_EQ(received.txout_is_locked, std::vector{is_locked});
+
+        CMutableTransaction payment;
+        payment.vin.emplace_back(coin);
+        payment.vout.emplace_back(COIN, payee);
+        const TransactionRef spender = MakeTransactionRef(std::move(payment));
+        chain.Connect({spender});
+        const interfaces::WalletTxRecord sent = handle->getWalletTx(spender->GetHash());
+        EXPECT_EQ(sent.txin_is_mine, std::vector{ownership});
+        EXPECT_EQ(sent.txin_amount, std::vector{COIN});
+    }
+}
+
 } // namespace
 } // namespace wallet
