@@ -18,6 +18,7 @@
 #include <QScrollBar>
 #include <QSettings>
 #include <QSignalBlocker>
+#include <QTreeWidgetItemIterator>
 
 #include <algorithm>
 #include <map>
@@ -30,8 +31,9 @@ constexpr auto TREE_KEY = "CoinControlTree";
 
 enum Column { TickColumn, AmountColumn, LabelColumn, AddressColumn, DateColumn, DepthColumn };
 constexpr int ValueRole = Qt::UserRole; // by which a column is sorted
-constexpr int PositionRole =
-    Qt::UserRole + 1; // of the coin, in the first column; rows of addresses have none
+// In the first column. Rows of addresses have no position.
+constexpr int PositionRole = Qt::UserRole + 1; // of the coin
+constexpr int IdRole = Qt::UserRole + 2;       // the same in each list that is read
 
 QString AddressText(const CScript& script)
 {
@@ -52,9 +54,11 @@ std::vector<ListedCoin> ReadCoins(interfaces::Wallet& wallet)
     const auto add = [&](const COutPoint& outpoint, const interfaces::OwnedOutput& output,
                          const QString& owner) {
         if (output.is_spent || output.depth_in_main_chain < 0 || !listed.insert(outpoint).second) return;
-        coins.push_back({outpoint, AddressText(output.txout.scriptPubKey), owner, output.txout.nValue,
-                         output.time, output.depth_in_main_chain, vault_coins.contains(outpoint),
-                         wallet.isCoinLocked(outpoint)});
+        const auto vault = vault_coins.find(outpoint);
+        const bool is_in_vault = vault != vault_coins.end();
+        coins.push_back({outpoint, AddressText(output.txout.scriptPubKey),
+                         is_in_vault ? vault->second : owner, output.txout.nValue, output.time,
+                         output.depth_in_main_chain, is_in_vault, wallet.isCoinLocked(outpoint)});
     };
     for (const auto& [destination, outputs] : wallet.listCoins()) {
         const QString owner = QString::fromStdString(DestinationToAddress(destination));
@@ -200,6 +204,9 @@ void CoinControlDialog::FillTree()
         const QTreeWidgetItem* row = tree->topLevelItem(i);
         if (row->isExpanded()) open_owners.insert(row->text(AddressColumn));
     }
+    const QTreeWidgetItem* current = tree->currentItem();
+    const QVariant current_id = current ? current->data(TickColumn, IdRole) : QVariant{};
+    const int current_column = tree->currentColumn();
     tree->setSortingEnabled(false);
     tree->clear();
     tree->setRootIsDecorated(is_tree);
@@ -222,18 +229,24 @@ void CoinControlDialog::FillTree()
     tree->setSortingEnabled(true);
     // The number of coins stands beside the tick.
     if (is_tree) tree->resizeColumnToContents(TickColumn);
+    if (current_id.isValid()) MakeCurrent(current_id, current_column);
     tree->verticalScrollBar()->setValue(scrolled);
     ShowLockedCount();
 }
 
+void CoinControlDialog::MakeCurrent(const QVariant& id, int column)
+{
+    for (QTreeWidgetItemIterator row{m_form->treeWidget}; *row; ++row) {
+        if ((*row)->data(TickColumn, IdRole) == id) return m_form->treeWidget->setCurrentItem(*row, column);
+    }
+}
+
 QString CoinControlDialog::LabelOf(const ListedCoin& coin) const
 {
-    QString label = GUIUtil::WithoutControls(m_wallet_model->addressTable()->labelFor(coin.address));
-    if (coin.address != coin.owner && label.isEmpty()) {
-        label = tr("(change)");
-    } else if (label.isEmpty()) {
-        label = tr("(no label)");
-    }
+    // Mined coins of a vault are on another form of its address.
+    const QString& address = coin.is_in_vault ? coin.owner : coin.address;
+    QString label = GUIUtil::WithoutControls(m_wallet_model->addressTable()->labelFor(address));
+    if (label.isEmpty()) label = address != coin.owner ? tr("(change)") : tr("(no label)");
     return coin.is_in_vault ? tr("vault") + " " + label : label;
 }
 
@@ -242,6 +255,9 @@ QTreeWidgetItem* CoinControlDialog::MakeRow(size_t position)
     const ListedCoin& coin = m_coins[position];
     auto* row = new Row;
     row->setData(TickColumn, PositionRole, qulonglong{position});
+    row->setData(TickColumn, IdRole,
+                 QString::fromStdString(coin.outpoint.hash.ToString()) + ':' +
+                     QString::number(coin.outpoint.n));
     row->setText(AmountColumn,
                  QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(), coin.amount));
     row->setData(AmountColumn, ValueRole, qlonglong{coin.amount});
@@ -277,6 +293,7 @@ QTreeWidgetItem* CoinControlDialog::MakeOwnerRow(const QString& address)
     const QString label = GUIUtil::WithoutControls(m_wallet_model->addressTable()->labelFor(address));
     owner->setText(LabelColumn, label.isEmpty() ? tr("(no label)") : label);
     owner->setText(AddressColumn, address);
+    owner->setData(TickColumn, IdRole, address);
     return owner;
 }
 
@@ -385,8 +402,7 @@ void CoinControlDialog::ShowMenu(const QPoint& point)
                   QuorvaneUnits::FormatAmount(m_wallet_model->options()->displayUnit(), coin.amount,
                                               /*plus=*/false, QuorvaneUnits::GroupNever));
     AddCopyAction(menu, tr("Copy transaction &ID and output index"),
-                  QString::fromStdString(coin.outpoint.hash.ToString()) + ":" +
-                      QString::number(coin.outpoint.n));
+                  row->data(TickColumn, IdRole).toString());
     menu->addSeparator();
     menu->addAction(tr("L&ock unspent"), this, [=, this] { SetLocked(coin.outpoint, true); })
         ->setEnabled(!coin.is_locked);

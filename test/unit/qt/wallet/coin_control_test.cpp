@@ -1,6 +1,7 @@
 #include "test/support/wallet_pages.h"
 
 #include "address/address_text.h"
+#include "qt/models/transaction_table_model.h"
 #include "qt/support/coin_control_tree.h"
 #include "qt/wallet/coin_control_dialog.h"
 #include "qt/wallet/coin_summary.h"
@@ -153,4 +154,38 @@ TEST_F(CoinControlTest, TickingAnAddressTicksItsFreeCoins)
     dialog.accept();
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0], (std::vector{first, change}));
+}
+
+TEST_F(CoinControlTest, TheKeyboardStaysWhereItIsWhenCoinsArrive)
+{
+    AddCoin(Native(1), Native(1), 1 * COIN);
+    AddCoin(Native(1), Native(1), 2 * COIN);
+    // Mined for the vault of that address.
+    const COutPoint mined = AddCoin(Native(2), ScriptHash{}, 3 * COIN);
+    interfaces::VaultCoin& vault_coin = wallet.vault_coins.emplace_back();
+    vault_coin.txid = mined.hash;
+    vault_coin.vout = mined.n;
+    vault_coin.address = DestinationToAddress(Native(2));
+    wallet.setAddressLabel(Native(2), "savings", wallet::AddressPurpose::RECEIVE);
+    OpenWallet();
+    CoinControlDialog dialog{model.get(), Choice({}), {}, style.get(), nullptr};
+    dialog.show();
+    dialog.findChild<QRadioButton*>("radioListMode")->click(); // an earlier choice is remembered
+    auto* tree = dialog.findChild<CoinControlTreeWidget*>();
+    ASSERT_TRUE(WaitUntil([&] { return tree->topLevelItemCount() == 3; }));
+    const auto row_of = [&](const char* amount) {
+        return tree->findItems(amount, Qt::MatchExactly, 1).value(0);
+    };
+    EXPECT_TRUE(WaitUntil([&] { return row_of("3.00000000")->text(2) == "vault savings"; }));
+
+    tree->setCurrentItem(row_of("2.00000000"), 0);
+    bool is_added = false;
+    model->run(
+        &dialog, [this](interfaces::Wallet&) { AddCoin(Native(3), Native(3), 4 * COIN); },
+        [&](const QString&) {
+            Q_EMIT model->transactionTable()->dataChanged({}, {});
+            is_added = true;
+        });
+    ASSERT_TRUE(WaitUntil([&] { return is_added && tree->topLevelItemCount() == 4; }));
+    EXPECT_EQ(tree->currentItem(), row_of("2.00000000"));
 }
