@@ -9,6 +9,7 @@
 #include "qt/support/small_widgets.h"
 #include "qt/support/text_formatters.h"
 #include "qt/unit_selector.h"
+#include "qt/wallet/create_wallet_dialog.h"
 #include "qt/wallet/wallet_activities.h"
 #include "qt/wallet/wallet_controller.h"
 #include "qt/wallet/wallet_frame.h"
@@ -255,11 +256,16 @@ void QuorvaneGUI::restoreWallet()
     const QString file =
         GUIUtil::AskOpenFileName(this, tr("Load Wallet Backup"), QString(), tr("Wallet Data") + " (*.dat)");
     if (file.isEmpty()) return;
-    bool accepted = false;
-    const QString name = QInputDialog::getText(this, tr("Restore Wallet"), tr("Wallet Name"),
-                                               QLineEdit::Normal, QString(), &accepted);
-    // The dialogs ran an event loop of their own.
-    if (!accepted || name.isEmpty() || !m_wallet_controller) return;
+    QString name;
+    QString question = tr("Wallet Name");
+    while (!CreateWalletDialog::isGoodName(name)) {
+        bool accepted = false;
+        name = QInputDialog::getText(this, tr("Restore Wallet"), question, QLineEdit::Normal, name, &accepted)
+                   .trimmed();
+        // The dialogs run an event loop of their own.
+        if (!accepted || !m_wallet_controller) return;
+        question = tr("Wallet Name") + '\n' + CreateWalletDialog::nameHint();
+    }
     newActivity(&RestoreWalletActivity::restored)->restore(GUIUtil::TextToPath(file), name.toStdString());
 }
 

@@ -39,10 +39,9 @@ QString StartFolder(const QString& directory)
     return QFileInfo::exists(documents) ? documents : QDir::homePath();
 }
 
-// By the rules of the file dialog: a name that has a suffix keeps it.
 QString WithSuffix(const QString& path, const QString& suffix)
 {
-    if (path.isEmpty() || suffix.isEmpty() || !QFileInfo{path}.suffix().isEmpty()) return path;
+    if (path.isEmpty() || suffix.isEmpty() || path.endsWith('.' + suffix)) return path;
     return path + (path.endsWith('.') ? "" : ".") + suffix;
 }
 
@@ -98,7 +97,8 @@ QString AskSaveFileName(QWidget* parent, const QString& caption, const QString& 
     const QString suffix = FilterFirstSuffix(chosen_filter);
     if (selected_suffix_out) *selected_suffix_out = suffix;
 
-    const QString complete = WithSuffix(path, suffix);
+    // By the rules of the file dialog: a name that has a suffix keeps it.
+    const QString complete = QFileInfo{path}.suffix().isEmpty() ? WithSuffix(path, suffix) : path;
     // The dialog has asked about the name without it.
     if (complete != path && QFileInfo::exists(complete) && !MayReplace(window, complete)) return {};
     return complete;

@@ -10,16 +10,6 @@ namespace {
 
 constexpr int MAX_NAME_BYTES = 200;
 
-// The name becomes a folder below the wallet directory, and must not lead out of it.
-bool IsGoodName(const QString& name)
-{
-    const QStringList parts = name.split('/');
-    return !name.isEmpty() && !name.startsWith('/') && !name.startsWith('~') && !parts.contains(".") &&
-           !parts.contains("..") && name.toUtf8().size() <= MAX_NAME_BYTES &&
-           std::none_of(name.begin(), name.end(),
-                        [](QChar letter) { return letter.category() == QChar::Other_Control; });
-}
-
 // A box that is enabled again is not ticked.
 void Allow(QCheckBox& box, bool allowed)
 {
@@ -47,13 +37,22 @@ CreateWalletDialog::CreateWalletDialog(QWidget* parent)
 
 CreateWalletDialog::~CreateWalletDialog() = default;
 
+bool CreateWalletDialog::isGoodName(const QString& name)
+{
+    const QStringList parts = name.split('/');
+    return !name.isEmpty() && !name.startsWith('/') && !name.startsWith('~') && !parts.contains(".") &&
+           !parts.contains("..") && name.toUtf8().size() <= MAX_NAME_BYTES &&
+           std::none_of(name.begin(), name.end(),
+                        [](QChar letter) { return letter.category() == QChar::Other_Control; });
+}
+
+QString CreateWalletDialog::nameHint() { return tr("Please use letters, digits, blanks and the like."); }
+
 void CreateWalletDialog::checkName()
 {
-    const bool is_good = IsGoodName(walletName());
+    const bool is_good = isGoodName(walletName());
     m_form->buttonBox->button(QDialogButtonBox::Ok)->setEnabled(is_good);
-    m_form->wallet_name_line_edit->setToolTip(is_good || walletName().isEmpty()
-                                                  ? QString()
-                                                  : tr("Please use letters, digits, blanks and the like."));
+    m_form->wallet_name_line_edit->setToolTip(is_good || walletName().isEmpty() ? QString() : nameHint());
 }
 
 void CreateWalletDialog::allowBoxes()

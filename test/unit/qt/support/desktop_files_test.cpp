@@ -64,6 +64,9 @@ TEST_F(DesktopFiles, WhoNeverReplacesAFileDoesNotAskWhetherHeMay)
     ChooseFile("old.dat");
     EXPECT_EQ(GUIUtil::TextToPath(GUIUtil::AskNewFileName(nullptr, "Save", "", "Wallet Data (*.dat)")),
               folder.Path() / "old.dat");
+    ChooseFile("savings 5.1.2027");
+    EXPECT_EQ(GUIUtil::TextToPath(GUIUtil::AskNewFileName(nullptr, "Save", "", "Wallet Data (*.dat)")),
+              folder.Path() / "savings 5.1.2027.dat");
 }
 
 TEST_F(DesktopFiles, ATableIsSavedWithoutFormulas)
