@@ -17,6 +17,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
+#include <set>
 #include <stdexcept>
 #include <system_error>
 #include <utility>
@@ -400,6 +402,15 @@ WalletLoadStatus ReadWalletFile(CWallet& wallet)
     return status;
 }
 
+// The options are the same for all wallets, and people shall read of them once.
+bool IsNewOptionWarning(const bilingual_str& warning)
+{
+    static Mutex mutex;
+    static std::set<std::string> told;
+    const UniqueLock lock{mutex};
+    return told.insert(warning.untranslated).second;
+}
+
 WalletRef MakeWallet(WalletContext& context, const std::string& name,
                      std::unique_ptr<WalletDatabase> database, uint64_t creation_flags, bilingual_str& error,
                      std::vector<bilingual_str>& warnings)
@@ -409,12 +420,14 @@ WalletRef MakeWallet(WalletContext& context, const std::string& name,
     const auto start = std::chrono::steady_clock::now();
     const WalletRef wallet{new CWallet{context.chain, name, std::move(database)}, ReleaseWallet};
 
-    const auto settings = ReadWalletSettings(*context.args, context.chain, warnings);
+    std::vector<bilingual_str> option_warnings;
+    const auto settings = ReadWalletSettings(*context.args, context.chain, option_warnings);
     if (!settings) {
         error = OutcomeErrorText(settings);
         return nullptr;
     }
     wallet->m_settings = *settings;
+    std::ranges::copy_if(option_warnings, std::back_inserter(warnings), IsNewOptionWarning);
 
     const WalletLoadStatus status = ReadWalletFile(*wallet);
     error = LoadError(status, file);
