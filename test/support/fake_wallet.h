@@ -40,7 +40,8 @@ public:
     interfaces::CoinsByDestination coins;
     std::vector<interfaces::VaultCoin> vault_coins;
     std::vector<interfaces::VaultSummary> vaults;
-    wallet::IsMineResult ownership{wallet::ISMINE_NO}; // of every output
+    wallet::IsMineResult ownership{wallet::ISMINE_NO}; // of every output that `own_output` does not judge
+    std::function<bool(const CTxOut& output)> own_output;
     CAmount fee_per_kvb{1'000};
     std::function<util::Outcome<TxDestination>(OutputType type)> new_destination;
     std::function<bool(const TxDestination& dest)> is_spendable; // empty: all are
@@ -304,7 +305,10 @@ public:
     CAmount getBalance() override { return balances.trusted; }
     CAmount getAvailableBalance(const wallet::CoinControlSettings&) override { return balances.trusted; }
     wallet::IsMineResult inputIsMine(const CTxIn&) override { return {}; }
-    wallet::IsMineResult outputIsMine(const CTxOut&) override { return ownership; }
+    wallet::IsMineResult outputIsMine(const CTxOut& output) override
+    {
+        return own_output && own_output(output) ? wallet::ISMINE_SPENDABLE : ownership;
+    }
     CAmount getDebit(const CTxIn&, wallet::OwnershipFilter) override { return 0; }
     CAmount getCredit(const CTxOut&, wallet::OwnershipFilter) override { return 0; }
     interfaces::CoinsByDestination listCoins() override { return coins; }

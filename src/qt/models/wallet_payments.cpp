@@ -24,6 +24,17 @@ FeeEstimate EstimateFee(interfaces::Wallet& wallet, const wallet::CoinControlSet
     return estimate;
 }
 
+void StoreLabels(interfaces::Wallet& wallet, const std::vector<SendCoinsRecipient>& recipients)
+{
+    for (const SendCoinsRecipient& recipient : recipients) {
+        if (recipient.label.isEmpty()) continue;
+        const TxDestination destination = ParseAddress(recipient.address.toStdString());
+        const bool known = wallet.getAddress(destination, nullptr, nullptr, nullptr);
+        wallet.setAddressLabel(destination, recipient.label.toStdString(),
+                               known ? std::nullopt : std::optional{wallet::AddressPurpose::SEND});
+    }
+}
+
 // Drafts one payment, on the wallet's thread.
 class PaymentDrafting
 {
@@ -92,6 +103,8 @@ private:
         const auto payment = m_wallet.createVaultPayment(m_wanted, m_settings);
         if (payment) {
             m_draft.vault_payment = QString::fromStdString(*payment);
+            // Whoever sends it in the end may have another wallet.
+            StoreLabels(m_wallet, m_draft.recipients);
         } else {
             m_draft.failure = Text(OutcomeErrorText(payment));
         }
@@ -151,17 +164,6 @@ bool AllCoinsAreThere(interfaces::Wallet& wallet, const CTransaction& transactio
     return std::ranges::all_of(wallet.getCoins(inputs), [](const interfaces::OwnedOutput& coin) {
         return coin.depth_in_main_chain >= 0 && !coin.is_spent;
     });
-}
-
-void StoreLabels(interfaces::Wallet& wallet, const std::vector<SendCoinsRecipient>& recipients)
-{
-    for (const SendCoinsRecipient& recipient : recipients) {
-        if (recipient.label.isEmpty()) continue;
-        const TxDestination destination = ParseAddress(recipient.address.toStdString());
-        const bool known = wallet.getAddress(destination, nullptr, nullptr, nullptr);
-        wallet.setAddressLabel(destination, recipient.label.toStdString(),
-                               known ? std::nullopt : std::optional{wallet::AddressPurpose::SEND});
-    }
 }
 
 // Empty when mempool or chain have the transaction.

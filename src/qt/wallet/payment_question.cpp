@@ -72,9 +72,9 @@ private:
 
     void WriteRecipient(const SendCoinsRecipient& recipient)
     {
-        QString name = ShownLabel(recipient.label);
-        if (!m_addresses.knows(recipient.address)) name += ' ' + tr("(new address)");
-        AddRow(name.trimmed(), Bold(Amount(recipient.amount)));
+        AddRow(ShownLabel(recipient.label), Bold(Amount(recipient.amount)));
+        // A line of its own: a label that is written from right to left would tear it apart.
+        if (!m_addresses.knows(recipient.address)) AddLine(tr("(new address)"));
         // In one piece, so that it can be compared and copied.
         AddLine("<code>" + GUIUtil::EscapeHtml(recipient.address) + "</code>");
         const QString lock_note = WalletModel::lockNote(recipient.address);

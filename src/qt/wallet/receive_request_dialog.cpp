@@ -10,6 +10,11 @@
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/wallet_view.h"
 
+#include <QEvent>
+#include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
+
 namespace {
 
 constexpr int MAX_SHOWN_LINK = 600;
@@ -30,6 +35,35 @@ QString LinkMarkup(const QString& link)
     return "<a href=\"" + GUIUtil::EscapeHtml(link) + "\">" + lines.join("<br>") + "</a>";
 }
 
+// As large as its content, as long as the screen has room for that.
+class ContentArea : public QScrollArea
+{
+public:
+    ContentArea()
+    {
+        setFrameShape(QFrame::NoFrame);
+        setWidgetResizable(true);
+    }
+
+    QSize sizeHint() const override
+    {
+        constexpr int LINES_AROUND_IT = 9; // title bar and buttons
+        const QSize free =
+            screen()->availableSize() - QSize{2, LINES_AROUND_IT} * fontMetrics().lineSpacing();
+        const QSize wanted = widget()->sizeHint();
+        const int bar = wanted.height() > free.height() ? verticalScrollBar()->sizeHint().width() : 0;
+        return (wanted + QSize{bar, 0}).boundedTo(free);
+    }
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+protected:
+    bool event(QEvent* event) override
+    {
+        if (event->type() == QEvent::LayoutRequest) updateGeometry();
+        return QScrollArea::event(event);
+    }
+};
+
 void ShowRow(QLabel* tag, QLabel* content, const QString& text)
 {
     content->setText(text);
@@ -43,12 +77,36 @@ ReceiveRequestDialog::ReceiveRequestDialog(QWidget* parent)
     : QDialog(parent), m_form{std::make_unique<Ui_ReceiveRequestDialog>()}
 {
     m_form->setupUi(this);
+    ScrollAboveButtons();
     // It would need a signing device.
     m_form->btnVerify->hide();
     connect(m_form->btnSaveAs, &QAbstractButton::clicked, m_form->qr_code, &QRImageWidget::saveImage);
 }
 
 ReceiveRequestDialog::~ReceiveRequestDialog() = default;
+
+void ReceiveRequestDialog::ScrollAboveButtons()
+{
+    auto* content = new QWidget;
+    auto* rows = new QGridLayout(content);
+    rows->setContentsMargins(0, 0, 0, 0);
+    rows->setColumnStretch(1, 1);
+    QGridLayout* const all = m_form->gridLayout;
+    for (int i = all->count() - 1; i >= 0; --i) {
+        QWidget* const widget = all->itemAt(i)->widget();
+        if (!widget) continue; // the buttons have a layout of their own
+        int row = 0;
+        int column = 0;
+        int row_span = 0;
+        int column_span = 0;
+        all->getItemPosition(i, &row, &column, &row_span, &column_span);
+        const std::unique_ptr<QLayoutItem> item{all->takeAt(i)};
+        rows->addWidget(widget, row, column, row_span, column_span, item->alignment());
+    }
+    auto* area = new ContentArea;
+    area->setWidget(content);
+    all->addWidget(area, 0, 0, 1, 2);
+}
 
 void ReceiveRequestDialog::setModel(WalletModel* wallet_model)
 {
@@ -93,11 +151,8 @@ void ReceiveRequestDialog::ShowAmount()
 
 void ReceiveRequestDialog::ShowWallet()
 {
-    // Each open wallet has a view in the main window.
-    const bool has_others =
-        parentWidget() && parentWidget()->window()->findChildren<WalletView*>().size() > 1;
     ShowRow(m_form->wallet_tag, m_form->wallet_content,
-            has_others && m_wallet_model ? m_wallet_model->displayName() : QString());
+            parentWidget() ? WalletView::nameAmongOthers(*parentWidget()) : QString());
 }
 
 void ReceiveRequestDialog::on_btnCopyURI_clicked()

@@ -8,11 +8,13 @@
 #include "qt/models/options_model.h"
 #include "qt/models/wallet_model.h"
 #include "qt/support/platform_style.h"
+#include "qt/support/text_formatters.h"
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/passphrase_dialog.h"
 #include "qt/wallet/payment_question.h"
 #include "qt/wallet/psbt_operations_dialog.h"
 #include "qt/wallet/send_coins_entry.h"
+#include "qt/wallet/wallet_view.h"
 #include "script/sighash.h"
 
 #include <QCoreApplication>
@@ -47,9 +49,28 @@ void SendCoinsDialog::ImproveForm()
     for (QPushButton* button : findChildren<QPushButton*>()) button->setAutoDefault(false);
     // Alt+A is the address book's.
     m_form->clearButton->setShortcut({});
-    m_form->scrollArea->setMinimumHeight(150);
+    ScrollPage();
     m_form->horizontalLayoutFee1->setSpacing(10);
     m_form->optInRBF->setChecked(true);
+}
+
+void SendCoinsDialog::ScrollPage()
+{
+    m_form->scrollArea->setMinimumHeight(150);
+    m_form->scrollArea->setFrameShape(QFrame::NoFrame);
+    m_form->verticalLayout_2->insertWidget(0, m_form->frameCoinControl);
+    m_form->verticalLayout_2->addWidget(m_form->frameFee);
+    m_form->scrollAreaWidgetContents->installEventFilter(this);
+}
+
+// People scroll down, never sideways.
+bool SendCoinsDialog::eventFilter(QObject* object, QEvent* event)
+{
+    if (object == m_form->scrollAreaWidgetContents && event->type() == QEvent::LayoutRequest) {
+        m_form->scrollArea->setMinimumWidth(m_form->scrollAreaWidgetContents->minimumSizeHint().width() +
+                                            m_form->scrollArea->verticalScrollBar()->sizeHint().width());
+    }
+    return QDialog::eventFilter(object, event);
 }
 
 void SendCoinsDialog::ConnectForm()
@@ -119,10 +140,6 @@ SendCoinsEntry* SendCoinsDialog::addEntry()
     auto* row = new SendCoinsEntry(m_platform_style, m_form->scrollAreaWidgetContents);
     row->setModel(m_wallet_model);
     m_form->entries->addWidget(row);
-    // People scroll down, never sideways.
-    m_form->scrollArea->setMinimumWidth(row->minimumSizeHint().width() +
-                                        2 * m_form->scrollArea->frameWidth() +
-                                        m_form->scrollArea->verticalScrollBar()->sizeHint().width());
     connect(row, &SendCoinsEntry::removeEntry, this, &SendCoinsDialog::RemoveRow);
     connect(row, &SendCoinsEntry::useAvailableBalance, this, &SendCoinsDialog::UseAvailableBalance);
     connect(row, &SendCoinsEntry::payAmountChanged, this, &SendCoinsDialog::updateCoinControlState);
@@ -134,16 +151,16 @@ SendCoinsEntry* SendCoinsDialog::addEntry()
     return row;
 }
 
-void SendCoinsDialog::ScrollTo(SendCoinsEntry* row)
+void SendCoinsDialog::ScrollTo(QWidget* widget)
 {
-    // Gives a new row its place.
+    // Gives what is new its place.
     QEvent layout{QEvent::LayoutRequest};
     m_form->scrollAreaWidgetContents->layout()->activate();
     QCoreApplication::sendEvent(m_form->scrollArea, &layout);
-    m_form->scrollArea->ensureWidgetVisible(row);
-    // Of one that is higher than the page, address and amount are seen.
+    m_form->scrollArea->ensureWidgetVisible(widget);
+    // Of a row that is higher than the page, address and amount are seen.
     QScrollBar* bar = m_form->scrollArea->verticalScrollBar();
-    bar->setValue(std::min(bar->value(), row->y()));
+    bar->setValue(std::min(bar->value(), widget->mapTo(m_form->scrollAreaWidgetContents, QPoint{}).y()));
 }
 
 void SendCoinsDialog::RemoveRow(SendCoinsEntry* row)
@@ -265,11 +282,12 @@ bool SendCoinsDialog::ValidatePage()
         return false;
     }
     if (!all_differ) {
-        GUIUtil::ShowNotice(this, QMessageBox::Warning, windowTitle(),
-                            tr("Two rows pay the same address. Please put their amounts together."));
+        ShowNotice(QMessageBox::Warning,
+                   tr("Two rows pay the same address. Please put their amounts together."));
         return false;
     }
     if (!m_change_is_safe) {
+        ScrollTo(m_form->lineEditCoinControlChange);
         m_form->lineEditCoinControlChange->setFocus();
         m_form->lineEditCoinControlChange->setValid(false);
         return false;
@@ -278,11 +296,18 @@ bool SendCoinsDialog::ValidatePage()
     m_form->customFee->value(&fee_is_valid);
     if (m_form->radioCustomFee->isChecked() && !fee_is_valid) {
         OpenFeeSection(true);
+        ScrollTo(m_form->customFee);
         m_form->customFee->setFocus();
         m_form->customFee->setValid(false);
         return false;
     }
     return true;
+}
+
+// It may come over another wallet's page by now.
+void SendCoinsDialog::ShowNotice(QMessageBox::Icon icon, const QString& text)
+{
+    GUIUtil::ShowNotice(this, icon, windowTitle(), (text + '\n' + WalletView::noteOfWallet(*this)).trimmed());
 }
 
 void SendCoinsDialog::Send()
@@ -308,7 +333,7 @@ void SendCoinsDialog::Send()
 void SendCoinsDialog::Confirm(const PaymentDraft& draft, const Rows& rows)
 {
     if (!draft.failure.isEmpty()) {
-        GUIUtil::ShowNotice(this, QMessageBox::Warning, windowTitle(), draft.failure);
+        ShowNotice(QMessageBox::Warning, draft.failure);
         return;
     }
     if (!draft.vault_payment.isEmpty()) {
@@ -320,7 +345,9 @@ void SendCoinsDialog::Confirm(const PaymentDraft& draft, const Rows& rows)
         return;
     }
     const QString title = tr("Confirm payment");
+    const QString wallet = WalletView::noteOfWallet(*this);
     const QString question =
+        (wallet.isEmpty() ? wallet : "<p>" + GUIUtil::EscapeHtml(wallet) + "</p>") +
         PaymentQuestion(draft, *m_wallet_model->addressTable(), m_wallet_model->options()->displayUnit());
     const auto send = [=, this] { SendDraft(draft, rows); };
     const auto open_unsigned = [=, this] { OpenUnsigned(draft, rows); };
@@ -341,14 +368,15 @@ void SendCoinsDialog::SendDraft(const PaymentDraft& draft, const Rows& rows)
         [=, this, txid = draft.transaction->GetHash()](const QString& failure, const QString& notice) {
             SetIdle();
             if (!failure.isEmpty()) {
-                GUIUtil::ShowNotice(this, QMessageBox::Critical, windowTitle(), failure);
+                ShowNotice(QMessageBox::Critical, failure);
                 return;
             }
             ClearPayment(rows);
             const QPointer<SendCoinsDialog> still_there{this};
             Q_EMIT coinsSent(txid);
             if (still_there && !notice.isEmpty()) {
-                Q_EMIT message(windowTitle(), notice, MessageBoxStyle::WARNING);
+                Q_EMIT message(windowTitle(), (notice + '\n' + WalletView::noteOfWallet(*this)).trimmed(),
+                               MessageBoxStyle::WARNING);
             }
         });
 }
@@ -376,7 +404,7 @@ void SendCoinsDialog::OpenUnsigned(const PaymentDraft& draft, const Rows& rows)
                 const QString reason =
                     *refusal ? QString::fromStdString(common::PsbtErrorText(**refusal).translated)
                              : exception;
-                GUIUtil::ShowNotice(this, QMessageBox::Warning, windowTitle(), reason);
+                ShowNotice(QMessageBox::Warning, reason);
                 return;
             }
             ClearPayment(rows);

@@ -52,9 +52,11 @@ void SendCoinsDialog::ConnectFeeSection()
          {std::pair{m_form->buttonChooseFee, true}, {m_form->buttonMinimizeFee, false}}) {
         connect(button, &QAbstractButton::clicked, this, [this, opens = opens] {
             OpenFeeSection(opens);
+            if (opens) ScrollTo(m_form->frameFee);
             QSettings{}.setValue(FEE_OPEN_KEY, opens);
         });
     }
+    GUIUtil::LeaveWheelToPage(m_form->confTargetSelector);
     connect(m_form->radioCustomFee, &QAbstractButton::toggled, this, &SendCoinsDialog::ShowFee);
     connect(m_form->confTargetSelector, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &SendCoinsDialog::RequestFeeEstimate);
@@ -254,18 +256,24 @@ void SendCoinsDialog::CheckChangeAddress()
     const QString lock_note = WalletModel::lockNote(address);
     if (!lock_note.isEmpty()) return ShowChangeNote(lock_note, true);
 
-    const auto is_own = std::make_shared<bool>(false);
+    struct Owner {
+        bool is_own{false};
+        bool is_shared{false};
+    };
+    const auto owner = std::make_shared<Owner>();
     m_wallet_model->run(
         this,
-        [is_own, destination = ParseAddress(address.toStdString())](interfaces::Wallet& wallet) {
-            *is_own = wallet.privateKeysDisabled()
-                          ? wallet.outputIsMine({0, ScriptForDestination(destination)}) != wallet::ISMINE_NO
-                          : wallet.isSpendable(destination);
+        [owner, destination = ParseAddress(address.toStdString())](interfaces::Wallet& wallet) {
+            const wallet::IsMineResult mine = wallet.outputIsMine({0, ScriptForDestination(destination)});
+            owner->is_own = mine == wallet::ISMINE_SPENDABLE ||
+                            (mine == wallet::ISMINE_WATCHED && wallet.privateKeysDisabled());
+            owner->is_shared = !owner->is_own && wallet.isSpendable(destination);
         },
         [=, this](const QString&) {
             if (check != m_last_change_check) return;
-            m_change_is_safe = *is_own && WalletModel::isPayable(address);
-            if (!*is_own) return ShowChangeNote(tr("Not one of your addresses"), true);
+            m_change_is_safe = owner->is_own && WalletModel::isPayable(address);
+            if (owner->is_shared) return ShowChangeNote(tr("A vault with other signers"), true);
+            if (!owner->is_own) return ShowChangeNote(tr("Not one of your addresses"), true);
             if (!m_change_is_safe) return ShowChangeNote(tr("This address cannot be paid"), true);
             const QString label = m_wallet_model->addressTable()->labelFor(address);
             ShowChangeNote(label.isEmpty() ? tr("(no label)") : label, false);

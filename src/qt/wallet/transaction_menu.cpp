@@ -5,10 +5,12 @@
 #include "qt/models/options_model.h"
 #include "qt/models/transaction_table_model.h"
 #include "qt/models/wallet_model.h"
+#include "qt/support/text_formatters.h"
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/edit_address_dialog.h"
 #include "qt/wallet/passphrase_dialog.h"
 #include "qt/wallet/transaction_list_page.h"
+#include "qt/wallet/wallet_view.h"
 
 #include <QDesktopServices>
 #include <QMenu>
@@ -156,7 +158,7 @@ void TransactionListPage::IncreaseFee(const uint256& txid)
                 .arg(amount(increase.old_fee), amount(increase.new_fee - increase.old_fee),
                      amount(increase.new_fee)) +
             "<p>" + tr("The payment stays the same. The new transaction takes the place of the old one.") +
-            "</p>";
+            "</p><p>" + GUIUtil::EscapeHtml(WalletView::noteOfWallet(*this)) + "</p>";
         GUIUtil::AskToConfirm(this, title, question, tr("Increase Fee"), [=] { send(increase); });
     };
     AskPassphraseDialog::UnlockThen(m_wallet_model, this, [=, this](WalletModel::UnlockHold hold) {

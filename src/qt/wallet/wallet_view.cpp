@@ -115,13 +115,28 @@ void WalletView::connectPages()
         if (!m_wallet_model->options()->maskValues() && !isHidden()) {
             Q_EMIT coinsSent();
         } else {
-            GUIUtil::ShowNotice(this, QMessageBox::Information, tr("Send"), tr("The payment was sent."));
+            GUIUtil::ShowNotice(this, QMessageBox::Information, tr("Send"),
+                                (tr("The payment was sent.") + '\n' + noteOfWallet(*this)).trimmed());
         }
     });
     // The window may answer with an event loop of its own, in which the page may go.
     connect(m_send_page, &SendCoinsDialog::message, this, &WalletView::message, Qt::QueuedConnection);
     connect(m_transaction_list_page, &TransactionListPage::message, this, &WalletView::message,
             Qt::QueuedConnection);
+}
+
+QString WalletView::nameAmongOthers(const QWidget& widget)
+{
+    const QWidget* view = &widget;
+    while (view && !qobject_cast<const WalletView*>(view)) view = view->parentWidget();
+    if (!view || view->window()->findChildren<WalletView*>().size() < 2) return {};
+    return GUIUtil::WithoutControls(static_cast<const WalletView*>(view)->m_wallet_model->displayName());
+}
+
+QString WalletView::noteOfWallet(const QWidget& widget)
+{
+    const QString name = nameAmongOthers(widget);
+    return name.isEmpty() ? name : tr("Wallet: %1").arg(name);
 }
 
 // ---- Pages and windows ----
@@ -260,10 +275,11 @@ void WalletView::noticePayment(const QModelIndex& index)
         return;
     }
     const auto text = [&](int role) { return index.data(role).toString(); };
-    const auto type = index.siblingAtColumn(TransactionTableModel::Type);
+    QString type = index.siblingAtColumn(TransactionTableModel::Type).data().toString();
+    if (index.data(TransactionTableModel::WatchOnlyRole).toBool()) type += " (" + tr("watch-only") + ")";
     m_new_payments.push_back({GUIUtil::DateTimeText(index.data(TransactionTableModel::DateRole).toDateTime()),
-                              index.data(TransactionTableModel::AmountRole).toLongLong(),
-                              type.data().toString(), text(TransactionTableModel::AddressRole),
+                              index.data(TransactionTableModel::AmountRole).toLongLong(), type,
+                              text(TransactionTableModel::AddressRole),
                               text(TransactionTableModel::LabelRole)});
     if (!m_payment_timer.isActive()) m_payment_timer.start();
 }

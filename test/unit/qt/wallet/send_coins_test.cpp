@@ -258,8 +258,13 @@ TEST_F(SendCoinsTest, AStrangersAddressDoesNotKeepAFriendsName)
 
 TEST_F(SendCoinsTest, ChangeStaysInTheWallet)
 {
-    wallet.is_spendable = [](const TxDestination& destination) {
-        return destination == ParseAddress(Address(7).toStdString());
+    const auto own = ParseAddress(Address(7).toStdString());
+    const auto shared = ParseAddress(Address(6).toStdString());
+    wallet.own_output = [=](const CTxOut& output) {
+        return output.scriptPubKey == ScriptForDestination(own);
+    };
+    wallet.is_spendable = [=](const TxDestination& destination) {
+        return destination == own || destination == shared;
     };
     Rows()[0]->setValue(Recipient(1, COIN));
     page->findChild<QCheckBox*>("checkBoxCoinControlChange")->setChecked(true);
@@ -267,6 +272,10 @@ TEST_F(SendCoinsTest, ChangeStaysInTheWallet)
     const auto* note = page->findChild<QLabel*>("labelCoinControlChangeLabel");
     change->setText(Address(8));
     EXPECT_TRUE(WaitUntil([&] { return note->text() == "Not one of your addresses"; }));
+    ClickSend();
+    EXPECT_FALSE(change->isValid());
+    change->setText(Address(6));
+    EXPECT_TRUE(WaitUntil([&] { return note->text() == "A vault with other signers"; }));
     ClickSend();
     EXPECT_FALSE(change->isValid());
 

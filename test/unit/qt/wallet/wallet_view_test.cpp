@@ -110,7 +110,7 @@ TEST_F(WalletViewTest, APaymentIsNotSoughtInTheListOfAnotherWallet)
     frame.setCurrentWallet(&other);
     send_page->coinsSent(uint256{});
     EXPECT_EQ(lists_shown, 1);
-    EXPECT_EQ(PressInNextBox("OK"), "The payment was sent.");
+    EXPECT_EQ(PressInNextBox("OK"), "The payment was sent.\nWallet: test");
     frame.removeWallet(&other);
 }
 
