@@ -36,7 +36,7 @@ public:
 
     // Nothing when the text is no amount within the limits.
     std::optional<CAmount> Read(const QString& text) const;
-    std::optional<CAmount> Read() const { return Read(text()); }
+    std::optional<CAmount> Read() const { return Read(Typed()); }
     void Write(CAmount amount);
     void SetUnit(QuorvaneUnit unit);
     void SetLimits(CAmount minimum, CAmount maximum);
@@ -65,6 +65,8 @@ protected:
 
 private:
     void TellChange();
+    // text() shows line breaks as blanks, which may stand between digits.
+    QString Typed() const { return lineEdit()->text(); }
 
     QuorvaneUnit m_unit{QuorvaneUnit::QUORV};
     CAmount m_minimum{0};
@@ -105,7 +107,7 @@ void AmountBox::SetUnit(QuorvaneUnit unit)
 {
     const std::optional<CAmount> amount = Read();
     m_unit = unit;
-    if (amount && !text().isEmpty()) return Write(*amount);
+    if (amount && !Typed().isEmpty()) return Write(*amount);
     SetMark(Read().has_value());
     TellChange();
 }
@@ -140,7 +142,7 @@ void AmountBox::TellChange()
 
 void AmountBox::stepBy(int steps)
 {
-    const std::optional<CAmount> amount = text().isEmpty() ? 0 : Read();
+    const std::optional<CAmount> amount = Typed().isEmpty() ? 0 : Read();
     if (!amount) return;
     Write(std::clamp(*amount + steps * m_step, m_minimum, m_maximum));
     selectAll();
@@ -148,7 +150,7 @@ void AmountBox::stepBy(int steps)
 
 QAbstractSpinBox::StepEnabled AmountBox::stepEnabled() const
 {
-    const std::optional<CAmount> amount = text().isEmpty() ? 0 : Read();
+    const std::optional<CAmount> amount = Typed().isEmpty() ? 0 : Read();
     if (isReadOnly() || !amount) return StepNone;
     StepEnabled enabled = StepNone;
     if (*amount > m_minimum) enabled |= StepDownEnabled;
@@ -217,7 +219,7 @@ void AmountBox::focusOutEvent(QFocusEvent* event)
     QAbstractSpinBox::focusOutEvent(event);
     // A context menu will give the focus back.
     if (event->reason() == Qt::PopupFocusReason) return;
-    if (text().isEmpty()) {
+    if (Typed().isEmpty()) {
         if (!m_allow_empty) Write(m_minimum);
     } else if (const std::optional<CAmount> amount = Read()) {
         Write(*amount);
