@@ -15,6 +15,8 @@
 #include "qt/support/units.h"
 #include "qt/support/window_helpers.h"
 #include "qt/wallet/passphrase_dialog.h"
+#include "qt/wallet/wallet_view.h"
+#include "script/p2qr_scripts.h"
 #include "script/sighash.h"
 #include "serialize/streams.h"
 #include "util/hex.h"
@@ -204,6 +206,31 @@ void PSBTOperationsDialog::setPayment(Payment payment)
 
 // ---- What there is to see ----
 
+namespace {
+
+// What has become of the coins that a vault payment spends, as far as the wallet knows; empty when all is
+// well.
+QString ObstacleOf(interfaces::Wallet& wallet, const wallet::VaultPaymentPackage& package)
+{
+    std::vector<COutPoint> outpoints;
+    for (const wallet::VaultInput& input : package.inputs) outpoints.push_back(input.outpoint);
+    const std::vector<interfaces::OwnedOutput> coins = wallet.getCoins(outpoints);
+    for (size_t i = 0; i < coins.size(); ++i) {
+        if (coins[i].depth_in_main_chain < 0) continue; // unknown
+        if (coins[i].is_spent) {
+            return PSBTOperationsDialog::tr(
+                "The coins of this payment are spent already: it was sent, or another one took its place.");
+        }
+        if (coins[i].txout != CTxOut{package.inputs[i].amount, package.inputs[i].script_pub_key}) {
+            return PSBTOperationsDialog::tr(
+                "This payment cannot be sent: its coins are others than the file says.");
+        }
+    }
+    return {};
+}
+
+} // namespace
+
 // Runs in the background. The wallet may be null.
 class PSBTOperationsDialog::Examiner
 {
@@ -229,7 +256,7 @@ public:
         findings.fee = analysis.fee;
         findings.lacks_input_data = analysis.next <= PSBTRole::UPDATER;
         findings.unsigned_inputs = PsbtCountUnsignedInputs(psbt);
-        addOutputs(findings, psbt.tx->vout, /*vault_address=*/{});
+        addOutputs(findings, psbt.tx->vout, /*vault=*/nullptr);
         CMutableTransaction extracted;
         findings.is_complete = findings.fee && FinalizeAndExtractPSBT(psbt, extracted);
         return findings;
@@ -240,12 +267,21 @@ public:
         const wallet::VaultPaymentPackage& package = payment.package;
         Findings findings;
         findings.fee = FeeOfVaultPayment(package);
-        addOutputs(findings, package.transaction.vout, VaultAddress(package));
+        addOutputs(findings, package.transaction.vout, &package.vault.program);
         const Approvals approvals{package};
         findings.approvals = approvals.fewest;
         if (!m_wallet) return findings;
-        findings.is_complete =
-            approvals.fewest >= package.vault.required && m_wallet->finalizeVaultPayment(payment.text);
+        findings.obstacle = ObstacleOf(*m_wallet, package);
+        if (!findings.obstacle.isEmpty()) return findings;
+        if (approvals.fewest >= package.vault.required) {
+            const auto finished = m_wallet->finalizeVaultPayment(payment.text);
+            findings.is_complete = bool{finished};
+            if (!finished) {
+                findings.obstacle = PSBTOperationsDialog::tr("This payment cannot be sent: %1")
+                                        .arg(ErrorText(OutcomeErrorText(finished)));
+                return findings;
+            }
+        }
         for (size_t i = 0; i < package.vault.signer_programs.size(); ++i) {
             const QuorvaneP2QRDestination signer{package.vault.signer_programs[i]};
             if (!approvals.signers.contains(i) && m_wallet->isSpendable(signer)) findings.can_sign = true;
@@ -254,19 +290,20 @@ public:
     }
 
 private:
-    void addOutputs(Findings& findings, const std::vector<CTxOut>& outputs,
-                    const std::string& vault_address) const
+    // `vault` is the program of the one that pays, if one does.
+    void addOutputs(Findings& findings, const std::vector<CTxOut>& outputs, const uint256* vault) const
     {
         for (const CTxOut& output : outputs) {
             TxDestination destination;
             const bool has_address = DestinationFromScript(output.scriptPubKey, destination);
             const std::string address =
                 has_address ? DestinationToAddress(destination) : BytesToHex(output.scriptPubKey);
-            const bool is_own =
-                address == vault_address || (m_wallet && m_wallet->outputIsMine(output) != wallet::ISMINE_NO);
+            const bool is_own = m_wallet && m_wallet->outputIsMine(output) != wallet::ISMINE_NO;
+            const bool is_back = vault && (output.scriptPubKey == GetScriptForP2QR(*vault) ||
+                                           output.scriptPubKey == GetScriptForP2SHCarriedP2QR(*vault));
             // Coins of a vault leave it, too, when they go to one of its signers.
-            const bool is_leaving = vault_address.empty() ? !is_own : address != vault_address;
-            findings.outputs.push_back({address, output.nValue, is_own, is_leaving});
+            const bool is_leaving = vault ? !is_back : !is_own;
+            findings.outputs.push_back({address, output.nValue, is_own, is_back, is_leaving});
         }
     }
 
@@ -295,6 +332,7 @@ void PSBTOperationsDialog::showFindings(const Findings& findings, const QString&
 
 QString PSBTOperationsDialog::describeState(const Findings& findings) const
 {
+    if (!findings.obstacle.isEmpty()) return findings.obstacle;
     if (findings.is_complete) return tr("Ready to send.");
     if (findings.can_sign) return tr("Needs more signatures.");
     if (findings.lacks_input_data) return tr("Some information about the inputs is missing.");
@@ -330,7 +368,11 @@ QStringList PSBTOperationsDialog::describe(const Findings& findings) const
     std::vector<CAmount> leaving;
     for (const Findings::Output& output : findings.outputs) {
         const QString address = QString::fromStdString(output.address);
-        const QString label = output.is_own ? tr("own address") : label_of(address);
+        QString label = label_of(address).remove('"');
+        // A link may have brought it: it must not pass for what the program itself says.
+        if (!label.isEmpty()) label = '"' + label + '"';
+        if (output.is_own) label = tr("own address");
+        if (output.is_back_in_vault) label = tr("back to the vault");
         QString line = tr("Pays %1 to %2").arg(amount_text(output.amount), address);
         if (!label.isEmpty()) line += " (" + label + ")";
         lines << line;
@@ -368,12 +410,14 @@ void PSBTOperationsDialog::runWork(std::function<void(interfaces::Wallet* wallet
 void PSBTOperationsDialog::signTransaction()
 {
     if (!m_wallet_model) return;
-    GUIUtil::AskToConfirm(
-        this, windowTitle(), tr("Sign this payment? With enough signatures anybody who has it can send it."),
-        tr("Sign"), [this] {
-            AskPassphraseDialog::UnlockThen(m_wallet_model, this,
-                                            [this](const WalletModel::UnlockHold& hold) { sign(hold); });
-        });
+    GUIUtil::AskToConfirm(this, windowTitle(),
+                          tr("Sign this payment? With enough signatures anybody who has it can send it.") +
+                              "<p>" + GUIUtil::EscapeHtml(WalletView::noteOfWallet(*this)) + "</p>",
+                          tr("Sign"), [this] {
+                              AskPassphraseDialog::UnlockThen(
+                                  m_wallet_model, this,
+                                  [this](const WalletModel::UnlockHold& hold) { sign(hold); });
+                          });
 }
 
 namespace {
@@ -394,13 +438,16 @@ void PSBTOperationsDialog::sign(const WalletModel::UnlockHold& hold)
 {
     const auto signed_payment = std::make_shared<Payment>();
     const auto error = std::make_shared<bilingual_str>();
+    const auto is_new_vault = std::make_shared<bool>(false);
     const auto work = [=, payment = m_payment](interfaces::Wallet* wallet) {
         if (const auto* psbt = std::get_if<Psbt>(&payment)) {
             auto result = SignPsbt(*wallet, *psbt);
             if (!result) *error = OutcomeErrorText(result);
             if (result) *signed_payment = std::move(*result);
         } else if (const auto* vault = std::get_if<VaultPayment>(&payment)) {
+            const size_t known_vaults = wallet->listVaults().size();
             const auto text = wallet->approveVaultPayment(vault->text);
+            *is_new_vault = wallet->listVaults().size() > known_vaults;
             if (!text) *error = OutcomeErrorText(text);
             if (text) *signed_payment = VaultPayment{*text, *wallet::ParseVaultPaymentFile(*text)};
         }
@@ -415,6 +462,11 @@ void PSBTOperationsDialog::sign(const WalletModel::UnlockHold& hold)
         m_payment = *signed_payment;
         m_has_unsaved_signatures = true;
         examine(tr("Signed."));
+        if (!*is_new_vault) return;
+        GUIUtil::ShowNotice(this, QMessageBox::Information, windowTitle(),
+                            tr("This wallet did not know the vault before. To see its earlier coins and "
+                               "payments, it has to look through the blocks again (rescanblockchain in the "
+                               "console)."));
     });
 }
 

@@ -95,7 +95,7 @@ TEST_F(PsbtOperations, AVaultPaymentShowsWhatItDoesAndTakesApprovals)
     EXPECT_EQ(Description(dialog), "From the vault " + vault + "\nPays 3.00000000 ZEMT to " +
                                        DestinationToAddress(SOMEBODY) +
                                        " (own address)\nPays 46.90000000 ZEMT to " + vault +
-                                       " (own address)\nFee: 0.10000000 ZEMT" +
+                                       " (back to the vault)\nFee: 0.10000000 ZEMT" +
                                        "\nTotal: 3.10000000 ZEMT\nApprovals: 1 of 2 needed");
     EXPECT_FALSE(Button(dialog, "broadcastTransactionButton")->isEnabled());
 
@@ -110,6 +110,56 @@ TEST_F(PsbtOperations, AVaultPaymentShowsWhatItDoesAndTakesApprovals)
     Button(dialog, "copyToClipboardButton")->click();
     dialog.reject();
     EXPECT_FALSE(dialog.isVisible());
+}
+
+TEST_F(PsbtOperations, SignersSeeWhatReturnsToTheVault)
+{
+    const uint256 partner = Key(1).Program();
+    wallet.setAddressLabel(ScriptHash{GetScriptForP2QR(partner)}, "back to the \"vault\"",
+                           wallet::AddressPurpose::SEND);
+    OpenWallet();
+    wallet::VaultPaymentPackage payment = VaultPayment();
+    const uint256& vault = payment.vault.program;
+    payment.transaction.vout = {{30 * COIN, GetScriptForP2SHCarriedP2QR(vault)},
+                                {19 * COIN, GetScriptForP2SHCarriedP2QR(partner)}};
+    PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+    dialog.openWithContent(QByteArray::fromStdString(wallet::WriteVaultPaymentFile(payment)));
+    const auto address = [](const uint256& program) {
+        return DestinationToAddress(ScriptHash{GetScriptForP2QR(program)});
+    };
+    ASSERT_TRUE(WaitUntil([&] { return !Description(dialog).empty(); }));
+    const std::string text = Description(dialog);
+    EXPECT_NE(text.find("Pays 30.00000000 ZEMT to " + address(vault) + " (back to the vault)\n"),
+              std::string::npos);
+    EXPECT_NE(text.find("Pays 19.00000000 ZEMT to " + address(partner) + " (\"back to the vault\")\n"),
+              std::string::npos);
+    EXPECT_NE(text.find("Total: 20.00000000 ZEMT"), std::string::npos);
+}
+
+TEST_F(PsbtOperations, APaymentWhoseCoinsAreSpentIsNotSignedAgain)
+{
+    const wallet::VaultPaymentPackage payment = VaultPayment();
+    const struct {
+        CAmount amount;
+        bool is_spent;
+        const char* state;
+    } cases[]{
+        {50 * COIN, false, "Needs more signatures."},
+        {50 * COIN, true,
+         "The coins of this payment are spent already: it was sent, or another one took its place."},
+        {60 * COIN, false, "This payment cannot be sent: its coins are others than the file says."},
+    };
+    auto& coins = wallet.coins[SOMEBODY];
+    OpenWallet();
+    for (const auto& [amount, is_spent, state] : cases) {
+        coins = {{payment.inputs[0].outpoint,
+                  interfaces::OwnedOutput{{amount, payment.inputs[0].script_pub_key}, 0, 1, is_spent}}};
+        PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+        dialog.openWithContent(QByteArray::fromStdString(wallet::WriteVaultPaymentFile(payment)));
+        ASSERT_TRUE(WaitUntil([&] { return !Description(dialog).empty(); }));
+        EXPECT_EQ(State(dialog), state);
+        EXPECT_EQ(Button(dialog, "signTransactionButton")->isEnabled(), !is_spent && amount == 50 * COIN);
+    }
 }
 
 TEST_F(PsbtOperations, ForgedApprovalsDoNotCount)
