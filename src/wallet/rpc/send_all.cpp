@@ -331,9 +331,7 @@ RPCHelpMan sendall()
         "more recipients.\n"
         "Unconfirmed inbound UTXOs and locked UTXOs will not be spent. Sendall will respect the avoid_reuse "
         "wallet flag.\n"
-        "Cannot spend coins of P2QR addresses: use sendtoaddress or sendmany for them.\n"
-        "Coins of a vault are only spent by themselves: those of one vault are taken when the wallet's own "
-        "cannot pay.\n"
+        "Cannot spend coins of P2QR addresses and vaults: use sendtoaddress or sendmany for them.\n"
         "If your wallet contains many small inputs, either because it received tiny payments or as a result "
         "of accumulating change, consider using `send_max` to exclude inputs that are worth less than the "
         "fees needed to spend them.\n",
