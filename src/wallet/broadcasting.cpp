@@ -76,8 +76,9 @@ void CWallet::ResubmitWalletTransactions(bool relay, bool force)
             const bool unconfirmed = !wtx->IsAbandoned() && wtx->mempool_conflicts.empty() &&
                                      !std::holds_alternative<TxBlockConflicted>(wtx->m_state) &&
                                      !std::holds_alternative<TxConfirmed>(wtx->m_state);
-            // The last blocks had no time for younger ones.
-            const bool passed_over = wtx->time_received <= m_best_block_time - 300;
+            // The last blocks had no time for younger ones. Nobody knows the age of those from the future.
+            const bool passed_over = wtx->time_received <= m_best_block_time - 300 ||
+                                     wtx->time_received > GetMockableTimeSeconds();
             if (unconfirmed && (force || passed_over)) waiting.push_back(wtx);
         }
         std::string ignored_error;

@@ -283,7 +283,7 @@ void CWallet::ReviveConflicts(WalletBatch& batch, const CTransaction& tx, int di
                     return TxStateUpdate::Unchanged;
                 }
                 wtx.m_state = TxInactive{};
-                return TxStateUpdate::Changed;
+                return TxStateUpdate::ChangedNotify;
             });
         }
     }
@@ -325,13 +325,15 @@ void CWallet::SetLastBlockProcessed(int height, const uint256& hash)
 
 int CWallet::GetLastBlockHeight() const
 {
-    FATAL_CHECK(m_wallet_mutex.IsHeld() && HasLastBlock());
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    NONFATAL_CHECK(HasLastBlock());
     return m_last_block_processed_height;
 }
 
 uint256 CWallet::GetLastBlockHash() const
 {
-    FATAL_CHECK(m_wallet_mutex.IsHeld() && HasLastBlock());
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    NONFATAL_CHECK(HasLastBlock());
     return m_last_block_processed;
 }
 

@@ -351,7 +351,7 @@ void CWallet::MarkConflicted(WalletBatch& batch, const uint256& block_hash, int 
     UpdateTxStateRecursively(&batch, txid, [&](CWalletTx& wtx) {
         if (conflict_depth >= TxDepthInMainChain(wtx)) return TxStateUpdate::Unchanged;
         wtx.m_state = TxBlockConflicted{block_hash, block_height};
-        return TxStateUpdate::Changed;
+        return TxStateUpdate::ChangedNotify;
     });
 }
 

@@ -299,7 +299,7 @@ public:
         const UniqueLock lock{m_wallet->m_wallet_mutex, /*try_only=*/true};
         if (!lock.owns_lock()) return false;
         const CWalletTx* wtx = m_wallet->GetWalletTx(txid);
-        if (!wtx) return false;
+        if (!wtx || !m_wallet->HasLastBlock()) return false;
         height = m_wallet->GetLastBlockHeight();
         block_time = -1;
         NONFATAL_CHECK(
@@ -315,7 +315,7 @@ public:
         const UniqueLock lock{m_wallet->m_wallet_mutex};
         const CWalletTx* wtx = m_wallet->GetWalletTx(txid);
         if (!wtx) return {};
-        height = m_wallet->GetLastBlockHeight();
+        height = m_wallet->HasLastBlock() ? m_wallet->GetLastBlockHeight() : -1;
         in_mempool = wtx->InMempool();
         order_form = wtx->vOrderForm;
         status = MakeWalletTxStatus(*m_wallet, *wtx);
@@ -348,7 +348,7 @@ public:
     bool tryGetBalances(interfaces::BalanceSummary& balances, uint256& block_hash) override
     {
         const UniqueLock lock{m_wallet->m_wallet_mutex, /*try_only=*/true};
-        if (!lock.owns_lock()) return false;
+        if (!lock.owns_lock() || !m_wallet->HasLastBlock()) return false;
         block_hash = m_wallet->GetLastBlockHash();
         balances = getBalances();
         return true;

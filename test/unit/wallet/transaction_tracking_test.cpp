@@ -69,18 +69,25 @@ TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
     wallet->CommitTransaction(payment, {}, {});
     wallet->CommitTransaction(child, {}, {});
     EXPECT_EQ(Trusted(), 2);
+    std::set<uint256> changed;
+    const boost::signals2::scoped_connection connection = wallet->NotifyTransactionUpdated.connect(
+        [&](const uint256& txid, ChangeType) { changed.insert(txid); });
 
     // Another copy of the wallet has sent everything away.
     const TransactionRef rival = Pay({coin}, {{3, foreign}});
     chain.RemoveFromMempool(payment, MemPoolRemovalReason::CONFLICT);
     chain.RemoveFromMempool(child, MemPoolRemovalReason::CONFLICT);
+    changed.clear();
     chain.Connect({rival});
+    EXPECT_EQ(changed, (std::set{payment->GetHash(), child->GetHash(), rival->GetHash()}));
     EXPECT_EQ(StateOf(payment), "BlockConflicted");
     EXPECT_EQ(StateOf(child), "BlockConflicted");
     EXPECT_EQ(wallet->ListTxConflicts(Find(payment)), std::set<uint256>{rival->GetHash()});
     EXPECT_EQ(Trusted(), 0);
 
+    changed.clear();
     chain.DisconnectTip();
+    EXPECT_EQ(changed, (std::set{payment->GetHash(), child->GetHash(), rival->GetHash()}));
     EXPECT_EQ(StateOf(payment), "Inactive (abandoned=0)");
     EXPECT_EQ(StateOf(child), "Inactive (abandoned=0)");
 }
@@ -139,6 +146,19 @@ TEST_F(TransactionTracking, AStartDoesNotTellWhosePaymentsWait)
     SetMockTime(start + 36 * 3'600 + 1);
     EXPECT_TRUE(wallet->ShouldResend());
     SetMockTime(0);
+}
+
+TEST_F(TransactionTracking, APaymentFromTheFutureIsSentAgain)
+{
+    SetMockTime(1'800'000'000);
+    chain.refusal = "mempool full";
+    wallet->CommitTransaction(Pay({Fund(3)}, {{3, foreign}}), {}, {});
+    chain.refusal.clear();
+    SetMockTime(1'790'000'000);
+    Mine(1);
+    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/false);
+    SetMockTime(0);
+    EXPECT_EQ(chain.pool.size(), 1u);
 }
 
 TEST_F(TransactionTracking, ACoinCountsAgainWhileARivalIsInTheMempool)
