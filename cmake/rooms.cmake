@@ -125,6 +125,18 @@ function(quorvane_test_support)
   target_link_libraries(test_support PUBLIC ${validation})
 endfunction()
 
+# Whether several files of these tests may be compiled as one. Tests name their helpers as they like, so this only
+# holds where names were kept apart: in the rooms with the most to compile.
+set(QUORVANE_JOINT_TESTS storage mempool index net/connections net/relay net/peers rpc init wallet wallet/spend
+  qt/models qt/wallet qt functional)
+function(quorvane_join_tests program folder)
+  if(folder IN_LIST QUORVANE_JOINT_TESTS)
+    set_target_properties(${program} PROPERTIES UNITY_BUILD_BATCH_SIZE 4)
+  else()
+    set_target_properties(${program} PROPERTIES UNITY_BUILD OFF)
+  endif()
+endfunction()
+
 # test/unit/ mirrors src/: one test program a room.
 function(quorvane_unit_tests)
   set(supported FALSE)
@@ -139,6 +151,7 @@ function(quorvane_unit_tests)
     quorvane_room_target(${folder} target)
     string(REPLACE "room_" "unit_" program ${target})
     add_executable(${program} ${tests})
+    quorvane_join_tests(${program} ${folder})
     target_include_directories(${program} PRIVATE ${CMAKE_SOURCE_DIR})
     if(supported)
       target_link_libraries(${program} PRIVATE test_support)
@@ -162,6 +175,7 @@ function(quorvane_functional_tests)
   endforeach()
   target_link_libraries(window_hands PRIVATE Qt5::Widgets)
   add_executable(functional_tests ${tests})
+  quorvane_join_tests(functional_tests functional)
   target_include_directories(functional_tests PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(functional_tests PRIVATE
     test_support node client GTest::gmock GTest::gtest GTest::gtest_main)
@@ -195,7 +209,7 @@ function(quorvane_benchmarks)
       target_link_libraries(${program} PRIVATE bench_support)
     endif()
     target_link_libraries(${program} PRIVATE ${target} benchmark::benchmark benchmark::benchmark_main)
-    set_target_properties(${program} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+    set_target_properties(${program} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench UNITY_BUILD OFF)
   endforeach()
 
   # What only a whole daemon shows, driven as in the functional tests.

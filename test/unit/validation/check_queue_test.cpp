@@ -77,7 +77,9 @@ TEST_P(CheckQueueTest, AGuardDropsWhatNobodyWaitedFor)
         guard.Push(Checks(200));
     }
     const int run_by_workers = run;
-    if (!queue.HasWorkers()) EXPECT_EQ(run_by_workers, 0);
+    if (!queue.HasWorkers()) {
+        EXPECT_EQ(run_by_workers, 0);
+    }
     Guard next{&queue};
     next.Push(Checks(1));
     EXPECT_FALSE(next.Finish());
