@@ -43,9 +43,9 @@ protected:
     Documentation()
     {
         std::filesystem::create_directory(home.Path() / ".quorvane");
-        std::ofstream{home.Path() / ".quorvane" / "quorvane.conf"}
-            << "[regtest]\nport=" << ports[0].Number() << "\nrpcport=" << ports[1].Number()
-            << "\ndeprecatedrpc=create_bdb\n";
+        std::ofstream{home.Path() / ".quorvane" / "quorvane.conf"} << "[regtest]\nport=" << ports[0].Number()
+                                                                   << "\nrpcport=" << ports[1].Number()
+                                                                   << "\ndeprecatedrpc=create_bdb\n";
     }
 
     // Beside a node that was started as script/run does, but with other ports, so that one of the developer's
@@ -60,13 +60,14 @@ protected:
         Replace(commands, "18601", std::to_string(ports[3].Number()));
         const std::string folder = home.Path();
         // A node that outlives a failed command would keep the test waiting.
-        const std::string script = "set -eu\ntrap 'kill $(jobs -p) 2>/dev/null || true' EXIT\nexport HOME=" + folder + " TMPDIR=" + folder +
-                                   " PATH=" + PROGRAM_FOLDER +
-                                   ":$PATH\n"
-                                   "quorvaned -regtest -printtoconsole=0 &\n"
-                                   "quorvane-cli -regtest -rpcwait getblockcount\n"
-                                   "exec <<< 'what a user types'\n" +
-                                   commands + "quorvane-cli -regtest stop\nwait\n";
+        const std::string script =
+            "set -eu\ntrap 'kill $(jobs -p) 2>/dev/null || true' EXIT\nexport HOME=" + folder +
+            " TMPDIR=" + folder + " PATH=" + PROGRAM_FOLDER +
+            ":$PATH\n"
+            "quorvaned -regtest -printtoconsole=0 &\n"
+            "quorvane-cli -regtest -rpcwait getblockcount\n"
+            "exec <<< 'what a user types'\n" +
+            commands + "quorvane-cli -regtest stop\nwait\n";
         const ProgramRun run = RunProgram("/bin/bash", {"-c", script});
         EXPECT_EQ(run.status, 0);
         EXPECT_EQ(run.errors, "");
@@ -94,9 +95,9 @@ TEST_F(Documentation, NoWalletIsLost)
         "passphrase='what a user types'\n"
         "quorvane-cli -regtest -rpcwallet=old backupwallet ~/old-wallet.dat\n"
         "quorvane-cli -regtest unloadwallet old\n";
-    const std::string output = OutputOf(
-        old_wallet + CommandsOf("doc/wallets.md") +
-        "quorvane-cli -regtest generatetoaddress 1 \"$address\"\nquorvane-cli -regtest -getinfo\n");
+    const std::string output =
+        OutputOf(old_wallet + CommandsOf("doc/wallets.md") +
+                 "quorvane-cli -regtest generatetoaddress 1 \"$address\"\nquorvane-cli -regtest -getinfo\n");
     // The backup finds what came after it.
     EXPECT_THAT(output, HasSubstr("\n50.00000000\n"));
     EXPECT_THAT(output, HasSubstr(".legacy.bak"));

@@ -29,6 +29,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <functional>
 #include <map>
 #include <set>
 #include <utility>
@@ -305,6 +306,9 @@ private:
             const bool is_leaving = vault ? !is_back : !is_own;
             findings.outputs.push_back({address, output.nValue, is_own, is_back, is_leaving});
         }
+        // Signers must see first who is paid.
+        std::ranges::stable_partition(findings.outputs, std::logical_not{},
+                                      &Findings::Output::is_back_in_vault);
     }
 
     interfaces::Wallet* const m_wallet;

@@ -67,7 +67,8 @@ RPCHelpMan backupwallet()
         "backupwallet",
         "\nSafely copies the current wallet file to the specified destination, which can either be a "
         "directory or a path with a filename.\n",
-        {{"destination", RPCArg::Type::STR, Presence::REQUIRED, "The destination directory or file. The node writes it: give the whole path, in a directory "
+        {{"destination", RPCArg::Type::STR, Presence::REQUIRED,
+          "The destination directory or file. The node writes it: give the whole path, in a directory "
           "where the node's user may write"}},
         RPCResult{Type::NULL_VALUE, "", ""},
         BothExamples("backupwallet", "\"/path/to/backup.dat\""),

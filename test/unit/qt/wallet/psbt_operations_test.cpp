@@ -129,10 +129,12 @@ TEST_F(PsbtOperations, SignersSeeWhatReturnsToTheVault)
     };
     ASSERT_TRUE(WaitUntil([&] { return !Description(dialog).empty(); }));
     const std::string text = Description(dialog);
-    EXPECT_NE(text.find("Pays 30.00000000 ZEMT to " + address(vault) + " (back to the vault)\n"),
-              std::string::npos);
-    EXPECT_NE(text.find("Pays 19.00000000 ZEMT to " + address(partner) + " (\"back to the vault\")\n"),
-              std::string::npos);
+    const size_t returned =
+        text.find("Pays 30.00000000 ZEMT to " + address(vault) + " (back to the vault)\n");
+    const size_t paid =
+        text.find("Pays 19.00000000 ZEMT to " + address(partner) + " (\"back to the vault\")\n");
+    EXPECT_NE(returned, std::string::npos);
+    EXPECT_LT(paid, returned); // who is paid comes first
     EXPECT_NE(text.find("Total: 20.00000000 ZEMT"), std::string::npos);
 }
 
