@@ -61,13 +61,20 @@ RPCConsole::RPCConsole(interfaces::Node& node, const PlatformStyle* platform_sty
 {
     m_form->setupUi(this);
     restoreWindowPlace();
-    m_close_shortcut = GUIUtil::AddCloseWindowShortcut(this);
+    m_window_shortcuts = {GUIUtil::AddCloseWindowShortcut(this)};
+    for (const TabType tab : {INFO, CONSOLE, GRAPH, PEERS}) {
+        m_window_shortcuts << new QShortcut(tabShortcut(tab), this, [this, tab] { setTabFocus(tab); });
+    }
 
     m_form->dataDir->setToolTip(m_form->dataDir->toolTip().arg("-datadir"));
     m_form->blocksDir->setToolTip(m_form->blocksDir->toolTip().arg("-blocksdir"));
     m_form->openDebugLogfileButton->setToolTip(m_form->openDebugLogfileButton->toolTip().arg(PRODUCT_NAME));
     m_form->localAddresses->setWordWrap(false);
     m_form->label_14->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    // Dates are in the desktop's language, which may run from right to left.
+    for (QLabel* date : {m_form->startupTime, m_form->lastBlockTime}) {
+        date->setAlignment(Qt::AlignLeft | Qt::AlignAbsolute | Qt::AlignVCenter);
+    }
 
     connect(m_form->btnClearTrafficGraph, &QAbstractButton::clicked, m_form->trafficGraph,
             &TrafficGraphWidget::clear);
@@ -159,7 +166,7 @@ void RPCConsole::showEvent(QShowEvent* event)
 {
     QWidget::showEvent(event);
     // Inside the main window the keys are that one's.
-    m_close_shortcut->setEnabled(isWindow());
+    for (QShortcut* shortcut : m_window_shortcuts) shortcut->setEnabled(isWindow());
     refreshPeersWhile(m_form->tabWidget->currentIndex() == PEERS);
 }
 

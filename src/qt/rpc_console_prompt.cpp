@@ -9,6 +9,7 @@
 #include "qt/support/window_helpers.h"
 #include "rpc/protocol/argument_conversion.h"
 #include "util/cleanse.h"
+#include "util/text.h"
 #include "util/version.h"
 #include "json/univalue.h"
 
@@ -36,42 +37,85 @@ constexpr int LONG_WORD = 5'000;
 
 const QColor TIME_COLOR{128, 128, 128}; // can be read on light and on dark backgrounds
 
-struct CommandAnswer {
+void Wipe(std::string& text) { CleanseMemory(text.data(), text.size()); }
+
+// Results of imports hold errors, too.
+void HideInErrors(UniValue& result, const std::vector<std::string>& arguments)
+{
+    if (result.IsArray()) {
+        for (UniValue& element : result.get_array()) HideInErrors(element, arguments);
+    } else if (result.IsObject()) {
+        for (auto& [name, value] : result.get_object()) {
+            if (name == "message" && value.IsString()) value = WithoutArguments(value.get_str(), arguments);
+            HideInErrors(value, arguments);
+        }
+    }
+}
+
+QString ErrorText(const UniValue& error)
+{
+    const UniValue& code = error["code"];
+    const UniValue& message = error["message"];
+    if (!code.IsNumber() || !message.IsString()) return QString::fromStdString(error.Write());
+    return RPCConsole::tr("%1 (code %2)")
+        .arg(QString::fromStdString(message.get_str()), QString::fromStdString(code.get_number_text()));
+}
+
+// Without an answer all arguments count as secret.
+std::map<std::string, size_t> ReadOpenArguments(interfaces::Node& node)
+{
+    try {
+        UniValue parameters = UniValue::Array();
+        parameters.Append("dump_all_command_conversions");
+        return CountOpenArguments(node.executeRpcRequest("help", parameters, /*uri=*/""));
+    } catch (const UniValue&) {
+    } catch (const std::exception&) {
+    }
+    return {};
+}
+
+QString Hidden() { return QString::fromUtf8(HIDDEN_ARGUMENTS.data(), HIDDEN_ARGUMENTS.size()); }
+
+struct Answer {
     QString text;
     bool failed{false};
 };
 
-CommandAnswer ReadError(const UniValue& error)
+Answer ReadResult(const UniValue& result)
 {
-    const UniValue& code = error["code"];
-    const UniValue& message = error["message"];
-    if (!code.IsNumber() || !message.IsString()) {
-        return {QString::fromStdString(error.Write()), /*failed=*/true};
+    QString text = QString::fromStdString(FormatCommandResult(result));
+    const int more = text.size() - MOST_CHARACTERS;
+    if (more > 0) {
+        text.truncate(MOST_CHARACTERS);
+        text += '\n' + RPCConsole::tr("(%1 more characters)").arg(more);
     }
-    return {
-        RPCConsole::tr("%1 (code %2)")
-            .arg(QString::fromStdString(message.get_str()), QString::fromStdString(code.get_number_text())),
-        /*failed=*/true};
+    return {text};
 }
 
-CommandAnswer RunOnNode(interfaces::Node& node, const std::string& method, const UniValue& arguments,
-                        const std::string& uri)
-{
-    try {
-        QString text =
-            QString::fromStdString(FormatCommandResult(node.executeRpcRequest(method, arguments, uri)));
-        const int more = text.size() - MOST_CHARACTERS;
-        if (more > 0) {
-            text.truncate(MOST_CHARACTERS);
-            text += '\n' + RPCConsole::tr("(%1 more characters)").arg(more);
+// What the arguments of a call hold does not come back in its errors when they are secret.
+struct Command {
+    std::string method;
+    std::vector<std::string> arguments;
+    bool is_secret{false};
+
+    ~Command() { std::ranges::for_each(arguments, Wipe); }
+
+    Answer Run(interfaces::Node& node, const UniValue& parameters, const std::string& uri) const
+    {
+        try {
+            UniValue result = node.executeRpcRequest(method, parameters, uri);
+            if (is_secret) HideInErrors(result, arguments);
+            return ReadResult(result);
+        } catch (UniValue& error) {
+            if (is_secret) HideInErrors(error, arguments);
+            return {ErrorText(error), /*failed=*/true};
+        } catch (const std::exception& exception) {
+            const std::string text = exception.what();
+            return {QString::fromStdString(is_secret ? WithoutArguments(text, arguments) : text),
+                    /*failed=*/true};
         }
-        return {text};
-    } catch (const UniValue& error) {
-        return ReadError(error);
-    } catch (const std::exception& exception) {
-        return {QString::fromStdString(exception.what()), /*failed=*/true};
     }
-}
+};
 
 bool HasLongWord(const QString& text)
 {
@@ -81,8 +125,6 @@ bool HasLongWord(const QString& text)
         return length > LONG_WORD;
     });
 }
-
-void Wipe(std::string& text) { CleanseMemory(text.data(), text.size()); }
 
 // What all of them begin with.
 std::string CommonStart(const std::vector<std::string>& sorted_words)
@@ -124,6 +166,7 @@ void RPCConsole::startConsole()
     m_timers = std::make_unique<GuiTimerInterface>();
     m_node.setRpcTimerInterfaceIfUnset(m_timers.get());
     m_commands = std::make_unique<BackgroundWorker>("qt-rpcconsole", this);
+    m_open_arguments = ReadOpenArguments(m_node);
     m_form->lineEdit->setEnabled(true);
 }
 
@@ -187,42 +230,81 @@ void RPCConsole::on_lineEdit_returnPressed()
     std::string error;
     const bool complete = SplitCommandLine(line, words, error);
     if (!complete || !words.empty()) {
-        const QString kept = QString::fromStdString(LineWithoutSecrets(line));
-        remember(kept);
-        addEntry(Entry::COMMAND, "> " + kept);
+        const std::string method =
+            words.empty() ? std::string{} : ShownMethod(words.front(), m_node.listRpcCommands());
+        const size_t arguments = complete ? words.size() - 1 : words.size(); // the last one may be open
+        const bool is_one = !holdsSeveralCommands(line);
+        const bool is_secret = method.empty() || !is_one || arguments > openArguments(method);
+        noteCommand(QString::fromStdString(is_secret ? method : line).trimmed(), is_secret);
+        if (complete && !is_one) {
+            error = tr("Nothing was run: type one command at a time.").toStdString();
+        } else if (complete && is_secret && line.find(HIDDEN_ARGUMENTS) != line.npos) {
+            error = tr("Nothing was run: %1 stands for what was typed there.").arg(Hidden()).toStdString();
+        }
+        if (error.empty()) {
+            runCommand(std::move(words), is_secret);
+        } else {
+            addEntry(Entry::FAILURE, QString::fromStdString(error));
+        }
     }
     Wipe(line);
-    if (!complete) {
-        addEntry(Entry::FAILURE, QString::fromStdString(error));
-    } else if (!words.empty()) {
-        runCommand(std::move(words));
-    }
 }
 
-void RPCConsole::runCommand(std::vector<std::string> words)
+size_t RPCConsole::openArguments(const std::string& method) const
 {
-    const std::string method = words.front();
-    words.erase(words.begin());
-    UniValue arguments;
-    QString conversion_error;
+    const auto found = m_open_arguments.find(method);
+    return found == m_open_arguments.end() ? 0 : found->second;
+}
+
+void RPCConsole::noteCommand(const QString& text, bool is_secret)
+{
+    if (!is_secret) {
+        remember(text);
+        addEntry(Entry::COMMAND, "> " + text);
+        return;
+    }
+    const QString method = text.isEmpty() ? text : text + ' ';
+    remember(method); // alone: whatever stood for the arguments could be run by mistake
+    addEntry(Entry::COMMAND, "> " + method + Hidden());
+}
+
+bool RPCConsole::holdsSeveralCommands(const std::string& line)
+{
+    const std::vector<std::string> methods = m_node.listRpcCommands();
+    bool is_first = true;
+    return std::ranges::any_of(SplitText(line, "\r\n"), [&](const std::string& part) {
+        std::vector<std::string> words;
+        std::string ignored;
+        SplitCommandLine(part, words, ignored);
+        if (words.empty() || std::exchange(is_first, false)) return false;
+        return std::ranges::count(methods, words.front()) > 0;
+    });
+}
+
+void RPCConsole::runCommand(std::vector<std::string> words, bool is_secret)
+{
+    const auto command = std::make_shared<Command>();
+    command->method = words.front();
+    command->arguments.assign(words.begin() + 1, words.end());
+    std::ranges::for_each(words, Wipe);
+    command->is_secret = is_secret;
+    UniValue parameters;
     try {
-        arguments = ConvertRPCArgs(method, words);
+        parameters = ConvertRPCArgs(command->method, command->arguments);
     } catch (const std::exception& exception) {
         // It repeats the argument.
-        conversion_error = IsSecretCommand(method) ? tr("An argument is no valid JSON.")
-                                                   : QString::fromStdString(exception.what());
+        return addEntry(Entry::FAILURE, is_secret ? tr("An argument is no valid JSON.")
+                                                  : QString::fromStdString(exception.what()));
     }
-    std::ranges::for_each(words, Wipe);
-    if (!conversion_error.isEmpty()) return addEntry(Entry::FAILURE, conversion_error);
 
     std::string uri;
     if (const auto* wallet = m_form->WalletSelector->currentData().value<WalletModel*>()) {
         uri = "/wallet/" + QUrl::toPercentEncoding(wallet->walletName()).toStdString();
     }
-    const auto answer = std::make_shared<CommandAnswer>();
+    const auto answer = std::make_shared<Answer>();
     setRunning(true);
     m_commands->run(
-        this, [=, this] { *answer = RunOnNode(m_node, method, arguments, uri); },
+        this, [=, this] { *answer = command->Run(m_node, parameters, uri); },
         [this, answer](const QString& failure) {
             setRunning(false);
             const bool failed = answer->failed || !failure.isEmpty();
@@ -260,16 +342,20 @@ bool RPCConsole::eventFilter(QObject* object, QEvent* event)
 
 void RPCConsole::remember(const QString& line)
 {
-    m_history.removeAll(line);
-    m_history.append(line);
+    m_draft.clear();
+    if (!line.isEmpty()) {
+        m_history.removeAll(line);
+        m_history.append(line);
+    }
     if (m_history.size() > MOST_HISTORY) m_history.removeFirst();
     m_history_position = m_history.size();
 }
 
 void RPCConsole::walkHistory(int step)
 {
+    if (m_history_position == m_history.size()) m_draft = m_form->lineEdit->text();
     m_history_position = std::clamp(m_history_position + step, 0, m_history.size());
-    m_form->lineEdit->setText(m_history.value(m_history_position));
+    m_form->lineEdit->setText(m_history.value(m_history_position, m_draft));
 }
 
 void RPCConsole::completeMethod()

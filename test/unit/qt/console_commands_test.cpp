@@ -2,9 +2,12 @@
 
 #include "test/support/qt_test.h"
 
+#include "json/univalue.h"
+
 #include <QThread>
 
 #include <thread>
+#include <tuple>
 
 using ConsoleCommands = QtTest;
 
@@ -15,6 +18,8 @@ TEST_F(ConsoleCommands, QuotesAndBackslashesKeepWordsTogether)
                                          {R"(setlabel X "a \"b\" c")", {"setlabel", "X", "a \"b\" c"}},
                                          {R"(x '{"a": "\b"}' "\n")", {"x", R"({"a": "\b"})", "\\n"}},
                                          {R"(a\ b '' \")", {"a b", "", "\""}},
+                                         {"a\u00a0b\u2003\nc\r\n", {"a", "b", "c"}},
+                                         {"a 'b\u00a0\nc'", {"a", "b\u00a0\nc"}},
                                          {"", {}}}) {
         Words words;
         std::string error;
@@ -27,14 +32,39 @@ TEST_F(ConsoleCommands, QuotesAndBackslashesKeepWordsTogether)
     EXPECT_EQ(error, "A quotation mark is missing.");
 }
 
-TEST_F(ConsoleCommands, SecretsAreNotRepeated)
+TEST_F(ConsoleCommands, ErrorsDoNotRepeatSecrets)
 {
-    for (const auto& [line, kept] : {std::pair{"getblockhash 0", "getblockhash 0"},
-                                     {"walletpassphrase \"secret\" 60", "walletpassphrase (…)"},
-                                     {"  'walletpassphrase' \"secret 60", "walletpassphrase (…)"},
-                                     {"\"walletpassphrase secret 60", "(…)"},
-                                     {"echo \"open", "echo \"open"}}) {
-        EXPECT_EQ(LineWithoutSecrets(line), kept);
+    const std::string seed(64, '5');
+    const std::string key = "L1aW4aubDFB7yfras2S1mN3bqg9nwySY8nkoLmJebSLD5BWv3ENO";
+    for (const auto& [error, argument, shown] :
+         {std::tuple{"must be hexadecimal (not '" + seed + "O')", seed + "O",
+                     "must be hexadecimal (not '(…)')"},
+          {"must be hexadecimal (not 'it's me')", "it's me", "must be hexadecimal (not '(…)')"},
+          {"pkh(): key " + key + " is wrong", R"([{"desc":"pkh()" + key + ")\"}]", "pkh(): key (…) is wrong"},
+          {"The passphrase entered was incorrect", "incorrect passphrase",
+           "The passphrase entered was incorrect"}}) {
+        EXPECT_EQ(WithoutArguments(error, {"60", argument}), shown);
+    }
+}
+
+TEST_F(ConsoleCommands, OneSecretArgumentHidesAll)
+{
+    const auto descriptions = UniValue::Parse(R"([["createwallet", 0, "wallet_name", true],
+        ["createwallet", 3, "passphrase", true], ["createwallet", 4, "avoid_reuse", false],
+        ["send", 0, "outputs", false], ["send", 4, "options", false], ["send", 4, "locktime", false]])");
+    EXPECT_EQ(CountOpenArguments(*descriptions),
+              (std::map<std::string, size_t>{{"createwallet", 0}, {"send", 5}}));
+}
+
+TEST_F(ConsoleCommands, OnlyWhatLooksLikeAMethodIsShown)
+{
+    const std::vector<std::string> methods{"getbalance", "walletpassphrase"};
+    for (const char* method : {"getbalance", "walletpasphrase", "WalletPassphrase"}) {
+        EXPECT_EQ(ShownMethod(method, methods), method);
+    }
+    for (const char* word : {"hunter2", "walnut tree", "walletpassphrase\u200bsecret",
+                             "getaW4aubDFB7yfras2S1mN3bqg9nwySY8nkoLmJebSLD5BWv3ENO"}) {
+        EXPECT_EQ(ShownMethod(word, methods), "") << word;
     }
 }
 

@@ -12,6 +12,7 @@
 #include "rpc/protocol/request.h"
 
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QScreen>
@@ -117,6 +118,66 @@ TEST_F(NodeWindow, AnswersAreShownAsTheyAre)
     Type("walletpassphrase 'secret 60");
     EXPECT_FALSE(ConsoleShows("secret"));
     EXPECT_TRUE(ConsoleShows("A quotation mark is missing."));
+}
+
+TEST_F(NodeWindow, NoSecretStaysBehind)
+{
+    node.rpc = [](auto&, auto&, auto&) {
+        return *UniValue::Parse(
+            R"([["encryptwallet", 0, "passphrase", true], ["getblockhash", 0, "height", false]])");
+    };
+    window.setClientModel(&client);
+    std::vector<std::string> called;
+    node.rpc_commands = {"encryptwallet", "getblockhash"};
+    node.rpc = [&](const std::string& method, const UniValue& arguments, const std::string&) -> UniValue {
+        called.push_back(method + arguments.Write());
+        throw JSONRPCErrorObject(-1, "Refused: '" + arguments[size_t{0}].get_str() + "'");
+    };
+    const auto press = [&](int key) {
+        QKeyEvent event{QEvent::KeyPress, key, Qt::NoModifier};
+        QCoreApplication::sendEvent(Find<QLineEdit>("lineEdit"), &event);
+        return Find<QLineEdit>("lineEdit")->text();
+    };
+    const struct {
+        QString line;
+        QString shown;
+        QString called_back;
+    } cases[]{
+        {"encryptwallet my-secret", "> encryptwallet (…)", "encryptwallet "},
+        {"\r\nencryptwallet\u00a0'my-secret'\n", "> encryptwallet (…)", "encryptwallet "},
+        {"encryptwalet my-secret", "> encryptwalet (…)", "encryptwalet "},
+        {"encryptwallet 'my-secret", "> encryptwallet (…)", "encryptwallet "},
+        {"KwDiBf89QgGbjEhKnhXJuH7LrciVrZi3qYjgd9M7rFU73sVHnoWn", "> (…)", "encryptwallet "},
+    };
+    for (const auto& test : cases) {
+        Type(test.line);
+        EXPECT_TRUE(ConsoleShows(test.shown)) << test.line.toStdString();
+        EXPECT_FALSE(ConsoleShows("my-secret")) << test.line.toStdString();
+        EXPECT_EQ(press(Qt::Key_Up), test.called_back);
+        window.clear();
+    }
+    EXPECT_EQ(called.size(), 4U);
+
+    // The placeholder is no passphrase, and what follows a line break no second one.
+    called.clear();
+    Type("encryptwallet (…)");
+    Type("getblockhash 1\nencryptwallet my-secret");
+    EXPECT_FALSE(ConsoleShows("my-secret"));
+    EXPECT_TRUE(called.empty());
+}
+
+TEST_F(NodeWindow, OlderLinesGiveWayToTheOneBegun)
+{
+    node.rpc_commands = {"getblockcount"};
+    window.setClientModel(&client);
+    Type("getblockcount");
+    auto* field = Find<QLineEdit>("lineEdit");
+    field->setText("getbl");
+    for (const auto& [key, text] : {std::pair{Qt::Key_Up, "getblockcount"}, {Qt::Key_Down, "getbl"}}) {
+        QKeyEvent event{QEvent::KeyPress, key, Qt::NoModifier};
+        QCoreApplication::sendEvent(field, &event);
+        EXPECT_EQ(field->text(), text);
+    }
 }
 
 TEST_F(NodeWindow, CommandsGoToTheChosenWalletOnly)
