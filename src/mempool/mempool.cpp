@@ -3,7 +3,7 @@
 #include "logging/logger.h"
 #include "util/allocation_size.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "util/translation.h"
 
 #include <algorithm>
@@ -33,7 +33,7 @@ MempoolTxInfo MakeTxInfo(const CTxMemPoolEntry* entry)
 } // namespace
 
 CTxMemPool::CTxMemPool(MemPoolOptions options, bilingual_str& error)
-    : m_opts{WithClampedRatio(options)}, m_last_rolling_fee_update{GetMockableTimeSeconds()}
+    : m_opts{WithClampedRatio(options)}, m_last_rolling_fee_update{SteadySecondsNow().count()}
 {
     const int64_t smallest = SmallestMempoolMegabytes(m_opts.limits);
     if (m_opts.max_size_bytes < smallest * 1'000'000) {

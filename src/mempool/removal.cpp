@@ -4,7 +4,7 @@
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 #include <chrono>
@@ -122,7 +122,7 @@ void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, ui
         ClearFeeDelta(tx->GetHash());
     }
     if (m_opts.signals) m_opts.signals->MempoolTransactionsRemovedForBlock(removed, height);
-    m_last_rolling_fee_update = GetMockableTimeSeconds();
+    m_last_rolling_fee_update = SteadySecondsNow().count();
     m_block_since_last_bump = true;
 }
 
@@ -200,7 +200,7 @@ CFeeRatePerKvB CTxMemPool::GetRollingMinFee(int64_t size_limit) const
         return CFeeRatePerKvB{std::llround(m_rolling_min_feerate)};
     }
     const CFeeRatePerKvB incremental{m_opts.incremental_relay_feerate};
-    const int64_t now = GetMockableTimeSeconds();
+    const int64_t now = SteadySecondsNow().count();
     if (now > m_last_rolling_fee_update + SECONDS_BETWEEN_DECAYS) {
         const auto usage = static_cast<int64_t>(DynamicMemoryUsage());
         const int speed = usage < size_limit / 4 ? 4 : usage < size_limit / 2 ? 2 : 1;

@@ -1,9 +1,9 @@
 #include "net/socket.h"
 
 #include "logging/logger.h"
-#include "util/clock.h"
 #include "util/error_text.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 #include <array>
@@ -36,8 +36,7 @@ int PollFor(std::vector<pollfd>& polled, std::chrono::milliseconds timeout)
 }
 
 // The time that a single wait may take.
-std::chrono::milliseconds WaitStep(std::chrono::system_clock::time_point now,
-                                   std::chrono::system_clock::time_point deadline)
+std::chrono::milliseconds WaitStep(std::chrono::microseconds now, std::chrono::microseconds deadline)
 {
     return std::min(std::chrono::ceil<std::chrono::milliseconds>(deadline - now), MAX_IO_WAIT);
 }
@@ -171,7 +170,7 @@ bool Sock::WaitMany(std::chrono::milliseconds timeout, EventsPerSock& sockets) c
 void Sock::SendComplete(std::span<const unsigned char> data, std::chrono::milliseconds timeout,
                         const InterruptFlag& interrupt) const
 {
-    const auto deadline = GetMockableTime() + timeout;
+    const auto deadline = SteadyNow() + timeout;
     size_t sent = 0;
     while (true) {
         const ssize_t result = Send(data.data() + sent, data.size() - sent, 0);
@@ -181,7 +180,7 @@ void Sock::SendComplete(std::span<const unsigned char> data, std::chrono::millis
         } else if (const int error = errno; !IsTemporarySocketError(error)) {
             throw std::runtime_error(formatString("send(): %s", SocketErrorText(error)));
         }
-        const auto now = GetMockableTime();
+        const auto now = SteadyNow();
         if (now >= deadline) {
             throw std::runtime_error(
                 formatString("Send timeout (sent only %u of %u bytes before that)", sent, data.size()));
@@ -204,7 +203,7 @@ void Sock::SendComplete(std::string_view text, std::chrono::milliseconds timeout
 std::string Sock::RecvUntilTerminator(uint8_t terminator, std::chrono::milliseconds timeout,
                                       const InterruptFlag& interrupt, size_t max_size) const
 {
-    const auto deadline = GetMockableTime() + timeout;
+    const auto deadline = SteadyNow() + timeout;
     std::string received;
     while (true) {
         if (received.size() >= max_size) {
@@ -234,7 +233,7 @@ std::string Sock::RecvUntilTerminator(uint8_t terminator, std::chrono::milliseco
             received.append(buffer.data(), end ? wanted - 1 : wanted);
             if (end) return received;
         }
-        const auto now = GetMockableTime();
+        const auto now = SteadyNow();
         if (now >= deadline) {
             throw std::runtime_error(formatString(
                 "Receive timeout (received %u bytes without terminator before that)", received.size()));

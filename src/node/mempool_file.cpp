@@ -11,6 +11,7 @@
 #include "util/clock.h"
 #include "util/interrupts.h"
 #include "util/locks.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 #include "validation/transaction_acceptance.h"
 
@@ -64,7 +65,8 @@ void WriteSnapshot(AutoFile& file, const MempoolSnapshot& snapshot, bool plain)
     DataStream record;
     for (const MempoolTxInfo& info : snapshot.transactions) {
         record.clear();
-        record << WithParams(WITH_WITNESS, *info.tx) << info.time << info.fee_delta;
+        const int64_t time = TimeOfDayAt(std::chrono::seconds{info.time}).count();
+        record << WithParams(WITH_WITNESS, *info.tx) << time << info.fee_delta;
         file.write({record.data(), record.size()});
     }
     file << snapshot.other_fee_deltas;
@@ -159,12 +161,14 @@ private:
         file >> WithParams(WITH_WITNESS, contents) >> time >> fee_delta;
         const TransactionRef tx = MakeTransactionRef(std::move(contents));
 
-        if (m_options.use_current_time) time = m_now;
         if (fee_delta != 0) Prioritise(tx->GetHash(), fee_delta);
-        if (time <= m_now - m_mempool.m_opts.expiry.count()) {
+        // A time that is still to come was written while the clock was ahead.
+        const int64_t age = m_options.use_current_time ? 0 : m_now - std::clamp<int64_t>(time, 0, m_now);
+        if (age >= m_mempool.m_opts.expiry.count()) {
             ++m_expired;
             return;
         }
+        time = SteadySecondsNow().count() - age;
         const UniqueLock lock{cs_main};
         const MempoolAcceptResult result =
             AcceptToMemoryPool(m_chainstate, tx, time, /*bypass_limits=*/false, /*test_accept=*/false);

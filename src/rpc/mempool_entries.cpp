@@ -7,6 +7,7 @@
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
 #include "rpc/node_access.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 #include <string>
@@ -96,7 +97,7 @@ UniValue entryToJSON(const CTxMemPoolEntry& entry, bool replaceable, bool unbroa
     result.get_object().reserve(14);
     result.Add("vsize", entry.GetTxSize());
     result.Add("weight", entry.GetTxWeight());
-    result.Add("time", entry.GetTime());
+    result.Add("time", TimeOfDayAt(std::chrono::seconds{entry.GetTime()}).count());
     result.Add("height", entry.GetHeight());
     result.Add("descendantcount", entry.GetCountWithDescendants());
     result.Add("descendantsize", entry.GetSizeWithDescendants());

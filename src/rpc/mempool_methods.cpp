@@ -14,6 +14,7 @@
 #include "rpc/framework/help_text.h"
 #include "rpc/node_access.h"
 #include "util/paths.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -181,8 +182,9 @@ UniValue OrphanToJSON(const OrphanInfo& orphan)
     result.Add("bytes", orphan.tx->TotalSerializedSize());
     result.Add("vsize", GetTxVirtualSize(*orphan.tx, 0, 0));
     result.Add("weight", TransactionWeight(*orphan.tx));
-    result.Add("entry", (orphan.expiry - TxOrphanage::ORPHAN_EXPIRY).count());
-    result.Add("expiration", orphan.expiry.count());
+    const std::chrono::seconds expiry = TimeOfDayAt(orphan.expiry);
+    result.Add("entry", (expiry - TxOrphanage::ORPHAN_EXPIRY).count());
+    result.Add("expiration", expiry.count());
     result.Add("from", std::move(announcers));
     return result;
 }

@@ -9,6 +9,7 @@
 #include "system/process.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/steady_time.h"
 #include "util/version.h"
 
 #include <chrono>
@@ -117,7 +118,7 @@ RPCHelpMan uptime()
         {},
         RPCResult{RPCResult::Type::NUM, "", "The number of seconds that the server has been running"},
         BothExamples("uptime"),
-        [](const RPCCall&) -> UniValue { return GetMockableTimeSeconds() - ProcessStartTime(); },
+        [](const RPCCall&) -> UniValue { return SteadySecondsNow().count() - ProcessStartTime(); },
     };
 }
 

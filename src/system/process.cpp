@@ -1,9 +1,9 @@
 #include "system/process.h"
 
 #include "logging/logger.h"
-#include "util/clock.h"
 #include "util/hex.h"
 #include "util/locks.h"
+#include "util/steady_time.h"
 
 #include <atomic>
 #include <cerrno>
@@ -27,7 +27,7 @@
 namespace {
 
 // Taken before main() runs, when no time can be mocked yet.
-const int64_t g_process_start_time{GetMockableTimeSeconds()};
+const int64_t g_process_start_time{SteadySecondsNow().count()};
 
 // With default signals, whatever this process does with its own. Returns -1 when the shell cannot be started.
 pid_t StartShell(const std::string& command)

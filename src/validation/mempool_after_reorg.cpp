@@ -6,7 +6,7 @@
 #include "mempool/mempool_coins.h"
 #include "script/p2qr_scripts.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 #include "validation/disconnected_transactions.h"
 #include "validation/transaction_acceptance.h"
@@ -108,7 +108,7 @@ void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue
     std::vector<uint256> returned;
     for (auto tx = disconnected.rbegin(); tx != disconnected.rend(); ++tx) {
         const bool accepted = add_back && !(*tx)->IsCoinBase() &&
-                              AcceptToMemoryPool(*this, *tx, GetMockableTimeSeconds(),
+                              AcceptToMemoryPool(*this, *tx, SteadySecondsNow().count(),
                                                  /*bypass_limits=*/true, /*test_accept=*/false)
                                       .m_result_type == MempoolAcceptResult::ResultType::ACCEPTED;
         if (!accepted) {
@@ -127,7 +127,7 @@ void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue
 void LimitMempoolSize(CTxMemPool& mempool, CCoinsViewCache& coins_cache)
 {
     FATAL_CHECK(cs_main.IsHeld() && mempool.cs_mempool.IsHeld());
-    const int expired = mempool.ExpireOlderThan(GetMockableTimeSeconds() - mempool.m_opts.expiry.count());
+    const int expired = mempool.ExpireOlderThan(SteadySecondsNow().count() - mempool.m_opts.expiry.count());
     if (expired != 0) {
         LOG_DEBUG(LogCategory::MEMPOOL, "Expired %i transactions from the memory pool\n", expired);
     }

@@ -4,8 +4,8 @@
 #include "mempool/replacement_rules.h"
 #include "mempool/version3_rules.h"
 #include "util/checks.h"
-#include "util/clock.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 #include "validation/acceptance_steps.h"
 #include "validation/chainstate_manager.h"
 
@@ -85,7 +85,7 @@ PackageMempoolAcceptResult ProcessPackage(Chainstate& active_chainstate, CTxMemP
     FATAL_CHECK(std::ranges::all_of(package, [](const TransactionRef& tx) { return tx != nullptr; }));
 
     using Args = MemPoolAcceptor::AcceptArgs;
-    const int64_t time = accept_time.value_or(GetMockableTimeSeconds());
+    const int64_t time = accept_time.value_or(SteadySecondsNow().count());
     MemPoolAcceptor acceptor{mempool, active_chainstate};
     PackageMempoolAcceptResult result =
         test_accept ? acceptor.AcceptMultipleTransactions(package, Args::PackageTest(time))

@@ -7,7 +7,7 @@
 #include "mempool/mempool.h"
 #include "mempool/mempool_coins.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "validation/acceptance_steps.h"
 #include "validation/chainstate_manager.h"
 
@@ -70,7 +70,7 @@ MempoolAcceptResult ChainstateManager::SubmitTransaction(const TransactionRef& t
         return MempoolAcceptResult::Rejected(state);
     }
     MempoolAcceptResult result =
-        AcceptToMemoryPool(chainstate, tx, GetMockableTimeSeconds(), /*bypass_limits=*/false, test_accept);
+        AcceptToMemoryPool(chainstate, tx, SteadySecondsNow().count(), /*bypass_limits=*/false, test_accept);
     const CBlockIndex* const tip = chainstate.m_chain.Tip();
     mempool->check(chainstate.CoinsTip(), chainstate.m_chain.Height() + 1,
                    GetConsensus().nZEIP3ActivationHeight, tip ? tip->MedianTimePast() : 0);

@@ -2,8 +2,8 @@
 
 #include "system/random.h"
 #include "util/checks.h"
-#include "util/clock.h"
 #include "util/paths.h"
+#include "util/steady_time.h"
 #include "wallet/keys/key_crypter.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
@@ -112,7 +112,7 @@ bool CWallet::IsUnlockTimeOver() const
 {
     const int64_t end = m_relock_time;
     // An unlock late in a second also lasts into its last one.
-    return end != 0 && GetMockableTimeSeconds() > end;
+    return end != 0 && SteadySecondsNow().count() > end;
 }
 
 bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)

@@ -1,7 +1,7 @@
 #include "wallet/loaded_wallets.h"
 
 #include "interfaces/chain_interface.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "util/utf8.h"
 #include "wallet/db/database.h"
 #include "wallet/wallet.h"
@@ -214,9 +214,9 @@ void FlushWalletsWhenIdle(const WalletContext& context)
         const uint32_t count = database.m_update_count;
         if (database.m_last_seen_count != count) {
             database.m_last_seen_count = count;
-            database.m_last_update_time = GetMockableTimeSeconds();
+            database.m_last_update_time = SteadySecondsNow().count();
         }
-        const bool idle = GetMockableTimeSeconds() - database.m_last_update_time >= 2;
+        const bool idle = SteadySecondsNow().count() - database.m_last_update_time >= 2;
         if (database.m_last_flushed_count != count && idle && database.PeriodicFlush()) {
             database.m_last_flushed_count = count;
         }

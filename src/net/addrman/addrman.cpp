@@ -172,9 +172,10 @@ bool AddrManImpl::AddSingle(const CAddress& address, const CNetAddr& source, sec
 // Whether a further place in the new table is wanted.
 bool AddrManImpl::UpdateKnown(AddrInfo& info, const CAddress& address, seconds time_penalty)
 {
-    const bool is_online = Now() - address.nLastSeen < 24h;
+    const seconds now{Now()};
+    const bool is_online = now - address.nLastSeen < 24h;
     const seconds update_interval{is_online ? 1h : 24h};
-    if (info.nLastSeen < address.nLastSeen - update_interval - time_penalty) {
+    if (IsFromFuture(info, now) || info.nLastSeen < address.nLastSeen - update_interval - time_penalty) {
         info.nLastSeen = std::max(0s, address.nLastSeen - time_penalty);
     }
     info.nServiceFlags |= address.nServiceFlags;
@@ -229,7 +230,7 @@ void AddrManImpl::Attempt(const CService& service, bool count_failure, seconds t
 void AddrManImpl::MarkConnected(const CService& service, seconds time)
 {
     AddrInfo* const info = LookupEntry(service);
-    if (info && time - info->nLastSeen > 20min) info->nLastSeen = time;
+    if (info && (IsFromFuture(*info, time) || time - info->nLastSeen > 20min)) info->nLastSeen = time;
 }
 
 void AddrManImpl::SetServices(const CService& service, ServiceFlags services)

@@ -45,17 +45,21 @@ size_t SaltedServiceHasher::operator()(const CService& service) const
 
 // ---- What an entry is worth ----
 
+bool IsFromFuture(const AddrInfo& info, seconds now)
+{
+    return info.nLastSeen > now + std::chrono::minutes{10};
+}
+
 bool AddrInfo::IsBadEntry(seconds now) const
 {
     constexpr std::chrono::minutes JUST_TRIED{1};
-    constexpr std::chrono::minutes MAX_FUTURE{10};
     constexpr std::chrono::hours MAX_AGE{30 * 24};
     constexpr int MAX_FAILURES_WITHOUT_SUCCESS = 3;
     constexpr int MAX_FAILURES = 10;
     constexpr std::chrono::hours MIN_TIME_OF_FAILURES{7 * 24};
 
     if (now - nLastTry <= JUST_TRIED) return false;
-    if (nLastSeen > now + MAX_FUTURE) return true;
+    if (IsFromFuture(*this, now)) return true;
     if (now - nLastSeen > MAX_AGE) return true;
     if (nLastSuccess == seconds{0} && nFailedAttempts >= MAX_FAILURES_WITHOUT_SUCCESS) return true;
     return now - nLastSuccess > MIN_TIME_OF_FAILURES && nFailedAttempts >= MAX_FAILURES;

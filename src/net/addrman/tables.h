@@ -32,6 +32,9 @@ private:
     uint64_t m_k1;
 };
 
+// Whether it was learned while the clock of this computer, or of somebody else, was ahead.
+bool IsFromFuture(const AddrInfo& info, std::chrono::seconds now);
+
 // An address that was only heard of stands in 1 to 8 slots of the new table, one to which a connection
 // succeeded in exactly one slot of the tried table. In each bucket there is one slot where it may stand. The
 // addresses of one network group reach few buckets, and so do those that one group tells of.

@@ -2,8 +2,8 @@
 #include "net/connections/connection_manager.h"
 
 #include "logging/logger.h"
-#include "util/clock.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 
@@ -135,7 +135,7 @@ std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max
     // The port of an outbound connection is new each time.
     hasher.WriteWord(requestor.IsInbound() ? requestor.m_addr_bind.GetPort() : 0);
 
-    const std::chrono::microseconds now = MicrosecondsNow();
+    const std::chrono::microseconds now = SteadyNow();
     CachedAddrResponse& response = m_addr_response_caches[hasher.Finalize()];
     if (response.m_expiry < now) {
         response.m_addresses = GetAddresses(max_addresses, max_percent, std::nullopt);

@@ -8,6 +8,7 @@
 #include "net/name_lookup.h"
 #include "net/reachable_networks.h"
 #include "util/clock.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 #include <array>
@@ -61,7 +62,7 @@ struct CConnman::OutboundPlan {
 // What the thread remembers between its rounds.
 struct CConnman::OutboundState {
     FastRandomGenerator random;
-    microseconds start{MicrosecondsNow()};
+    microseconds start{SteadyNow()};
     microseconds next_feeler{start + random.RandExponentialDuration(FEELER_INTERVAL)};
     microseconds next_extra_block_relay{start + random.RandExponentialDuration(EXTRA_BLOCK_RELAY_INTERVAL)};
     microseconds next_extra_network_peer{start + random.RandExponentialDuration(EXTRA_NETWORK_PEER_INTERVAL)};
@@ -96,8 +97,8 @@ void CConnman::ThreadOpenConnections(const std::vector<std::string>& connect,
 
         const OutboundCensus census{TakeOutboundCensus()};
         state.ask_seed_node = !state.seed_nodes.empty() && census.full_relay < SEED_NODE_THRESHOLD &&
-                              MicrosecondsNow() > state.last_seed_node + SEED_NODE_INTERVAL;
-        if (state.ask_seed_node) state.last_seed_node = MicrosecondsNow();
+                              SteadyNow() > state.last_seed_node + SEED_NODE_INTERVAL;
+        if (state.ask_seed_node) state.last_seed_node = SteadyNow();
 
         const std::optional<OutboundPlan> plan{ChooseConnectionType(state, census)};
         if (!plan) continue;
@@ -166,7 +167,7 @@ void CConnman::AddFixedSeedsIfNeeded(OutboundState& state)
     const auto nobody_else_tells = [this] {
         return !m_ask_dns_seeds && !m_has_seed_nodes && m_added_nodes.IsEmpty();
     };
-    if (MicrosecondsNow() > state.start + FIXED_SEEDS_WAIT) {
+    if (SteadyNow() > state.start + FIXED_SEEDS_WAIT) {
         LOG_INFO(
             "Adding fixed seeds as 60 seconds have passed and addrman is empty for at least one reachable "
             "network\n");
@@ -252,7 +253,7 @@ CConnman::OutboundCensus CConnman::TakeOutboundCensus() const
 std::optional<CConnman::OutboundPlan> CConnman::ChooseConnectionType(OutboundState& state,
                                                                      const OutboundCensus& census)
 {
-    const microseconds now{MicrosecondsNow()};
+    const microseconds now{SteadyNow()};
     const auto is_due = [&](microseconds& next, microseconds interval) {
         if (now <= next) return false;
         next = now + state.random.RandExponentialDuration(interval);

@@ -7,6 +7,7 @@
 #include "util/clock.h"
 #include "util/format.h"
 #include "util/hex.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 
@@ -20,15 +21,13 @@ std::unique_ptr<Transport> MakeTransport(NodeId id, bool use_v2transport, bool i
     return std::make_unique<V1Transport>(id);
 }
 
-std::chrono::seconds MockableSeconds() { return std::chrono::seconds{GetMockableTimeSeconds()}; }
-
 } // namespace
 
 CNode::CNode(NodeId id, std::shared_ptr<Sock> sock, const CAddress& addr, uint64_t keyed_net_group,
              uint64_t local_nonce, const CService& addr_bind, const std::string& name,
              ConnectionType conn_type, bool inbound_onion, CNodeOptions options)
     : m_transport{MakeTransport(id, options.use_v2transport, conn_type == ConnectionType::INBOUND)},
-      m_permission_flags{options.permission_flags}, m_connected{MockableSeconds()}, m_addr{addr},
+      m_permission_flags{options.permission_flags}, m_connected{SteadySecondsNow()}, m_addr{addr},
       m_addr_bind{addr_bind}, m_addr_name{name.empty() ? addr.ToAddrPortString() : name}, m_dest{name},
       m_inbound_onion{inbound_onion}, m_prefer_evict{options.prefer_evict},
       m_keyed_net_group{keyed_net_group}, m_conn_type{conn_type}, m_id{id}, m_local_nonce{local_nonce},
@@ -111,7 +110,7 @@ void CNode::PongReceived(std::chrono::microseconds ping_time)
 bool CNode::AbsorbReceivedBytes(std::span<const unsigned char> bytes, bool& complete)
 {
     complete = false;
-    const std::chrono::microseconds now = MicrosecondsNow();
+    const std::chrono::microseconds now = SteadyNow();
     const UniqueLock lock{m_recv_mutex};
     m_last_recv = std::chrono::duration_cast<std::chrono::seconds>(now);
     m_recv_bytes += bytes.size();
@@ -209,11 +208,11 @@ bool CNode::NextMessageGivesWay()
 void CNode::FillStats(CNodeStats& stats) const
 {
     stats.m_id = m_id;
-    stats.m_last_send = m_last_send;
-    stats.m_last_recv = m_last_recv;
-    stats.m_last_tx_time = m_last_tx_time;
-    stats.m_last_block_time = m_last_block_time;
-    stats.m_connected = m_connected;
+    stats.m_last_send = TimeOfDayAt(m_last_send);
+    stats.m_last_recv = TimeOfDayAt(m_last_recv);
+    stats.m_last_tx_time = TimeOfDayAt(m_last_tx_time);
+    stats.m_last_block_time = TimeOfDayAt(m_last_block_time);
+    stats.m_connected = TimeOfDayAt(m_connected);
     stats.m_addr_name = m_addr_name;
     stats.m_version = m_version;
     {

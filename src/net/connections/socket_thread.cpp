@@ -5,8 +5,8 @@
 #include "logging/logger.h"
 #include "net/connections/message_capture.h"
 #include "util/checks.h"
-#include "util/clock.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -247,7 +247,7 @@ std::pair<size_t, bool> CConnman::SocketSendData(CNode& node) const
             break;
         }
         const bool is_partial = static_cast<size_t>(written) < outgoing.bytes.size();
-        node.m_last_send = std::chrono::seconds{GetMockableTimeSeconds()};
+        node.m_last_send = SteadySecondsNow();
         node.m_send_bytes += written;
         // The bytes of a handshake belong to no message.
         if (!outgoing.message_type.empty()) node.mapSendBytesPerMsgType[outgoing.message_type] += written;
@@ -334,7 +334,7 @@ bool CConnman::HasMemoryForBlock(const CNode& node) const
 
 void CConnman::InactivityCheck(CNode& node) const
 {
-    const std::chrono::seconds now{GetMockableTimeSeconds()};
+    const std::chrono::seconds now = SteadySecondsNow();
     if (!InactivityChecksDue(node, now)) return;
 
     const std::chrono::seconds last_send{node.m_last_send};

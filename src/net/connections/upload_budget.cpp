@@ -1,6 +1,6 @@
 #include "net/connections/upload_budget.h"
 
-#include "util/clock.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 
@@ -22,7 +22,7 @@ void UploadBudget::SetLimit(uint64_t limit)
 
 void UploadBudget::CountSent(uint64_t bytes)
 {
-    const seconds now{GetMockableTimeSeconds()};
+    const seconds now = SteadySecondsNow();
     const UniqueLock lock{m_mutex};
     m_total_sent += bytes;
     if (m_cycle_start + CYCLE < now) {
@@ -60,7 +60,7 @@ seconds UploadBudget::TimeLeftLocked() const
 {
     if (m_limit == 0) return seconds{0};
     if (m_cycle_start == seconds{0}) return CYCLE;
-    return std::max(seconds{0}, m_cycle_start + CYCLE - seconds{GetMockableTimeSeconds()});
+    return std::max(seconds{0}, m_cycle_start + CYCLE - SteadySecondsNow());
 }
 
 bool UploadBudget::IsReached(bool for_old_blocks) const

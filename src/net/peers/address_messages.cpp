@@ -12,6 +12,7 @@
 #include "net/reachable_networks.h"
 #include "util/clock.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 #include <array>
@@ -58,8 +59,8 @@ void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string
         Misbehaving(peer, tinyformat::formatString("%s message size = %u", message_type, addresses.size()));
         return;
     }
-    const std::chrono::microseconds now = MicrosecondsNow();
-    peer.m_address_relay.RefillAllowance(now);
+    const std::chrono::seconds now{GetMockableTimeSeconds()};
+    peer.m_address_relay.RefillAllowance(SteadyNow());
     // Which ones fall to the limit is not the peer's choice.
     Shuffle(addresses.begin(), addresses.end(), m_rng);
 
@@ -74,7 +75,7 @@ void PeerManagerImpl::HandleAddresses(CNode& node, Peer& peer, const std::string
             ++rate_limited;
             continue;
         }
-        if (!TakeAddress(peer, address, std::chrono::floor<std::chrono::seconds>(now))) continue;
+        if (!TakeAddress(peer, address, now)) continue;
         ++processed;
         const bool reachable = g_reachable_networks.Contains(address);
         if (is_news && address.nLastSeen > now - FRESH_ADDRESS_AGE && address.IsRoutable()) {
@@ -133,7 +134,7 @@ void PeerManagerImpl::MaybeSendAddresses(CNode& node, Peer& peer, std::chrono::m
     if (!relay.IsOn()) return;
     if (g_listen_enabled && !m_chainman.IsInitialBlockDownload() && relay.IsTimeToAnnounceUs(now, m_rng)) {
         if (const std::optional<CService> own_address = GetLocalAddrForPeer(node)) {
-            const auto last_seen = std::chrono::floor<std::chrono::seconds>(now);
+            const std::chrono::seconds last_seen{GetMockableTimeSeconds()};
             relay.Queue({*own_address, peer.m_services_offered, last_seen}, m_rng);
         }
     }

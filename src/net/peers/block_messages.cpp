@@ -11,6 +11,7 @@
 #include "net/relay/compact_blocks.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 #include <future>
@@ -317,7 +318,7 @@ void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlo
     bool is_new = false;
     m_chainman.ProcessNewBlock(block, force_processing, min_pow_checked, &is_new);
     if (is_new) {
-        node.m_last_block_time = std::chrono::seconds{GetMockableTimeSeconds()};
+        node.m_last_block_time = SteadySecondsNow();
         m_open_blocks.clear();
     }
 

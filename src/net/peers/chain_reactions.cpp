@@ -8,7 +8,7 @@
 #include "net/relay/compact_blocks.h"
 #include "net/relay/transaction_downloads.h"
 #include "system/fast_random.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -50,7 +50,7 @@ void PeerManagerImpl::ActiveTipChange(const CBlockIndex& /*new_tip*/, bool in_in
 void PeerManagerImpl::BlockConnected(ChainstateRole role, const std::shared_ptr<const CBlock>& block,
                                      const CBlockIndex* /*index*/)
 {
-    m_last_tip_update = std::chrono::seconds{GetMockableTimeSeconds()};
+    m_last_tip_update = SteadySecondsNow();
 
     std::chrono::seconds timeout = m_stalling_timeout;
     if (timeout != DEFAULT_STALLING_TIMEOUT) {

@@ -8,7 +8,7 @@
 #include "net/relay/compact_blocks.h"
 #include "storage/stored_block.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -111,7 +111,7 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     CNodeState& state = *State(peer.m_id);
     const bool has_more_work = index.nChainWork > tip.nChainWork;
     if (header.is_new && has_more_work) {
-        state.m_last_block_announcement = std::chrono::seconds{GetMockableTimeSeconds()};
+        state.m_last_block_announcement = SteadySecondsNow();
     }
     if (index.nStatus & BLOCK_HAVE_DATA) return CompactBlockUse::NONE;
 

@@ -7,6 +7,7 @@
 #include "net/peers/message_payloads.h"
 #include "net/relay/transaction_downloads.h"
 #include "util/checks.h"
+#include "util/clock.h"
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
@@ -25,9 +26,9 @@ constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT_PER_HEADER{1ms};
 constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
 constexpr size_t MAX_GETDATA_ITEMS = 1'000;
 
-std::chrono::microseconds AgeOf(const CBlockIndex& block, std::chrono::microseconds now)
+std::chrono::seconds AgeOf(const CBlockIndex& block)
 {
-    return now - std::chrono::seconds{block.GetBlockTime()};
+    return std::chrono::seconds{GetMockableTimeSeconds() - block.GetBlockTime()};
 }
 
 } // namespace
@@ -40,7 +41,7 @@ void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& stat
     if (m_chainman.m_blockman.IsImportingOrIndexing()) return;
     // One peer at a time, until the headers are nearly current.
     const CBlockIndex& best_header = *m_chainman.m_tree.BestHeader();
-    const std::chrono::microseconds age = AgeOf(best_header, now);
+    const std::chrono::seconds age = AgeOf(best_header);
     if (!(m_headers_sync_peers == 0 && sync_from_peer) && age >= 24h) return;
 
     // The answer then has at least one header, and tells something about the peer's chain.
@@ -49,10 +50,9 @@ void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& stat
     LOG_DEBUG(LogCategory::NET, "initial getheaders (%d) to peer=%d (startheight:%d)\n", start.nHeight,
               node.m_id, peer.m_start_height.load());
     state.m_headers_sync_started = true;
-    peer.m_headers_sync_deadline = now + HEADERS_SYNC_TIMEOUT +
-                                   HEADERS_SYNC_TIMEOUT_PER_HEADER *
-                                       std::chrono::duration_cast<std::chrono::seconds>(age).count() /
-                                       m_chainman.GetConsensus().targetSpacing;
+    peer.m_headers_sync_deadline =
+        now + HEADERS_SYNC_TIMEOUT +
+        HEADERS_SYNC_TIMEOUT_PER_HEADER * age.count() / m_chainman.GetConsensus().targetSpacing;
     ++m_headers_sync_peers;
 }
 
@@ -91,7 +91,7 @@ bool PeerManagerImpl::CheckHeadersTimeout(CNode& node, Peer& peer, CNodeState& s
 {
     FATAL_CHECK(cs_main.IsHeld());
     if (!state.m_headers_sync_started || peer.m_headers_sync_deadline == NO_DEADLINE) return false;
-    if (AgeOf(*m_chainman.m_tree.BestHeader(), now) < 24h) {
+    if (AgeOf(*m_chainman.m_tree.BestHeader()) < 24h) {
         peer.m_headers_sync_deadline = NO_DEADLINE;
         return false;
     }

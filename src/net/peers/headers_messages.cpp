@@ -12,6 +12,7 @@
 #include "util/checks.h"
 #include "util/clock.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
@@ -250,7 +251,7 @@ void PeerManagerImpl::AskForReconsideredHeaders(CNode& node, Peer& peer, CNodeSt
 
 bool PeerManagerImpl::MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer)
 {
-    const auto now = GetMockableTime();
+    const std::chrono::microseconds now = SteadyNow();
     if (now - peer.m_last_getheaders_time <= GETHEADERS_PATIENCE) return false;
     m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETHEADERS, locator, /*stop=*/uint256{}));
     peer.m_last_getheaders_time = now;
@@ -266,7 +267,7 @@ void PeerManagerImpl::UpdatePeerStateForReceivedHeaders(CNode& node, const CBloc
     CNodeState& state = *State(node.m_id);
     const CBlockIndex* best = state.m_best_known_block;
     if (received_new_header && last_header.nChainWork > tip_work) {
-        state.m_last_block_announcement = std::chrono::seconds{GetMockableTimeSeconds()};
+        state.m_last_block_announcement = SteadySecondsNow();
     }
 
     // The peer has no more headers: if they are too few now, there is nothing to sync from it.

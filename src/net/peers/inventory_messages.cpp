@@ -8,6 +8,7 @@
 #include "net/relay/transaction_downloads.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 using tinyformat::formatString;
@@ -43,7 +44,7 @@ void PeerManagerImpl::NoteAnnouncedItems(CNode& node, Peer& peer, const std::ato
 
     const UniqueLock main_lock{cs_main};
     const UniqueLock download_lock{m_tx_download_lock};
-    const std::chrono::microseconds now = MicrosecondsNow();
+    const std::chrono::microseconds now = SteadyNow();
     std::optional<uint256> wanted_block; // the last one, which should be the best
     for (size_t count = 0; count < MAX_ITEMS_PER_TURN && !items.empty(); ++count) {
         if (interrupt) return;

@@ -4,8 +4,8 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/peer_manager_impl.h"
 #include "util/checks.h"
-#include "util/clock.h"
 #include "util/format.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 using tinyformat::formatString;
@@ -25,7 +25,7 @@ constexpr int STALE_TIP_SPACINGS = 3;
 void PeerManagerImpl::CheckForStaleTipAndEvictPeers()
 {
     const UniqueLock lock{cs_main};
-    const std::chrono::seconds now{GetMockableTimeSeconds()};
+    const std::chrono::seconds now = SteadySecondsNow();
     if (m_connman.ExtraBlockRelayCount() > 0) EvictExtraBlockRelayPeer(now);
     if (m_connman.ExtraFullOutboundCount() > 0) EvictExtraFullOutboundPeer(now);
 
@@ -125,7 +125,7 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
 bool PeerManagerImpl::TipMayBeStale()
 {
     FATAL_CHECK(cs_main.IsHeld());
-    const std::chrono::seconds now{GetMockableTimeSeconds()};
+    const std::chrono::seconds now = SteadySecondsNow();
     if (m_last_tip_update.load() == 0s) m_last_tip_update = now;
     const std::chrono::seconds patience{STALE_TIP_SPACINGS * m_chain_params.consensus.targetSpacing};
     return m_last_tip_update.load() < now - patience && m_block_requests.Count() == 0;

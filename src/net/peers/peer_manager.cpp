@@ -16,6 +16,7 @@
 #include "system/scheduler.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 namespace {
@@ -319,7 +320,7 @@ bool PeerManagerImpl::FillPeerStats(NodeId peer_id, CNodeStateStats& stats) cons
 
     const std::chrono::microseconds ping_sent = peer->m_ping_sent_time;
     const bool ping_is_out = peer->m_ping_nonce != 0 && ping_sent != 0us;
-    stats.ping_wait = ping_is_out ? MicrosecondsNow() - ping_sent : 0us;
+    stats.ping_wait = ping_is_out ? SteadyNow() - ping_sent : 0us;
 
     const TxRelayState* tx_relay = TxRelayOf(*peer);
     stats.relays_txs = false;

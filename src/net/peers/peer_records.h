@@ -9,8 +9,8 @@
 #include "net/relay/address_relay.h"
 #include "net/relay/announcement_queue.h"
 #include "primitives/amount.h"
-#include "util/clock.h"
 #include "util/locks.h"
+#include "util/steady_time.h"
 #include "util/uint256.h"
 
 #include <atomic>
@@ -76,7 +76,7 @@ struct Peer {
     CAmount m_fee_filter_last_sent{0};
     std::chrono::microseconds m_next_fee_filter_time{0};
 
-    AddressRelay m_address_relay{MicrosecondsNow()};
+    AddressRelay m_address_relay{SteadyNow()};
     bool m_getaddr_sent{false};
     bool m_getaddr_received{false};
 
@@ -94,7 +94,7 @@ struct Peer {
     };
     std::optional<FilterRequest> m_filter_request;
 
-    std::chrono::system_clock::time_point m_last_getheaders_time{}; // zero: none outstanding
+    std::chrono::microseconds m_last_getheaders_time{0}; // 0: none outstanding
     Mutex m_headers_sync_lock;
     std::unique_ptr<HeadersSyncState> m_headers_sync; // while the peer's chain has too little work
 

@@ -6,6 +6,7 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/protocol_versions.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 namespace {
@@ -25,7 +26,7 @@ bool PeerManagerImpl::SendMessages(CNode& node)
     }
     if (!node.m_successfully_connected || node.IsDisconnecting()) return true;
 
-    const std::chrono::microseconds now = MicrosecondsNow();
+    const std::chrono::microseconds now = SteadyNow();
     if (node.IsAddrFetch() && now - node.m_connected > ADDR_FETCH_LIFETIME) {
         node.Disconnect("addrfetch connection timeout");
         return true;

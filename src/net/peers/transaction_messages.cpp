@@ -9,7 +9,7 @@
 #include "system/fast_random.h"
 #include "system/scheduler.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 #include "validation/transaction_acceptance.h"
 
@@ -52,7 +52,7 @@ void PeerManagerImpl::HandleTx(CNode& node, Peer& peer, DataStream& payload)
     const MempoolAcceptResult result = m_chainman.SubmitTransaction(tx);
     if (result.m_result_type == MempoolAcceptResult::ResultType::ACCEPTED) {
         ProcessValidTx(peer.m_id, tx, result.m_replaced_txs);
-        node.m_last_tx_time = std::chrono::seconds{GetMockableTimeSeconds()};
+        node.m_last_tx_time = SteadySecondsNow();
     } else if (result.m_tx_state.IsInvalid()) {
         const std::optional<PackageToValidate> next =
             ProcessInvalidTx(peer.m_id, tx, result.m_tx_state, /*first_time_failure=*/true);

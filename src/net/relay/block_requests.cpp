@@ -2,7 +2,7 @@
 
 #include "kernel/cs_main.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@ BlockRequest& BlockRequests::Add(NodeId peer_id, const CBlockIndex& block)
     const uint256 hash = block.GetBlockHash();
     if (BlockRequest* earlier = Find(hash, peer_id)) return *earlier;
     Waiting& waiting = m_by_peer[peer_id];
-    const microseconds now = MicrosecondsNow();
+    const microseconds now = SteadyNow();
     if (waiting.requests.empty()) waiting.first_since = now;
     BlockRequest& request = waiting.requests.emplace_back(&block, now);
     m_by_block.emplace(hash, std::pair{peer_id, std::prev(waiting.requests.end())});
@@ -61,7 +61,7 @@ void BlockRequests::RemoveFromPeer(NodeId peer_id, RequestIterator request)
     Waiting& waiting = peer->second;
     // The next one has been waiting for its turn until now.
     if (request == waiting.requests.begin()) {
-        waiting.first_since = std::max(waiting.first_since, MicrosecondsNow());
+        waiting.first_since = std::max(waiting.first_since, SteadyNow());
     }
     waiting.stalling_since = microseconds{0};
     waiting.requests.erase(request);

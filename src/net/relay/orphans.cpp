@@ -3,7 +3,7 @@
 #include "consensus/limits.h"
 #include "logging/logger.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 #include <iterator>
@@ -11,8 +11,6 @@
 namespace {
 
 uint32_t OrphanWeight(const CTransaction& tx) { return static_cast<uint32_t>(TransactionWeight(tx)); }
-
-std::chrono::seconds Now() { return std::chrono::seconds{GetMockableTimeSeconds()}; }
 
 } // namespace
 
@@ -32,7 +30,7 @@ bool TxOrphanage::AddTx(const TransactionRef& tx, NodeId peer)
     }
 
     const auto ret = m_orphans_by_wtxid.emplace(
-        wtxid, OrphanEntry{{tx, {peer}, Now() + ORPHAN_EXPIRY}, m_orphan_list.size()});
+        wtxid, OrphanEntry{{tx, {peer}, SteadySecondsNow() + ORPHAN_EXPIRY}, m_orphan_list.size()});
     FATAL_CHECK(ret.second);
     m_orphan_list.push_back(ret.first);
     for (const CTxIn& input : tx->vin) m_spenders_of[input.prevout].insert(ret.first);
@@ -68,8 +66,7 @@ int TxOrphanage::EraseTx(const uint256& wtxid)
     }
     RemoveFromList(it);
 
-    const auto time_spent = std::chrono::duration_cast<std::chrono::seconds>(
-        GetMockableTime().time_since_epoch() + ORPHAN_EXPIRY - info.expiry);
+    const std::chrono::seconds time_spent = SteadySecondsNow() + ORPHAN_EXPIRY - info.expiry;
     LOG_DEBUG(LogCategory::TXPACKAGES, "   removed orphan tx %s (wtxid=%s) after %ds\n",
               info.tx->GetHash().ToString(), wtxid.ToString(), time_spent.count());
     // The id may belong to the entry itself.
@@ -131,7 +128,7 @@ void TxOrphanage::EraseForBlock(const CBlock& block)
 
 void TxOrphanage::LimitOrphans(uint32_t max_orphans, FastRandomGenerator& rng)
 {
-    const std::chrono::seconds now = Now();
+    const std::chrono::seconds now = SteadySecondsNow();
     if (m_next_expiry_sweep <= now) EraseExpired(now);
 
     uint32_t evicted = 0;

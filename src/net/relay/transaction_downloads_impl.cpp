@@ -3,7 +3,7 @@
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "util/checks.h"
-#include "util/clock.h"
+#include "util/steady_time.h"
 
 #include <algorithm>
 
@@ -306,7 +306,7 @@ void TxDownloadManagerImpl::StoreOrphan(const TransactionRef& tx, std::span<cons
                                         NodeId peer)
 {
     const uint256& wtxid = tx->GetWitnessHash();
-    const microseconds now = MicrosecondsNow();
+    const microseconds now = SteadyNow();
     std::vector<NodeId> candidates{peer};
     m_txrequest.ListCandidatePeers(tx->GetHash(), candidates);
     if (tx->HasWitness()) m_txrequest.ListCandidatePeers(wtxid, candidates);

@@ -7,6 +7,7 @@
 #include "qt/models/peer_table_sort_proxy.h"
 #include "qt/support/desktop_files.h"
 #include "system/process.h"
+#include "util/steady_time.h"
 #include "util/thread_names.h"
 #include "util/version.h"
 
@@ -145,7 +146,8 @@ QString ClientModel::userAgentText() const { return QString::fromStdString(g_use
 
 QString ClientModel::startupTimeText() const
 {
-    return QDateTime::fromSecsSinceEpoch(ProcessStartTime()).toString();
+    return QDateTime::fromSecsSinceEpoch(TimeOfDayAt(std::chrono::seconds{ProcessStartTime()}).count())
+        .toString();
 }
 
 QString ClientModel::dataDirectoryText() const

@@ -1,8 +1,8 @@
 #include "interfaces/chain_interface.h"
 #include "rpc/framework/address_description.h"
 #include "rpc/framework/help_text.h"
-#include "util/clock.h"
 #include "util/secret_allocators.h"
+#include "util/steady_time.h"
 #include "wallet/encryption.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
@@ -123,7 +123,7 @@ UniValue EncryptWallet(const RPCCall& call)
 
 struct UnlockTime {
     int64_t seconds;
-    int64_t end; // since 1970
+    int64_t end; // steady
 };
 
 UnlockTime Unlock(CWallet& wallet, const RPCCall& call)
@@ -142,7 +142,7 @@ UnlockTime Unlock(CWallet& wallet, const RPCCall& call)
             "with only the characters up to — but not including — the first null character. If this is "
             "successful, please set a new passphrase to avoid this issue in the future.");
     }
-    const int64_t end = GetMockableTimeSeconds() + timeout;
+    const int64_t end = SteadySecondsNow().count() + timeout;
     wallet.m_relock_time = end;
     return {timeout, end};
 }

@@ -2,6 +2,7 @@
 #include "rpc/framework/help_text.h"
 #include "util/checks.h"
 #include "util/paths.h"
+#include "util/steady_time.h"
 #include "wallet/balances.h"
 #include "wallet/migration.h"
 #include "wallet/rpc/wallet_methods.h"
@@ -58,8 +59,10 @@ UniValue GetWalletInfo(const RPCCall& call)
     info.Add("txcount", wallet->Transactions().size());
     AddKeyPoolDetails(info, *wallet);
     // A wallet may be locked before its time.
-    if (wallet->HasMasterKeys())
-        info.Add("unlocked_until", wallet->IsKeysLocked() ? 0 : wallet->m_relock_time.load());
+    if (wallet->HasMasterKeys()) {
+        const std::chrono::seconds relock_time{wallet->IsKeysLocked() ? 0 : wallet->m_relock_time.load()};
+        info.Add("unlocked_until", TimeOfDayAt(relock_time).count());
+    }
     info.Add("paytxfee", AmountToUniv(wallet->m_settings.pay_fee_rate.FeePerKvB()));
     const LegacyScriptPubKeyMan* legacy = wallet->LegacyKeyManager();
     if (legacy && !legacy->ActiveChain().seed_id.IsNull()) {

@@ -164,6 +164,17 @@ TEST(MempoolFile, OldTransactionsAreLeftOutUnlessTheyCountAsNew)
     EXPECT_EQ(node.mempool.size(), 1);
 }
 
+TEST(MempoolFile, WhatWasWrittenWithTheClockAheadCountsAsNew)
+{
+    Node node;
+    const TransactionRef tx = node.Send();
+    ASSERT_TRUE(node.Dump(node.file));
+    node.Forget(tx);
+    SetMockTime(GetMockableTimeSeconds() - 3'600);
+    EXPECT_TRUE(node.Load());
+    EXPECT_EQ(node.mempool.EntryInfo(GenTxid::Txid(tx->GetHash())).time, GetMockableTimeSeconds());
+}
+
 TEST(MempoolFile, CutOffFileGivesWhatStandsBeforeTheCut)
 {
     Node node;

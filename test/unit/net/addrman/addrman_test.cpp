@@ -118,6 +118,14 @@ TEST_F(AddrManTest, WhatIsHeardAgainIsUpdated)
     EXPECT_EQ(Entry(address).nLastSeen, NOW - 1h);
     m_addrman.MarkConnected(address, NOW - 1h + 20min + 1s);
     EXPECT_EQ(Entry(address).nLastSeen, NOW - 1h + 20min + 1s);
+
+    // The clock has been set back since.
+    const CAddress early{Address("24.1.2.4:7", NOW + 5h)};
+    m_addrman.Add({early}, Source("80.5.1.1"));
+    m_addrman.Add({Address("24.1.2.4:7", NOW - 1h)}, Source("80.5.1.1"));
+    EXPECT_EQ(Entry(early).nLastSeen, NOW - 1h);
+    m_addrman.MarkConnected(early, NOW - 2h);
+    EXPECT_EQ(Entry(early).nLastSeen, NOW - 2h);
 }
 
 TEST_F(AddrManTest, AnAddressHasEightPlacesAtMost)
