@@ -9,7 +9,10 @@
 #include "wallet/wallet_files.h"
 
 #include <algorithm>
+#include <map>
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 namespace wallet {
 
@@ -119,9 +122,22 @@ bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)
 {
     {
         const UniqueLock lock{m_wallet_mutex};
-        for (ScriptPubKeyMan* manager : AllKeyManagers())
-            if (!manager->CheckDecryptionKey(master_key)) return false;
+        bool any_opened = false;
+        std::map<ScriptPubKeyMan*, std::vector<std::string>> unopened;
+        for (ScriptPubKeyMan* manager : AllKeyManagers()) {
+            KeyCheck check = manager->CheckDecryptionKey(master_key);
+            any_opened |= check.any_opened;
+            if (!check.unopened.empty()) unopened.emplace(manager, std::move(check.unopened));
+        }
+        // A damaged key tells nothing of the passphrase.
+        if (!any_opened && !unopened.empty()) return false;
         m_master_key = master_key;
+        for (const auto& [manager, keys] : unopened) {
+            for (const std::string& key : keys)
+                WalletLogPrintf("Warning: the private key %s is damaged\n", key);
+            if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager))
+                descriptor_manager->MendKeys([this](const CKeyID& id) { return GetKey(id); });
+        }
         if (m_p2qr_key_manager && !m_p2qr_key_manager->MigratePlaintextSeeds(master_key)) {
             WalletLogPrintf(
                 "Warning: failed to migrate plaintext ZEMT P2QR seed(s) to encrypted-at-rest; will "
@@ -139,9 +155,10 @@ bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
         SecureBytes master_key;
         if (!OpenMasterKey(record, passphrase, master_key) || !UnlockWithKeyingMaterial(master_key)) continue;
         try {
+            // A damaged key may stop the others.
+            MakeDueKeys();
             UpgradeLegacyKeyMetadata();
             UpgradeDescriptorCaches();
-            MakeDueKeys();
         } catch (const std::runtime_error& error) {
             WalletLogPrintf("Bringing the keys up to date failed, next unlock will try again: %s\n",
                             error.what());

@@ -5,8 +5,12 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <array>
 #include <exception>
+#include <functional>
+#include <numeric>
 #include <optional>
+#include <utility>
 
 namespace wallet {
 
@@ -55,6 +59,49 @@ WalletLoadStatus LoadVersionAndFlags(CWallet& wallet, DatabaseBatch& batch)
     return WalletLoadStatus::OK;
 }
 
+// Of the records without which coins are lost, the one that a damaged text stood for; empty for any other
+// text.
+std::string_view MeantType(const DataStream& key)
+{
+    // The text's length comes first.
+    if (key.empty() || key.size() <= key[0]) return {};
+    const std::string text{key.begin() + 1, key.begin() + 1 + key[0]};
+    using namespace record_type;
+    static constexpr std::array NEEDED{KEY,      CRYPTED_KEY,      MASTER_KEY,    REDEEM_SCRIPT,
+                                       P2QR_KEY, CRYPTED_P2QR_KEY, P2QR_MULTISIG, OLD_KEY};
+    std::string_view meant;
+    for (const std::string_view type : NEEDED) {
+        // Four bytes more, and "ckey" cannot be meant.
+        const bool has_number = key.size() == 1 + text.size() + sizeof(uint32_t);
+        if (type.size() != text.size() || has_number != (type == MASTER_KEY)) continue;
+        const int different =
+            std::inner_product(type.begin(), type.end(), text.begin(), 0, std::plus{}, std::not_equal_to{});
+        if (different == 0) return {};
+        if (different == 1 && meant.empty()) meant = type;
+    }
+    return meant;
+}
+
+// Else nobody would miss them. Files of the newer kind are refused when a key in them is damaged.
+void MendRecordTypes(CWallet& wallet, DatabaseBatch& batch)
+{
+    std::vector<std::pair<DataStream, DataStream>> damaged;
+    if (const auto cursor = batch.GetNewCursor()) {
+        for (DataStream key, value; cursor->Next(key, value) == CursorStatus::Found; key = {}, value = {}) {
+            if (!MeantType(key).empty()) damaged.emplace_back(key, value);
+        }
+    }
+    for (const auto& [key, value] : damaged) {
+        const std::string_view type = MeantType(key);
+        DataStream mended;
+        mended << type;
+        mended.write(std::span{key}.subspan(mended.size()));
+        if (batch.WriteKey(std::move(mended), DataStream{value}, /*overwrite=*/false))
+            batch.DeleteKey(DataStream{key});
+        wallet.WalletLogPrintf("Mended a record whose type was damaged: '%s'\n", type);
+    }
+}
+
 // What was found beside the records' own contents.
 struct NeededRepairs {
     std::vector<uint256> upgraded_txs;
@@ -66,6 +113,7 @@ WalletLoadStatus LoadGroups(CWallet& wallet, DatabaseBatch& batch, int last_clie
     WalletLoadStatus status = LoadVersionAndFlags(wallet, batch);
     if (status != WalletLoadStatus::OK) return status;
 
+    if (wallet.IsLegacy()) MendRecordTypes(wallet, batch);
     status = LoadLegacyWalletRecords(wallet, batch, last_client);
     status = std::max(status, LoadDescriptorWalletRecords(wallet, batch, last_client));
     if (status == WalletLoadStatus::UNRECOGNIZED_DESCRIPTOR) return status;

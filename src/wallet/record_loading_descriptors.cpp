@@ -67,10 +67,12 @@ std::string ReadPlainKey(DataStream& key, DataStream& value, CKey& secret)
     SecureBytes private_key;
     uint256 hash;
     value >> private_key >> hash;
-    if (hash != HashKeyPair(pubkey, private_key))
-        return "Error reading wallet database: descriptor unencrypted key CPubKey/CPrivKey corrupt";
     if (!secret.LoadDer(private_key, pubkey, /*skip_check=*/true))
         return "Error reading wallet database: descriptor unencrypted key CPrivKey corrupt";
+    // The hash or the public key tells that the private one is whole.
+    const CPubKey own_pubkey = secret.ComputePubKey();
+    if (hash != HashKeyPair(own_pubkey, private_key) && pubkey != own_pubkey)
+        return "Error reading wallet database: descriptor unencrypted key CPubKey/CPrivKey corrupt";
     return {};
 }
 
@@ -110,33 +112,29 @@ public:
 
     WalletLoadStatus LoadPlainKeys(uint32_t& count)
     {
-        const auto loaded =
-            Load(record_type::DESCRIPTOR_KEY, [&](DataStream& key, DataStream& value, std::string& error) {
-                CKey secret;
-                error = ReadPlainKey(key, value, secret);
-                if (!error.empty()) return WalletLoadStatus::CORRUPTED;
-                m_manager.LoadKey(secret.ComputePubKey().ComputeKeyId(), secret);
-                return WalletLoadStatus::OK;
-            });
+        const auto loaded = LoadKeys(record_type::DESCRIPTOR_KEY, [&](DataStream& key, DataStream& value) {
+            CKey secret;
+            const std::string error = ReadPlainKey(key, value, secret);
+            if (error.empty()) m_manager.LoadKey(secret.ComputePubKey().ComputeKeyId(), secret);
+            return error;
+        });
         count += loaded.records;
         return loaded.status;
     }
 
     WalletLoadStatus LoadCryptedKeys(uint32_t& count)
     {
-        const auto load = [&](DataStream& key, DataStream& value, std::string& error) {
+        const auto load = [&](DataStream& key, DataStream& value) -> std::string {
             CPubKey pubkey;
             key >> pubkey;
-            if (!pubkey.IsValid()) {
-                error = "Error reading wallet database: descriptor encrypted key CPubKey corrupt";
-                return WalletLoadStatus::CORRUPTED;
-            }
+            if (!pubkey.IsValid())
+                return "Error reading wallet database: descriptor encrypted key CPubKey corrupt";
             std::vector<unsigned char> crypted_key;
             value >> crypted_key;
             m_manager.LoadCryptedKey(pubkey.ComputeKeyId(), pubkey, std::move(crypted_key));
-            return WalletLoadStatus::OK;
+            return {};
         };
-        const auto loaded = Load(record_type::DESCRIPTOR_CRYPTED_KEY, load);
+        const auto loaded = LoadKeys(record_type::DESCRIPTOR_CRYPTED_KEY, load);
         count += loaded.records;
         return loaded.status;
     }
@@ -150,6 +148,21 @@ private:
                                      SkipDescriptorId(key, m_id);
                                      return load(key, value, error);
                                  });
+    }
+    // A damaged key is left out: all other coins would be out of reach with it.
+    template <typename LoadFn>
+    RecordGroupResult LoadKeys(std::string_view type, const LoadFn& load)
+    {
+        return Load(type, [&](DataStream& key, DataStream& value, std::string& error) {
+            try {
+                error = load(key, value);
+            } catch (const std::ios_base::failure& failure) {
+                error = failure.what();
+            }
+            if (error.empty()) return WalletLoadStatus::OK;
+            m_wallet.NoteDamagedAddress();
+            return WalletLoadStatus::PARTIAL_READ;
+        });
     }
     // A key that makes no sense is as good as none: it can be derived anew.
     template <typename StoreFn>

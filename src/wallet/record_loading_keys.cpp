@@ -196,14 +196,6 @@ WalletLoadStatus LoadUnderLock(std::string (*load)(CWallet&, DataStream&, DataSt
 
 // ---- Other legacy records ----
 
-WalletLoadStatus LoadRedeemScriptRecord(CWallet& wallet, DataStream&, DataStream& value, std::string& error)
-{
-    CScript script;
-    value >> script;
-    if (LegacyKeys(wallet).LoadCScript(script)) return WalletLoadStatus::OK;
-    return Fail(error, WalletLoadStatus::PARTIAL_READ, "LegacyDataSPKM::LoadCScript failed");
-}
-
 WalletLoadStatus LoadWatchedScriptRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string&)
 {
     CScript script;
@@ -431,6 +423,7 @@ WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataSt
     key >> program;
     value >> policy;
     if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;
+    wallet.NoteDamagedAddress();
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRMultisig failed");
 }
 
@@ -456,6 +449,20 @@ WalletLoadStatus LoadKeyRecord(CWallet& wallet, DataStream& key, DataStream& val
 WalletLoadStatus LoadCryptedKeyRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string& error)
 {
     return LoadUnderLock(LoadCryptedKey, wallet, key, value, error);
+}
+
+WalletLoadStatus LoadRedeemScriptRecord(CWallet& wallet, DataStream& key, DataStream& value,
+                                        std::string& error)
+{
+    Blob160 id;
+    CScript script;
+    key >> id;
+    value >> script;
+    // When the id alone is damaged, the script is as good as ever.
+    const bool loaded = LegacyKeys(wallet).LoadCScript(script);
+    if (loaded && ScriptId{script} == ScriptId{id}) return WalletLoadStatus::OK;
+    wallet.NoteDamagedAddress();
+    return Fail(error, WalletLoadStatus::PARTIAL_READ, "Redeem script corrupt");
 }
 
 WalletLoadStatus LoadLegacyWalletRecords(CWallet& wallet, DatabaseBatch& batch, int last_client)

@@ -330,6 +330,11 @@ void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::str
             formatBilingual(Tr("Error reading %s! Some P2QR keys are damaged. What was paid to their "
                                "addresses can only be spent with a backup."),
                             file));
+    } else if (wallet.HasDamagedAddresses()) {
+        warnings.push_back(
+            formatBilingual(Tr("Error reading %s! Some classic keys, scripts or vaults are damaged. What was "
+                               "paid to their addresses can only be spent with a backup."),
+                            file));
     } else if (status == WalletLoadStatus::RESCAN_NEEDED) {
         warnings.push_back(formatBilingual(
             Tr("Error reading %s! Transaction data may be missing or incorrect. Rescanning wallet."), file));
@@ -338,6 +343,14 @@ void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::str
             formatBilingual(Tr("Error reading %s! All keys read correctly, but transaction data or "
                                "address metadata may be missing or incorrect."),
                             file));
+    }
+    if (wallet.HasLostMasterKey()) {
+        warnings.push_back(
+            formatBilingual(Tr("Error reading %s! The master key of its encrypted keys is lost. What was "
+                               "paid to their addresses can only be spent with a backup. New keys are not "
+                               "encrypted."),
+                            file));
+        return;
     }
     const LegacyScriptPubKeyMan* legacy = wallet.LegacyKeyManager();
     if (legacy && legacy->HasHDGeneration() && !legacy->CanDeriveKeys()) {

@@ -3,6 +3,7 @@
 #include "script/descriptor/descriptor.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "util/hex.h"
 #include "wallet/keys/default_descriptors.h"
 #include "wallet/keys/key_crypter.h"
 #include "wallet/keys/script_expansion.h"
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <set>
 #include <stdexcept>
 
 namespace wallet {
@@ -390,15 +392,16 @@ bool DescriptorScriptPubKeyMan::HasPrivateKeyFor(const CKeyID& id) const
     return m_map_keys.contains(id) || m_map_crypted_keys.contains(id);
 }
 
-bool DescriptorScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
+KeyCheck DescriptorScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{m_mutex};
-    return m_map_keys.empty() &&
-           OpensAll("keys", m_map_crypted_keys, m_decryption_thoroughly_checked, [&](const auto& entry) {
-               CKey key;
-               const auto& [pubkey, crypted_key] = entry.second;
-               return DecryptPrivateKey(master_key, crypted_key, pubkey, key);
-           });
+    const auto opens = [&](const auto& entry) {
+        CKey key;
+        const auto& [pubkey, crypted_key] = entry.second;
+        return DecryptPrivateKey(master_key, crypted_key, pubkey, key);
+    };
+    return CheckCryptedKeys(m_map_crypted_keys, m_decryption_thoroughly_checked, opens,
+                            [](const auto& entry) { return "of " + BytesToHex(entry.second.first); });
 }
 
 bool DescriptorScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, WalletBatch& batch)
@@ -414,6 +417,8 @@ bool DescriptorScriptPubKeyMan::EncryptKeys(const SecureBytes& master_key, Walle
             return false;
         }
     }
+    // Nor must a damaged one stay in the clear.
+    if (!batch.EraseDescriptorKeyRecords(m_wallet_descriptor.id)) return false;
     batch.WhenStored([this, crypted_keys = std::move(crypted_keys)] {
         UniqueLock lock{m_mutex};
         m_map_crypted_keys = crypted_keys;
@@ -459,7 +464,8 @@ bool DescriptorScriptPubKeyMan::AddDescriptorKeyWithDB(WalletBatch& batch, const
     UniqueLock lock{m_mutex};
     FATAL_CHECK(!m_storage.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS));
     const CKeyID id = pubkey.ComputeKeyId();
-    if (HasPrivateKeyFor(id)) return true;
+    // A damaged one gives way.
+    if (HasPrivateKeyFor(id) && (m_storage.IsKeysLocked() || GetKey(id))) return true;
     // A key that is held counts as stored: one that did not reach the disk must not stay.
     const auto forget = WhileAlive([this, id] {
         UniqueLock lock{m_mutex};
@@ -488,7 +494,8 @@ bool DescriptorScriptPubKeyMan::EnterAndWriteKey(WalletBatch& batch, const CKeyI
         })) {
         return false;
     }
-    m_map_crypted_keys.emplace(id, std::pair{pubkey, crypted});
+    const bool is_new = m_map_crypted_keys.insert_or_assign(id, std::pair{pubkey, crypted}).second;
+    if (!is_new && !batch.EraseDescriptorCryptedKeyRecord(m_wallet_descriptor.id, pubkey)) return false;
     return batch.WriteDescriptorCryptedKeyRecord(m_wallet_descriptor.id, pubkey, crypted);
 }
 
@@ -497,6 +504,44 @@ void DescriptorScriptPubKeyMan::AddDescriptorKey(const CKey& key, const CPubKey&
     WalletBatch batch{m_storage.Database()};
     if (!AddDescriptorKeyWithDB(batch, key, pubkey))
         throw std::runtime_error{"AddDescriptorKey: writing descriptor private key failed"};
+}
+
+void DescriptorScriptPubKeyMan::MendKeys(
+    const std::function<std::optional<CKey>(const CKeyID& id)>& find_twin)
+{
+    UniqueLock lock{m_mutex};
+    std::set<CPubKey> pubkeys;
+    std::set<ExtPubKey> xpubs;
+    m_wallet_descriptor.descriptor->CollectRootKeys(pubkeys, xpubs);
+    for (const ExtPubKey& xpub : xpubs) pubkeys.insert(xpub.pubkey);
+    RunWithinTxn(m_storage.Database(), "mending private keys", [&](WalletBatch& batch) {
+        for (const CPubKey& pubkey : pubkeys) {
+            if (MendKey(batch, pubkey, find_twin))
+                WalletLogPrintf("Mended the private key of %s\n", BytesToHex(pubkey));
+        }
+        return true;
+    });
+}
+
+bool DescriptorScriptPubKeyMan::MendKey(WalletBatch& batch, const CPubKey& pubkey,
+                                        const std::function<std::optional<CKey>(const CKeyID& id)>& find_twin)
+{
+    const CKeyID id = pubkey.ComputeKeyId();
+    if (GetKey(id)) return false;
+    CKey key;
+    const auto misnamed = std::ranges::find_if(m_map_crypted_keys, [&](const auto& entry) {
+        return m_storage.WithMasterKey([&](const SecureBytes& master_key) {
+            return DecryptPrivateKey(master_key, entry.second.second, pubkey, key);
+        });
+    });
+    if (misnamed != m_map_crypted_keys.end()) {
+        const auto [wrong_id, entry] = *misnamed;
+        if (!AddDescriptorKeyWithDB(batch, key, pubkey)) return false;
+        m_map_crypted_keys.erase(wrong_id);
+        return batch.EraseDescriptorCryptedKeyRecord(m_wallet_descriptor.id, entry.first);
+    }
+    const std::optional<CKey> twin = find_twin(id);
+    return twin && AddDescriptorKeyWithDB(batch, *twin, pubkey);
 }
 
 bool DescriptorScriptPubKeyMan::LoadKey(const CKeyID& id, const CKey& key)

@@ -3,8 +3,6 @@
 #include "script/templates.h"
 #include "util/clock.h"
 
-#include <stdexcept>
-
 namespace wallet {
 
 util::Outcome<TxDestination> ScriptPubKeyMan::GetNewDestination(OutputType /*type*/)
@@ -45,7 +43,7 @@ bool ScriptPubKeyMan::UpgradeToVersion(int /*previous_version*/, int /*new_versi
 
 bool ScriptPubKeyMan::HasPrivateKeys() const { return false; }
 bool ScriptPubKeyMan::HasCryptedKeys() const { return false; }
-bool ScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& /*master_key*/) { return false; }
+KeyCheck ScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& /*master_key*/) { return {}; }
 bool ScriptPubKeyMan::EncryptKeys(const SecureBytes& /*master_key*/, WalletBatch& /*batch*/) { return false; }
 void ScriptPubKeyMan::RewriteDatabase() {}
 std::optional<int64_t> ScriptPubKeyMan::OldestKeyPoolTime() const { return GetMockableTimeSeconds(); }
@@ -86,13 +84,6 @@ std::optional<PsbtErrorCode> ScriptPubKeyMan::FillPsbt(Psbt& /*psbt*/, const Pre
                                                        bool /*finalize*/) const
 {
     return PsbtErrorCode::UNSUPPORTED;
-}
-
-void ScriptPubKeyMan::ThrowForUnopenedKey(const char* kind) const
-{
-    WalletLogPrintf("The wallet is probably corrupted: Some %s decrypt but not all.\n", kind);
-    throw std::runtime_error{
-        "Error unlocking wallet: some keys decrypt but not all. Your wallet file may be corrupt."};
 }
 
 bool ExtractPubKeyFromScript(const CScript& script, CPubKey& pubkey)

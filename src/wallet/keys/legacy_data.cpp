@@ -5,6 +5,7 @@
 #include "script/signing/signature_creator.h"
 #include "script/templates.h"
 #include "util/checks.h"
+#include "util/hex.h"
 #include "wallet/keys/key_crypter.h"
 #include "wallet/keys/legacy_key_manager.h"
 #include "wallet/records/record_batch.h"
@@ -193,15 +194,14 @@ std::unique_ptr<SigningProvider> LegacyDataSPKM::SolvingProviderFor(const CScrip
 bool LegacyDataSPKM::HasKey(const CKeyID& id) const
 {
     UniqueLock lock{store_mutex};
-    return m_storage.HasMasterKeys() ? m_encrypted_keys.contains(id) : FillableSigningProvider::HasKey(id);
+    return m_encrypted_keys.contains(id) || FillableSigningProvider::HasKey(id);
 }
 
 bool LegacyDataSPKM::GetKey(const CKeyID& id, CKey& key) const
 {
     UniqueLock lock{store_mutex};
-    if (!m_storage.HasMasterKeys()) return FillableSigningProvider::GetKey(id, key);
     const auto entry = m_encrypted_keys.find(id);
-    if (entry == m_encrypted_keys.end()) return false;
+    if (entry == m_encrypted_keys.end()) return FillableSigningProvider::GetKey(id, key);
     return m_storage.WithMasterKey([&](const SecureBytes& master_key) {
         return DecryptPrivateKey(master_key, entry->second.second, entry->second.first, key);
     });
@@ -210,10 +210,9 @@ bool LegacyDataSPKM::GetKey(const CKeyID& id, CKey& key) const
 bool LegacyDataSPKM::LookupPubKey(const CKeyID& id, CPubKey& pubkey) const
 {
     UniqueLock lock{store_mutex};
-    if (!m_storage.HasMasterKeys())
-        return FillableSigningProvider::LookupPubKey(id, pubkey) || FindWatchedPubKey(id, pubkey);
     const auto entry = m_encrypted_keys.find(id);
-    if (entry == m_encrypted_keys.end()) return FindWatchedPubKey(id, pubkey);
+    if (entry == m_encrypted_keys.end())
+        return FillableSigningProvider::LookupPubKey(id, pubkey) || FindWatchedPubKey(id, pubkey);
     pubkey = entry->second.first;
     return true;
 }
@@ -260,23 +259,31 @@ std::vector<HDChain> LegacyDataSPKM::InactiveChains() const
     return chains;
 }
 
-bool LegacyDataSPKM::CheckDecryptionKey(const SecureBytes& master_key)
+bool LegacyDataSPKM::HasCryptedKeys() const
 {
     UniqueLock lock{store_mutex};
-    if (!mapKeys.empty()) return false;
+    return !m_encrypted_keys.empty();
+}
+
+KeyCheck LegacyDataSPKM::CheckDecryptionKey(const SecureBytes& master_key)
+{
+    UniqueLock lock{store_mutex};
     const bool first_time = !m_decryption_verified;
     WalletBatch batch{m_storage.Database()};
     if (first_time) batch.TxnBegin();
-    const bool opened = OpensAll("keys", m_encrypted_keys, m_decryption_verified, [&](const auto& entry) {
+    const auto opens = [&](const auto& entry) {
         CKey key;
         const auto& [pubkey, crypted_key] = entry.second;
         if (!DecryptPrivateKey(master_key, crypted_key, pubkey, key)) return false;
         // The old record had no checksum.
         if (first_time) batch.WriteCryptedKeyRecord(pubkey, crypted_key, m_key_metadata[entry.first]);
         return true;
+    };
+    KeyCheck check = CheckCryptedKeys(m_encrypted_keys, m_decryption_verified, opens, [](const auto& entry) {
+        return "of " + BytesToHex(entry.second.first);
     });
-    if (opened && first_time) batch.TxnCommit();
-    return opened;
+    if (check.any_opened && first_time) batch.TxnCommit();
+    return check;
 }
 
 // ---- Loading ----

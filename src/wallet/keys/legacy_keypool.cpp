@@ -362,7 +362,7 @@ bool LegacyScriptPubKeyMan::RefillChain(WalletBatch& batch, HDChain& chain, unsi
 {
     if (m_storage.IsKeysLocked()) return false;
     // Lost with a part of the file. The keys that it gave are still good.
-    if (HasHDGeneration() && !HasKey(chain.seed_id)) return true;
+    if (HasHDGeneration() && !IsSeedUsable(chain.seed_id)) return true;
     const int64_t target = std::max<int64_t>(size > 0 ? size : m_keypool_target, 1);
     const bool is_active = chain.seed_id == m_active_chain.seed_id;
     int64_t missing_external = target - static_cast<int64_t>(setExternalKeyPool.size());
@@ -413,8 +413,15 @@ bool LegacyScriptPubKeyMan::HasHDGeneration() const { return !m_active_chain.see
 bool LegacyScriptPubKeyMan::CanDeriveKeys() const
 {
     UniqueLock lock{store_mutex};
-    // A damaged file may have lost the seed.
-    return HasHDGeneration() ? HasKey(m_active_chain.seed_id) : !m_storage.CanSupportFeature(FEATURE_HD);
+    return HasHDGeneration() ? IsSeedUsable(m_active_chain.seed_id)
+                             : !m_storage.CanSupportFeature(FEATURE_HD);
+}
+
+// A damaged file may have lost it, or hold one that does not decrypt.
+bool LegacyScriptPubKeyMan::IsSeedUsable(const CKeyID& seed_id) const
+{
+    CKey seed;
+    return m_storage.IsKeysLocked() ? HasKey(seed_id) : GetKey(seed_id, seed);
 }
 
 CPubKey LegacyScriptPubKeyMan::GenerateNewKey(WalletBatch& batch, HDChain& chain, bool internal)

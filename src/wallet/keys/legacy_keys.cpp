@@ -20,12 +20,6 @@ bool LegacyScriptPubKeyMan::HasPrivateKeys() const
     return !mapKeys.empty() || !m_encrypted_keys.empty();
 }
 
-bool LegacyScriptPubKeyMan::HasCryptedKeys() const
-{
-    UniqueLock lock{store_mutex};
-    return !m_encrypted_keys.empty();
-}
-
 std::set<CKeyID> LegacyScriptPubKeyMan::ListKeyIds() const
 {
     UniqueLock lock{store_mutex};
@@ -109,14 +103,17 @@ bool LegacyScriptPubKeyMan::EnterAndWriteKey(WalletBatch& batch, const CKeyID& i
                                              const CPubKey& pubkey)
 {
     if (!m_storage.HasMasterKeys()) {
-        return FillableSigningProvider::AddKeyWithPubKey(key, pubkey) &&
+        // Beside encrypted ones, whose master key is lost, the file could not be loaded again.
+        return m_encrypted_keys.empty() && FillableSigningProvider::AddKeyWithPubKey(key, pubkey) &&
                batch.WriteKeyRecord(pubkey, key.ExportDer(), m_key_metadata[id]);
     }
     if (m_storage.IsKeysLocked()) return false;
     std::vector<unsigned char> crypted;
     const bool encrypted = m_storage.WithMasterKey(
         [&](const SecureBytes& master_key) { return EncryptPrivateKey(master_key, key, pubkey, crypted); });
-    return encrypted && StoreEncryptedKey(pubkey, crypted) &&
+    // One that is held already is damaged, and gives way.
+    return encrypted && (!HasKey(id) || batch.EraseCryptedKeyRecord(pubkey)) &&
+           StoreEncryptedKey(pubkey, crypted) &&
            batch.WriteCryptedKeyRecord(pubkey, crypted, m_key_metadata[id]);
 }
 
@@ -233,7 +230,7 @@ bool LegacyScriptPubKeyMan::ImportPrivateKeys(const std::map<CKeyID, CKey>& keys
         for (const auto& [id, key] : keys) {
             const CPubKey pubkey = key.ComputePubKey();
             FATAL_CHECK(key.CheckPubKeyMatch(pubkey));
-            if (HasKey(id)) {
+            if (CKey held; GetKey(id, held)) {
                 WalletLogPrintf("Already have key with pubkey %s, skipping\n", BytesToHex(pubkey));
                 continue;
             }

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace wallet {
 
@@ -223,14 +224,20 @@ bool QuorvaneP2QRScriptPubKeyMan::LoadKey(const uint256& program, const P2QRKeyR
 bool QuorvaneP2QRScriptPubKeyMan::LoadCryptedKey(const uint256& program, const P2QRCryptedKeyRecord& record)
 {
     if (record.pubkey.size() != MLDSA87_PUBLIC_KEY_SIZE || record.crypted_seed.empty()) return false;
-    // A damaged public key is made anew when the wallet is unlocked.
-    const bool is_sound = ComputeP2QRProgram(record.pubkey) == program;
+    const uint256 derived = ComputeP2QRProgram(record.pubkey);
     UniqueLock lock{m_mutex};
-    m_key_records[program] = {.seed = {},
-                              .pubkey = is_sound ? record.pubkey : std::vector<unsigned char>{},
-                              .create_time = record.create_time};
-    m_crypted_seeds[program] = record.crypted_seed;
-    NoteScriptsOf(program);
+    const auto enter = [&](const uint256& key_program, const std::vector<unsigned char>& pubkey) {
+        m_key_records[key_program] = {.seed = {}, .pubkey = pubkey, .create_time = record.create_time};
+        m_crypted_seeds[key_program] = record.crypted_seed;
+        NoteScriptsOf(key_program);
+    };
+    if (derived == program) {
+        enter(program, record.pubkey);
+    } else if (!m_key_records.contains(derived)) {
+        enter(program, {});
+        enter(derived, record.pubkey);
+        m_doubtful_programs[program] = derived;
+    }
     return true;
 }
 
@@ -254,13 +261,16 @@ bool QuorvaneP2QRScriptPubKeyMan::HasCryptedKeys() const
     return !m_crypted_seeds.empty();
 }
 
-bool QuorvaneP2QRScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
+KeyCheck QuorvaneP2QRScriptPubKeyMan::CheckDecryptionKey(const SecureBytes& master_key)
 {
     UniqueLock lock{m_mutex};
-    return OpensAll("ZEMT P2QR keys", m_crypted_seeds, m_decryption_checked, [&](const auto& entry) {
+    const auto opens = [&](const auto& entry) {
         SecureBytes seed;
         return DecryptWithMasterKey(master_key, entry.second, entry.first, seed) &&
                seed.size() == MLDSA87_SEED_SIZE;
+    };
+    return CheckCryptedKeys(m_crypted_seeds, m_decryption_checked, opens, [](const auto& entry) {
+        return "with the P2QR program " + entry.first.ToString();
     });
 }
 
@@ -296,33 +306,42 @@ void QuorvaneP2QRScriptPubKeyMan::UseEncrypted(SeedsByProgram crypted_seeds)
     m_crypted_seeds.merge(crypted_seeds);
 }
 
+void QuorvaneP2QRScriptPubKeyMan::MendDamagedRecords(const SecureBytes& master_key)
+{
+    WalletBatch batch{m_storage.Database()};
+    UniqueLock lock{m_mutex};
+    for (const auto& [stored, derived] : std::exchange(m_doubtful_programs, {})) {
+        const bool as_stored = MendKey(master_key, batch, stored);
+        const bool as_derived = MendKey(master_key, batch, derived);
+        if (as_derived) batch.EraseCryptedP2QRKeyRecord(stored);
+        if (!as_stored && !as_derived)
+            WalletLogPrintf("Warning: the P2QR key with the program %s is lost\n", stored.ToString());
+    }
+}
+
+bool QuorvaneP2QRScriptPubKeyMan::MendKey(const SecureBytes& master_key, WalletBatch& batch,
+                                          const uint256& program)
+{
+    const std::vector<unsigned char>& crypted_seed = m_crypted_seeds.at(program);
+    P2QRKeyRecord& record = m_key_records.at(program);
+    SecureBytes seed;
+    P2QRKeyPair pair;
+    if (DecryptWithMasterKey(master_key, crypted_seed, program, seed) && pair.SetFromSeed(seed) &&
+        pair.Program() == program) {
+        record.pubkey = pair.PubKey();
+        return batch.WriteCryptedP2QRKeyRecord(program, record.pubkey, record.create_time, crypted_seed);
+    }
+    // Or the key could not be imported from elsewhere.
+    m_program_by_script.erase(GetScriptForP2QR(program));
+    m_program_by_script.erase(GetScriptForP2SHCarriedP2QR(program));
+    m_crypted_seeds.erase(program);
+    m_key_records.erase(program);
+    return false;
+}
+
 bool QuorvaneP2QRScriptPubKeyMan::MigratePlaintextSeeds(const SecureBytes& master_key)
 {
-    {
-        UniqueLock lock{m_mutex};
-        for (auto entry = m_key_records.begin(); entry != m_key_records.end();) {
-            const uint256 program = entry->first;
-            P2QRKeyRecord& record = entry->second;
-            ++entry;
-            if (!record.pubkey.empty()) continue;
-            const std::vector<unsigned char>& crypted_seed = m_crypted_seeds.at(program);
-            SecureBytes seed;
-            P2QRKeyPair pair;
-            if (DecryptWithMasterKey(master_key, crypted_seed, program, seed) && pair.SetFromSeed(seed) &&
-                pair.Program() == program) {
-                record.pubkey = pair.PubKey();
-                WalletBatch{m_storage.Database()}.WriteCryptedP2QRKeyRecord(program, record.pubkey,
-                                                                            record.create_time, crypted_seed);
-                continue;
-            }
-            // Or the key could not be imported from elsewhere.
-            WalletLogPrintf("Warning: the P2QR key with the program %s is lost\n", program.ToString());
-            m_program_by_script.erase(GetScriptForP2QR(program));
-            m_program_by_script.erase(GetScriptForP2SHCarriedP2QR(program));
-            m_crypted_seeds.erase(program);
-            m_key_records.erase(program);
-        }
-    }
+    MendDamagedRecords(master_key);
     const std::vector<uint256> shadowed = ShadowedPlainRecords();
     if (shadowed.empty() && !HasPlainSeeds()) return true;
 

@@ -359,6 +359,16 @@ bool WalletBatch::WriteDescriptorCryptedKeyRecord(const uint256& id, const CPubK
     return Erase(Fields{record_type::DESCRIPTOR_KEY, id, pubkey});
 }
 
+bool WalletBatch::EraseDescriptorCryptedKeyRecord(const uint256& id, const CPubKey& pubkey)
+{
+    return Erase(Fields{record_type::DESCRIPTOR_CRYPTED_KEY, id, pubkey});
+}
+
+bool WalletBatch::EraseDescriptorKeyRecords(const uint256& id)
+{
+    return m_batch->DeletePrefix(ToStream(Fields{record_type::DESCRIPTOR_KEY, id}));
+}
+
 bool WalletBatch::WriteDescriptorParentCacheRecord(const ExtPubKey& xpub, const uint256& id,
                                                    uint32_t key_index)
 {
@@ -421,6 +431,11 @@ bool WalletBatch::WriteCryptedP2QRKeyRecord(const uint256& program, const std::v
     return EraseP2QRKeyRecord(program);
 }
 
+bool WalletBatch::EraseCryptedP2QRKeyRecord(const uint256& program)
+{
+    return Erase(Fields{record_type::CRYPTED_P2QR_KEY, program});
+}
+
 bool WalletBatch::WriteP2QRMultisigRecord(const uint256& program, const P2QRSignerPolicy& policy)
 {
     return Write(Fields{record_type::P2QR_MULTISIG, program}, policy, /*overwrite=*/false);
@@ -454,6 +469,11 @@ bool WalletBatch::WriteCryptedKeyRecord(const CPubKey& pubkey, const std::vector
         if (!Read(key, stored) || !Write(key, Fields{stored, DoubleSha256(stored)})) return false;
     }
     return Erase(Fields{record_type::KEY, pubkey});
+}
+
+bool WalletBatch::EraseCryptedKeyRecord(const CPubKey& pubkey)
+{
+    return Erase(Fields{record_type::CRYPTED_KEY, pubkey});
 }
 
 bool WalletBatch::WriteRedeemScriptRecord(const ScriptId& id, const CScript& script)

@@ -6,6 +6,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -105,8 +106,44 @@ TEST_F(WalletEncryption, KeysWithoutTheirMasterKeyAreNotEncryptedAgain)
     ASSERT_TRUE(wallet->EncryptWithPassphrase("secret"));
     ASSERT_TRUE(WalletBatch{wallet->Database()}.EraseMasterKeyRecord(1));
     Reload();
-    EXPECT_FALSE(wallet->HasMasterKeys());
+    EXPECT_TRUE(wallet->HasLostMasterKey());
     EXPECT_FALSE(wallet->EncryptWithPassphrase("other"));
+}
+
+TEST_F(WalletEncryption, ADamagedKeyDoesNotMakeThePassphraseWrong)
+{
+    wallet->GetNewP2QRDestination("");
+    ASSERT_TRUE(wallet->EncryptWithPassphrase("secret"));
+    const TxDestination address = NewAddress(OutputType::LEGACY);
+    const std::string type = "\x14walletdescriptorckey";
+    const auto records = store->records;
+    const auto damage = [&](bool in_pubkey, bool spare_one_of_each) {
+        store->records = records;
+        std::set<std::vector<unsigned char>> spared;
+        for (const auto& [sound_key, sound_value] : records) {
+            auto key = sound_key;
+            auto value = sound_value;
+            if (!std::equal(type.begin(), type.end(), key.begin())) continue;
+            // The same private key stands in the records of several descriptors.
+            if (spare_one_of_each && spared.emplace(key.end() - CPubKey::COMPRESSED_SIZE, key.end()).second)
+                continue;
+            store->records.erase(key);
+            (in_pubkey ? key.back() : value.back()) ^= 1;
+            store->records[key] = value;
+        }
+        Reload();
+        EXPECT_FALSE(wallet->UnlockWithPassphrase("wrong"));
+        ASSERT_TRUE(wallet->UnlockWithPassphrase("secret"));
+    };
+    for (const bool in_pubkey : {true, false}) {
+        damage(in_pubkey, /*spare_one_of_each=*/true);
+        EXPECT_TRUE(CanSignFor(address));
+        Reload();
+        ASSERT_TRUE(wallet->UnlockWithPassphrase("secret"));
+        EXPECT_TRUE(CanSignFor(address));
+    }
+    damage(/*in_pubkey=*/false, /*spare_one_of_each=*/false);
+    EXPECT_FALSE(CanSignFor(address));
 }
 
 // The program ended, or the disk was full, before the new seed was stored.

@@ -2,6 +2,7 @@
 
 #include "address/address_text.h"
 #include "kernel/chain_selection.h"
+#include "script/templates.h"
 #include "serialize/hash.h"
 #include "test/support/fake_chain.h"
 #include "test/support/memory_wallet_database.h"
@@ -117,6 +118,7 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
     struct Record {
         std::string type, key, value;
     };
+    const Record descriptor{"walletdescriptor", descriptor_id, Hex(OneKeyDescriptor())};
     const struct {
         std::string what;
         std::vector<Record> records;
@@ -155,9 +157,18 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
          {{"walletdescriptor", descriptor_id, Hex(endless_range)}},
          CORRUPTED},
         {"a damaged key in a descriptor's cache",
-         {{"walletdescriptor", descriptor_id, Hex(OneKeyDescriptor())},
-          {"walletdescriptorcache", descriptor_id + "00000000", "4a" + std::string(2 * 74, '0')}},
+         {descriptor, {"walletdescriptorcache", descriptor_id + "00000000", "4a" + std::string(2 * 74, '0')}},
          OK},
+        {"a descriptor's key with another hash",
+         {descriptor, {"walletdescriptorkey", descriptor_id + key, Hex(secret.ExportDer()) + ZEROS}},
+         OK},
+        {"another key than the descriptor's",
+         {descriptor,
+          {"walletdescriptorkey", descriptor_id + key, Hex(CKey::GenerateRandom().ExportDer()) + ZEROS}},
+         PARTIAL_READ},
+        {"an encrypted key for nobody",
+         {descriptor, {"walletdescriptorckey", descriptor_id + "0105", "00"}},
+         PARTIAL_READ},
         {"another transaction than the key says", {{"tx", id, tx + tx_rest}}, RESCAN_NEEDED},
         {"a transaction cut short", {{"tx", txid, tx}}, RESCAN_NEEDED},
         {"a transaction twice", {{"tx", txid, tx + tx_rest}, {"tx", txid + "00", tx + tx_rest}}, CORRUPTED},
@@ -209,6 +220,7 @@ TEST_F(RecordLoading, ADamagedLegacyRecordTellsHowBadItIs)
     const std::string checksum = Hex(DoubleSha256(std::vector<unsigned char>{5}));
     const std::string metadata = "01000000"
                                  "0000000000000000";
+    const CScript script = ScriptForRawPubKey(pubkey);
     using enum WalletLoadStatus;
     struct Record {
         std::string type, key, value;
@@ -237,6 +249,8 @@ TEST_F(RecordLoading, ADamagedLegacyRecordTellsHowBadItIs)
         {"a default key", {{"defaultkey", "", key}}, OK},
         {"a default key that is none", {{"defaultkey", "", "00"}}, CORRUPTED},
         {"a pool entry cut short", {{"pool", "0100000000000000", ""}}, CORRUPTED},
+        {"a script", {{"cscript", Hex(ScriptId{script}), Hex(script)}}, OK},
+        {"a script with another hash", {{"cscript", Hex(ScriptId{}), Hex(script)}}, PARTIAL_READ},
         {"a watched script that is not", {{"watchs", "0151", "30"}}, OK},
         {"an active manager", {{"activeexternalspk", "02", Hex(ID)}}, CORRUPTED},
     };
@@ -244,6 +258,30 @@ TEST_F(RecordLoading, ADamagedLegacyRecordTellsHowBadItIs)
         store->records.clear();
         for (const Record& record : records) Put(record.type, record.key, record.value);
         EXPECT_EQ(Load(), status) << what;
+    }
+}
+
+TEST_F(RecordLoading, ADamagedTypeHidesNoKeyOfALegacyWallet)
+{
+    const std::string key = Hex(pubkey);
+    const std::string crypted = "0105" + Hex(DoubleSha256(std::vector<unsigned char>{5}));
+    const CScript script = ScriptForRawPubKey(pubkey);
+    const struct {
+        std::string damaged, type, key, value;
+    } CASES[] = {
+        {"kez", "key", key, Hex(secret.ExportDer())},
+        {"bkey", "ckey", key, crypted},
+        {"bkey", "mkey", "01000000", Hex(CMasterKey{})},
+        {"csc2ipt", "cscript", Hex(ScriptId{script}), Hex(script)},
+    };
+    for (const auto& [damaged, type, key_hex, value] : CASES) {
+        store->records.clear();
+        Put(type, key_hex, value);
+        const auto sound = store->records;
+        store->records.clear();
+        Put(damaged, key_hex, value);
+        EXPECT_EQ(Load(), WalletLoadStatus::OK) << type;
+        EXPECT_TRUE(store->records.contains(sound.begin()->first)) << type;
     }
 }
 

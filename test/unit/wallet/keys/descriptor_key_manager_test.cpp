@@ -304,12 +304,12 @@ TEST_F(DescriptorKeyManager, SignsMessagesWithPubKeyHashAddresses)
 TEST_F(DescriptorKeyManager, AnEncryptedOneNeedsTheMasterKeyToSign)
 {
     const auto manager = NewManager();
-    EXPECT_FALSE(manager->CheckDecryptionKey(SecureBytes(32, 1)));
+    EXPECT_FALSE(manager->CheckDecryptionKey(SecureBytes(32, 1)).any_opened);
     Encrypt(*manager);
     EXPECT_EQ(CountRecords(record_type::DESCRIPTOR_KEY), 0);
     EXPECT_EQ(CountRecords(record_type::DESCRIPTOR_CRYPTED_KEY), 1);
-    EXPECT_TRUE(manager->CheckDecryptionKey(m_storage.master_key));
-    EXPECT_FALSE(manager->CheckDecryptionKey(SecureBytes(32, 2)));
+    EXPECT_TRUE(manager->CheckDecryptionKey(m_storage.master_key).any_opened);
+    EXPECT_FALSE(manager->CheckDecryptionKey(SecureBytes(32, 2)).any_opened);
 
     Payment payment{*manager->GetNewDestination(OutputType::BECH32)};
     InputErrors errors;
@@ -342,7 +342,9 @@ TEST_F(DescriptorKeyManager, NoticesKeysThatDoNotDecryptWithTheOthers)
     Encrypt(*manager);
     const CPubKey pubkey = KnownPubKey(1);
     manager->LoadCryptedKey(pubkey.ComputeKeyId(), pubkey, std::vector<unsigned char>(48));
-    EXPECT_THROW(manager->CheckDecryptionKey(m_storage.master_key), std::runtime_error);
+    const KeyCheck check = manager->CheckDecryptionKey(m_storage.master_key);
+    EXPECT_TRUE(check.any_opened);
+    EXPECT_EQ(check.unopened, std::vector{"of " + BytesToHex(pubkey)});
     EXPECT_EQ(manager->GetKeys().size(), 1);
 }
 

@@ -264,8 +264,8 @@ TEST_F(LegacyKeyManager, AnEncryptedOneNeedsTheMasterKeyToSign)
     const std::set<CKeyID> keys = m_manager.ListKeyIds();
     ASSERT_TRUE(Encrypt());
     EXPECT_EQ(m_manager.ListKeyIds(), keys);
-    EXPECT_TRUE(m_manager.CheckDecryptionKey(m_storage.master_key));
-    EXPECT_FALSE(m_manager.CheckDecryptionKey(SecureBytes(32, 2)));
+    EXPECT_TRUE(m_manager.CheckDecryptionKey(m_storage.master_key).any_opened);
+    EXPECT_FALSE(m_manager.CheckDecryptionKey(SecureBytes(32, 2)).any_opened);
 
     CMutableTransaction tx = KnownPayment(0);
     SpentCoins coins;
@@ -282,6 +282,28 @@ TEST_F(LegacyKeyManager, AnEncryptedOneNeedsTheMasterKeyToSign)
     EXPECT_EQ(m_manager.SignMessageText("text", std::get<PKHash>(address), signature),
               MessageSigningResult::Ok);
     EXPECT_TRUE(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE));
+}
+
+TEST_F(LegacyKeyManager, ADamagedKeyKeepsNothingElseFromItsWork)
+{
+    SetUpKeys();
+    const CPubKey pubkey = KnownPubKey(1);
+    ImportKey(1);
+    ASSERT_TRUE(Encrypt());
+    const std::vector<unsigned char> damaged(48);
+    for (const CKeyID& id : {pubkey.ComputeKeyId(), m_manager.ActiveChain().seed_id}) {
+        CPubKey known;
+        ASSERT_TRUE(m_manager.LookupPubKey(id, known));
+        ASSERT_TRUE(m_manager.LoadCryptedKey(known, damaged, /*checksum_valid=*/false));
+    }
+    const KeyCheck check = m_manager.CheckDecryptionKey(m_storage.master_key);
+    EXPECT_TRUE(check.any_opened);
+    EXPECT_EQ(check.unopened.size(), 2);
+    EXPECT_FALSE(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE)) << "the seed is lost";
+
+    EXPECT_TRUE(m_manager.ImportPrivateKeys({{pubkey.ComputeKeyId(), KnownKey(1)}}, 1));
+    CKey key;
+    EXPECT_TRUE(m_manager.GetKey(pubkey.ComputeKeyId(), key));
 }
 
 TEST_F(LegacyKeyManager, StaysPlainWhenAnEncryptedKeyIsNotWritten)
@@ -338,7 +360,7 @@ TEST_F(LegacyKeyManager, RefusesAMixtureOfPlainAndEncryptedKeys)
     const CPubKey pubkey = KnownPubKey(1);
     ASSERT_TRUE(m_manager.LoadKey(KnownKey(1), pubkey));
     EXPECT_FALSE(m_manager.LoadCryptedKey(pubkey, std::vector<unsigned char>(48), true));
-    EXPECT_FALSE(m_manager.CheckDecryptionKey(SecureBytes(32, 1)));
+    EXPECT_FALSE(m_manager.CheckDecryptionKey(SecureBytes(32, 1)).any_opened);
     LegacyScriptPubKeyMan other{m_storage, KEYPOOL_SIZE};
     ASSERT_TRUE(other.LoadCryptedKey(pubkey, std::vector<unsigned char>(48), true));
     EXPECT_FALSE(other.LoadKey(KnownKey(1), pubkey));

@@ -183,11 +183,11 @@ TEST_F(P2QRKeys, StayPlainWhenTheirEncryptionIsNotWritten)
     WalletBatch batch{storage.Database()};
     EXPECT_TRUE(manager.EncryptKeys(MASTER_KEY, batch));
     EXPECT_FALSE(manager.EncryptKeys(MASTER_KEY, batch));
-    EXPECT_TRUE(manager.CheckDecryptionKey(MASTER_KEY));
-    EXPECT_FALSE(manager.CheckDecryptionKey(SecureBytes(32, 8)));
+    EXPECT_TRUE(manager.CheckDecryptionKey(MASTER_KEY).any_opened);
+    EXPECT_FALSE(manager.CheckDecryptionKey(SecureBytes(32, 8)).any_opened);
 }
 
-TEST_F(P2QRKeys, GetADamagedPublicKeyBackWhenTheWalletIsUnlocked)
+TEST_F(P2QRKeys, GetADamagedPublicKeyOrProgramBackWhenTheWalletIsUnlocked)
 {
     storage.encrypted = true;
     storage.master_key = MASTER_KEY;
@@ -208,6 +208,17 @@ TEST_F(P2QRKeys, GetADamagedPublicKeyBackWhenTheWalletIsUnlocked)
         std::vector<unsigned char> mended;
         EXPECT_EQ(loaded.GetPubKeyForProgram(program, mended) && mended == pubkey, seed == 1);
     }
+
+    std::vector<unsigned char> crypted_seed;
+    ASSERT_TRUE(EncryptWithMasterKey(MASTER_KEY, SecureBytes(32, 1), program, crypted_seed));
+    const uint256 other;
+    QuorvaneP2QRScriptPubKeyMan loaded{storage};
+    ASSERT_TRUE(loaded.LoadCryptedKey(other, {pubkey, 1, crypted_seed}));
+    EXPECT_EQ(loaded.IsMine(GetScriptForP2QR(program)), ISMINE_SPENDABLE);
+    EXPECT_TRUE(loaded.MigratePlaintextSeeds(MASTER_KEY));
+    SecureBytes seed;
+    EXPECT_TRUE(loaded.GetSeed(program, seed));
+    EXPECT_FALSE(loaded.HasKeyRecord(other));
 }
 
 TEST_F(P2QRKeys, LeaveNoUnreadSeedInTheClear)
@@ -234,10 +245,12 @@ TEST_F(P2QRKeys, TellADamagedWalletFromAWrongPassphrase)
         EXPECT_TRUE(manager.GetPubKeyForProgram(program, pubkey));
         EXPECT_TRUE(manager.LoadCryptedKey(program, {pubkey, 1, std::vector<unsigned char>(48, 1)}));
     };
-    damage(programs[1]);
-    EXPECT_THROW(manager.CheckDecryptionKey(MASTER_KEY), std::runtime_error);
     damage(programs[0]);
-    EXPECT_FALSE(manager.CheckDecryptionKey(MASTER_KEY));
+    EXPECT_TRUE(manager.CheckDecryptionKey(MASTER_KEY).any_opened);
+    damage(programs[1]);
+    const KeyCheck check = manager.CheckDecryptionKey(MASTER_KEY);
+    EXPECT_FALSE(check.any_opened);
+    EXPECT_EQ(check.unopened.size(), 2);
 }
 
 TEST_F(P2QRKeys, AreEncryptedWhenTheWalletIsUnlocked)
