@@ -29,10 +29,9 @@ protected:
     // As on a full disk, no file grows beyond so many blocks of 512 bytes.
     ProgramRun RunLimited(int blocks, const std::string& arguments) const
     {
-        return RunProgram("/bin/sh",
-                          {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) +
-                                     "; exec " + PROGRAM_FOLDER + "/quorvane-wallet -regtest -datadir=" +
-                                     directory.Path().string() + " " + arguments});
+        return RunProgram("/bin/sh", {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) + "; exec " +
+                                                PROGRAM_FOLDER + "/quorvane-wallet -regtest -datadir=" +
+                                                directory.Path().string() + " " + arguments});
     }
     std::string File(const std::string& name) const { return (directory.Path() / name).string(); }
     std::string WalletDirectory(const std::string& name) const { return File("regtest/" + name); }
@@ -256,6 +255,22 @@ TEST_F(WalletToolBesideNode, TheNodeUsesWhatTheToolMadeAndKeepsItToItself)
     node.Call("syncwithvalidationinterfacequeue");
     node.Call("unloadwallet", "w");
     EXPECT_THAT(Run("w", {"info"}).output, HasSubstr("Transactions: 1\nAddress Book: 1\n"));
+}
+
+TEST_F(WalletToolBesideNode, SalvageKeepsScriptsAndNamesWhatItLeavesOut)
+{
+    ASSERT_EQ(Run("w", {"-legacy", "create"}).status, 0);
+    node.Call("loadwallet", "w");
+    node.Call("importprivkey", "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA", "", false);
+    const UniValue keys{
+        std::vector<UniValue>{"0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798"}};
+    const std::string address = node.Call("addmultisigaddress", 1, keys, "rent")["address"].get_str();
+    node.Call("unloadwallet", "w");
+    const ProgramRun salvaged = Run("w", {"salvage"});
+    EXPECT_EQ(salvaged.status, 0);
+    EXPECT_THAT(salvaged.errors, HasSubstr("left out: labels."));
+    node.Call("loadwallet", "w");
+    EXPECT_TRUE(node.Call("getaddressinfo", address)["ismine"].get_bool());
 }
 
 TEST_F(WalletToolBesideNode, SalvageKeepsAllKeysAndVaults)

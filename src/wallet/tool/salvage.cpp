@@ -67,6 +67,7 @@ public:
             return false;
         }
         const auto loader = LOADERS.find(type);
+        if (loader == LOADERS.end()) NoteLeftOut(type, value);
         if (loader == LOADERS.end() || m_kept.contains(key) || IsKeptEncrypted(type, key_stream))
             return false;
         std::string error;
@@ -103,6 +104,14 @@ public:
                !IsKept(record_type::DESCRIPTOR, value_stream);
     }
 
+    // What a user may miss, as a list; empty when there was nothing.
+    std::string LeftOut() const
+    {
+        std::string list;
+        for (const std::string_view name : m_left_out) list.append(list.empty() ? "" : ", ").append(name);
+        return list;
+    }
+
     // Of the records that did not turn up anywhere else either.
     void AddWarnings(std::vector<bilingual_str>& warnings) const
     {
@@ -117,6 +126,7 @@ private:
         {record_type::KEY, LoadKeyRecord},
         {record_type::CRYPTED_KEY, LoadCryptedKeyRecord},
         {record_type::MASTER_KEY, LoadMasterKeyRecord},
+        {record_type::REDEEM_SCRIPT, LoadRedeemScriptRecord},
         {record_type::HD_CHAIN, LoadHDChainRecord},
         {record_type::P2QR_KEY, LoadP2QRKeyRecord},
         {record_type::CRYPTED_P2QR_KEY, LoadCryptedP2QRKeyRecord},
@@ -130,6 +140,14 @@ private:
         {record_type::ACTIVE_EXTERNAL_SPK, KeepRecord},
         {record_type::ACTIVE_INTERNAL_SPK, KeepRecord},
     };
+
+    void NoteLeftOut(std::string_view type, const Bytes& value)
+    {
+        if (type == record_type::TRANSACTION) m_left_out.insert("transactions");
+        if (type == record_type::WATCHED_SCRIPT) m_left_out.insert("watched addresses");
+        // An empty label is its length alone.
+        if (type == record_type::NAME && value.size() > 1) m_left_out.insert("labels");
+    }
 
     bool IsKept(std::string_view type, std::span<const unsigned char> rest) const
     {
@@ -150,10 +168,12 @@ private:
     std::set<Bytes> m_kept;
     std::map<Bytes, std::string> m_skipped;
     bool m_expects_remains{false};
+    std::set<std::string_view> m_left_out;
 };
 
 struct SalvagedRecords {
     std::vector<std::pair<Bytes, Bytes>> kept;
+    std::string left_out;
     bool found_any{false};
     bool file_is_sound{false};
 };
@@ -171,6 +191,7 @@ SalvagedRecords ReadDamagedFile(const fs::path& file, std::vector<bilingual_str>
     records.file_is_sound = VisitRecordsOfDamagedFile(file, /*unlisted=*/false, visit) && HasSoundTrees(file);
     // What a sound file does not list was moved or deleted, and partly written over.
     if (records.file_is_sound) filter.ExpectRemains();
+    records.left_out = filter.LeftOut();
     VisitRecordsOfDamagedFile(file, /*unlisted=*/true, visit);
     std::erase_if(records.kept, [&](const auto& record) {
         if (!filter.IsOrphan(record.first, record.second)) return false;
@@ -231,6 +252,12 @@ bool SalvageFile(const fs::path& file, bilingual_str& error, std::vector<bilingu
     } else if (!ReplaceKeepingBackup(PathFromUtf8String(salvaged), file, PathFromUtf8String(backup))) {
         failure = formatString("Failed to rename %s to %s", name, backup);
     } else {
+        if (!records.left_out.empty()) {
+            Warn(warnings,
+                 formatString("Only keys and scripts were saved. These are left out: %s. "
+                              "\"rescanblockchain\" finds transactions again; the rest is still in %s",
+                              records.left_out, backup));
+        }
         return records.file_is_sound;
     }
     std::error_code ignored;
