@@ -118,7 +118,8 @@ DumpText ComposeDump(const CWallet& wallet, const LegacyDataSPKM& keys)
     const UniqueLock lock{keys.StoreMutex()};
     DumpText text{"# Wallet dump created by "};
     text += std::string{PRODUCT_NAME} + " " + FullVersionString() + "\n# * Created on " +
-            FormatUtcDateTime(GetMockableTimeSeconds()) + "\n" + BlockLines(wallet) + "\n";
+            FormatUtcDateTime(GetMockableTimeSeconds()) + "\n" + BlockLines(wallet) +
+            "# * The keys of post-quantum addresses are not in this file, only in backups of the wallet\n\n";
     text += MasterKeyLine(keys);
     AppendKeys(text, wallet, keys);
     text += "\n";
@@ -202,7 +203,8 @@ RPCHelpMan dumpwallet()
         "BIP173 addresses, etc. may not be added automatically by importwallet.\nNote that if your wallet "
         "contains keys which are not derived from your HD seed (e.g. imported keys), these are not covered "
         "by\nonly backing up the seed itself, and must be backed up too (e.g. ensure you back up the whole "
-        "dumpfile).\nNote: This command is only compatible with legacy wallets.\n",
+        "dumpfile).\nThe keys of post-quantum addresses are not in the dumpfile: back the wallet up with "
+        "\"backupwallet\".\nNote: This command is only compatible with legacy wallets.\n",
         {{"filename", RPCArg::Type::STR, Presence::REQUIRED,
           "The filename with path (absolute path recommended)"}},
         ObjectResult({{Type::STR, "filename", "The filename with full absolute path"}}),
