@@ -14,16 +14,19 @@ namespace wallet {
 
 namespace {
 
-// Raised where a private key is missing, which ends the whole description.
-struct KeysAreLocked {
+// Raised for a private key that does not decrypt, which ends the whole description.
+struct DamagedKey {
+    CPubKey pubkey;
 };
 
 class LegacyDescriber
 {
 public:
-    explicit LegacyDescriber(const LegacyDataSPKM& legacy)
+    LegacyDescriber(const LegacyDataSPKM& legacy,
+                    const std::function<bool(const CScript& script)>& is_owned_otherwise)
         : m_legacy{legacy}, m_undescribed{legacy.ScriptPubKeySet()}
     {
+        std::erase_if(m_undescribed, is_owned_otherwise);
     }
 
     MigrationData Describe()
@@ -145,8 +148,10 @@ private:
     CKey PrivateKey(const CKeyID& id) const
     {
         CKey key;
-        if (!m_legacy.GetKey(id, key)) throw KeysAreLocked{};
-        return key;
+        if (m_legacy.GetKey(id, key)) return key;
+        DamagedKey damaged;
+        m_legacy.LookupPubKey(id, damaged.pubkey);
+        throw damaged;
     }
     int64_t KeyTime(const CKeyID& id) const { return TimeIn(m_legacy.KeyMetadataMap(), id); }
     int64_t ScriptTime(const CScript& script) const
@@ -166,12 +171,17 @@ private:
 
 } // namespace
 
-std::optional<MigrationData> GetDescriptorsForLegacy(const LegacyDataSPKM& legacy)
+util::Outcome<MigrationData>
+GetDescriptorsForLegacy(const LegacyDataSPKM& legacy,
+                        const std::function<bool(const CScript& script)>& is_owned_otherwise)
 try {
     const UniqueLock lock{legacy.StoreMutex()};
-    return LegacyDescriber{legacy}.Describe();
-} catch (const KeysAreLocked&) {
-    return std::nullopt;
+    return LegacyDescriber{legacy, is_owned_otherwise}.Describe();
+} catch (const DamagedKey& damaged) {
+    return UntranslatedString(tinyformat::formatString("Error: The private key of %s is damaged. Import it "
+                                                       "from a backup, or send the wallet's coins to a new "
+                                                       "wallet instead.",
+                                                       BytesToHex(damaged.pubkey)));
 }
 
 } // namespace wallet

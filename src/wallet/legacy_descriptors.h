@@ -2,8 +2,10 @@
 #pragma once
 
 #include "keys/private_key.h"
+#include "util/outcome.h"
 #include "wallet/records/wallet_descriptor.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -26,7 +28,10 @@ struct MigrationData {
     std::vector<MigratedDescriptor> solvable;
 };
 
-// None while the keys are locked. The caller holds the mutex of the manager's wallet.
-std::optional<MigrationData> GetDescriptorsForLegacy(const LegacyDataSPKM& legacy);
+// Leaves out what the wallet owns by other keys. Fails at a private key that does not decrypt. The caller
+// holds the mutex of the manager's wallet.
+util::Outcome<MigrationData>
+GetDescriptorsForLegacy(const LegacyDataSPKM& legacy,
+                        const std::function<bool(const CScript& script)>& is_owned_otherwise);
 
 } // namespace wallet

@@ -104,12 +104,13 @@ MigrationData Describe(const CWallet& legacy)
 {
     const UniqueLock lock{legacy.m_wallet_mutex};
     const LegacyDataSPKM* keys = legacy.LegacyDataKeyManager();
-    if (!keys) throw MigrationFailure{"Error: Legacy wallet data missing"};
-    std::optional<MigrationData> data = GetDescriptorsForLegacy(*keys);
+    // There may be P2QR keys alone.
+    if (!keys) return {};
+    const QuorvaneP2QRScriptPubKeyMan* p2qr_keys = legacy.P2QRKeyManager();
+    util::Outcome<MigrationData> data = GetDescriptorsForLegacy(
+        *keys, [&](const CScript& script) { return p2qr_keys && p2qr_keys->IsMine(script) != ISMINE_NO; });
     if (data) return std::move(*data);
-    throw MigrationFailure{
-        "Error: Unable to produce descriptors for this legacy wallet. Make sure to provide the "
-        "wallet's passphrase if it is encrypted."};
+    throw MigrationFailure{OutcomeErrorText(data)};
 }
 
 WalletRef LoadAgain(WalletContext& context, const WalletClaim& claim, const std::string& name,
@@ -141,6 +142,11 @@ public:
         RemoveLog(m_name);
         {
             const WalletRef legacy = OpenLegacyWallet(m_offline, m_name);
+            if (legacy->HasLostMasterKey()) {
+                throw MigrationFailure{
+                    "Error: The master key of the wallet's encrypted keys is lost. Migrate a "
+                    "backup that still has it."};
+            }
             BackUp(*legacy);
             UnlockForMigration(*legacy, passphrase);
             MakeWallets(*legacy, passphrase);
@@ -185,6 +191,9 @@ public:
                 return UntranslatedString("\nUnable to restore backup of wallet.");
             }
         }
+        // The wallet has its own file again.
+        std::error_code ignored;
+        if (!m_backup.empty()) fs::remove(m_backup, ignored);
         bilingual_str problems;
         for (auto* made : {&m_main, &m_watchonly, &m_solvables}) {
             if (!*made) continue;
@@ -192,10 +201,6 @@ public:
             if (!(*made)->file.Remove())
                 problems = UntranslatedString("\nUnable to cleanup failed migration");
             made->reset();
-        }
-        if (!m_old_file_is_replaced && !m_backup.empty()) {
-            std::error_code ignored;
-            fs::remove(m_backup, ignored);
         }
         return problems;
     }

@@ -2,10 +2,13 @@
 
 #include "common/args.h"
 #include "kernel/chain_selection.h"
+#include "script/p2qr_scripts.h"
 #include "script/templates.h"
 #include "test/support/fake_chain.h"
 #include "test/support/temporary_directory.h"
+#include "util/hex.h"
 #include "wallet/balances.h"
+#include "wallet/keys/p2qr_key_pair.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_opening.h"
 
@@ -42,11 +45,12 @@ protected:
     }
 
     WalletRef Create(const std::string& name, const char* passphrase = "",
-                     WalletFileFormat format = WalletFileFormat::Berkeley)
+                     WalletFileFormat format = WalletFileFormat::Berkeley, uint64_t flags = 0)
     {
         WalletDatabaseOptions options;
         options.required_format = format;
         options.must_create = true;
+        options.creation_flags = flags;
         options.creation_passphrase = MakeSecureText(passphrase);
         WalletDatabaseStatus status{};
         const WalletRef wallet = CreateWallet(context, name, {}, options, status, error, warnings);
@@ -217,6 +221,60 @@ TEST_F(WalletMigration, AnOldWalletMayLieInAFileOfTheNewKind)
     EXPECT_TRUE(CanSpend("l", script));
 }
 
+TEST_F(WalletMigration, AnAddressThatWasWatchedBeforeItsKeyCameIsNotCountedTwice)
+{
+    P2QRKeyPair pair;
+    ASSERT_TRUE(pair.MakeNew());
+    const CScript script = GetScriptForP2QR(pair.Program());
+    const CScript wrapped = GetScriptForP2SHCarriedP2QR(pair.Program());
+    // Also in a wallet that has no other keys.
+    for (const bool blank : {false, true}) {
+        const std::string name = blank ? "blank" : "l";
+        {
+            const WalletRef wallet =
+                Create(name, "", WalletFileFormat::Berkeley, blank ? WALLET_FLAG_BLANK_WALLET : 0);
+            if (!blank) wallet->ImportScriptsWithLabel("", {script, wrapped}, false, true, 1);
+            uint256 program;
+            WalletBatch batch{wallet->Database()};
+            ASSERT_TRUE(wallet->ImportP2QRSeed(batch, pair.Seed(), "", program));
+            Fund(2, script);
+            Fund(1, wrapped);
+        }
+        const CAmount before = Trusted(name);
+        EXPECT_GE(before, 3);
+        ASSERT_EQ(Migrate(name), "");
+        EXPECT_EQ(Trusted(name), before);
+        EXPECT_FALSE(FindLoadedWallet(context, name + "_watchonly"));
+        EXPECT_TRUE(CanSpend(name, script));
+    }
+}
+
+TEST_F(WalletMigration, DamagedKeysAreNamedAndStayWhereTheyAre)
+{
+    for (const char* name : {"key", "master key"}) {
+        const CKey key = CKey::GenerateRandom();
+        const CPubKey pubkey = key.ComputePubKey();
+        {
+            const WalletRef wallet = Create(name, "secret");
+            ASSERT_TRUE(wallet->UnlockWithPassphrase("secret"));
+            wallet->ImportPrivateKeys({{pubkey.ComputeKeyId(), key}}, 1);
+            Fund(3, NewScript(wallet));
+            WalletBatch batch{wallet->Database()};
+            if (std::string{name} == "key") {
+                ASSERT_TRUE(batch.EraseCryptedKeyRecord(pubkey));
+                ASSERT_TRUE(batch.WriteCryptedKeyRecord(pubkey, std::vector<unsigned char>(48), {}));
+            } else {
+                ASSERT_TRUE(batch.EraseMasterKeyRecord(1));
+            }
+        }
+        const std::vector<std::string> files = Files();
+        EXPECT_THAT(Migrate(name, "secret"),
+                    HasSubstr(std::string{name} == "key" ? BytesToHex(pubkey) : "The master key"));
+        EXPECT_EQ(Files(), files);
+        EXPECT_EQ(Trusted(name), 3);
+    }
+}
+
 TEST_F(WalletMigration, AFailureLeavesTheUnnamedWalletAndItsNeighbourAsTheyWere)
 {
     for (const char* name : {"", "other", "_watchonly"}) {
@@ -245,7 +303,7 @@ TEST_F(WalletMigration, AWalletThatDoesNotLoadAfterwardsIsTheLegacyOneAgain)
     args.ForceOption("-paytxfee", "1");
     EXPECT_TRUE(Load("l")->IsLegacy());
     EXPECT_EQ(Trusted("l"), 7);
-    EXPECT_THAT(Files(), testing::IsSupersetOf(files));
+    EXPECT_EQ(Files(), files);
 }
 
 TEST_F(WalletMigration, AnEncryptedWalletStaysEncrypted)
