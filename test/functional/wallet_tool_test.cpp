@@ -29,9 +29,10 @@ protected:
     // As on a full disk, no file grows beyond so many blocks of 512 bytes.
     ProgramRun RunLimited(int blocks, const std::string& arguments) const
     {
-        return RunProgram("/bin/sh", {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) + "; exec " +
-                                                PROGRAM_FOLDER + "/quorvane-wallet -regtest -datadir=" +
-                                                directory.Path().string() + " " + arguments});
+        return RunProgram("/bin/sh",
+                          {"-c", "trap '' XFSZ; ulimit -f " + std::to_string(blocks) +
+                                     "; exec " + PROGRAM_FOLDER + "/quorvane-wallet -regtest -datadir=" +
+                                     directory.Path().string() + " " + arguments});
     }
     std::string File(const std::string& name) const { return (directory.Path() / name).string(); }
     std::string WalletDirectory(const std::string& name) const { return File("regtest/" + name); }

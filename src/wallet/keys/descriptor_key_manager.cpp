@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <optional>
 #include <set>
 #include <stdexcept>
 
@@ -466,11 +467,14 @@ bool DescriptorScriptPubKeyMan::AddDescriptorKeyWithDB(WalletBatch& batch, const
     const CKeyID id = pubkey.ComputeKeyId();
     // A damaged one gives way.
     if (HasPrivateKeyFor(id) && (m_storage.IsKeysLocked() || GetKey(id))) return true;
+    const auto held = m_map_crypted_keys.find(id);
+    const auto damaged = held == m_map_crypted_keys.end() ? std::nullopt : std::optional{held->second};
     // A key that is held counts as stored: one that did not reach the disk must not stay.
-    const auto forget = WhileAlive([this, id] {
+    const auto forget = WhileAlive([this, id, damaged] {
         UniqueLock lock{m_mutex};
         m_map_keys.erase(id);
         m_map_crypted_keys.erase(id);
+        if (damaged) m_map_crypted_keys.emplace(id, *damaged);
     });
     if (!EnterAndWriteKey(batch, id, key, pubkey)) {
         forget();

@@ -9,6 +9,7 @@
 #include "wallet/records/wallet_features.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace wallet {
 
@@ -79,9 +80,12 @@ bool LegacyScriptPubKeyMan::AddKeyPubKeyWithDB(WalletBatch& batch, const CKey& k
     UniqueLock lock{store_mutex};
     const CKeyID id = pubkey.ComputeKeyId();
     const bool is_new = !HasKey(id);
+    const auto held = m_encrypted_keys.find(id);
+    const auto damaged = held == m_encrypted_keys.end() ? std::nullopt : std::optional{held->second};
     // An import passes over keys that are held: one that did not reach the disk must not stay.
-    const auto forget = [this, id, is_new] {
+    const auto forget = [this, id, is_new, damaged] {
         UniqueLock lock{store_mutex};
+        if (damaged) m_encrypted_keys[id] = *damaged;
         if (!is_new) return;
         mapKeys.erase(id);
         m_encrypted_keys.erase(id);

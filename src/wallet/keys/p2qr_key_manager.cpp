@@ -322,6 +322,8 @@ void QuorvaneP2QRScriptPubKeyMan::MendDamagedRecords(const SecureBytes& master_k
 bool QuorvaneP2QRScriptPubKeyMan::MendKey(const SecureBytes& master_key, WalletBatch& batch,
                                           const uint256& program)
 {
+    // Another damaged record may have led there, too.
+    if (!m_crypted_seeds.contains(program)) return false;
     const std::vector<unsigned char>& crypted_seed = m_crypted_seeds.at(program);
     P2QRKeyRecord& record = m_key_records.at(program);
     SecureBytes seed;

@@ -301,8 +301,15 @@ TEST_F(LegacyKeyManager, ADamagedKeyKeepsNothingElseFromItsWork)
     EXPECT_EQ(check.unopened.size(), 2);
     EXPECT_FALSE(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE)) << "the seed is lost";
 
-    EXPECT_TRUE(m_manager.ImportPrivateKeys({{pubkey.ComputeKeyId(), KnownKey(1)}}, 1));
+    const auto import = [&] {
+        return m_manager.ImportPrivateKeys({{pubkey.ComputeKeyId(), KnownKey(1)}}, 1);
+    };
     CKey key;
+    m_storage.Store().refuse_commit = true;
+    EXPECT_FALSE(import());
+    EXPECT_FALSE(m_manager.GetKey(pubkey.ComputeKeyId(), key)) << "it is not stored";
+    m_storage.Store().refuse_commit = false;
+    EXPECT_TRUE(import());
     EXPECT_TRUE(m_manager.GetKey(pubkey.ComputeKeyId(), key));
 }
 
