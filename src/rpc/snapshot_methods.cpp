@@ -46,25 +46,13 @@ constexpr size_t WRITE_BUFFER_BYTES = 1 << 20;
 class NetworkPauseGuard
 {
 public:
-    explicit NetworkPauseGuard(CConnman& connman)
-        : m_connman{connman}, m_was_active{connman.GetNetworkActive()}
-    {
-        if (!m_was_active) return;
-        m_connman.SetNetworkActive(false);
-        if (m_connman.GetNetworkActive()) {
-            throw JSONRPCErrorObject(RPC_MISC_ERROR, "Network activity could not be suspended.");
-        }
-    }
-    ~NetworkPauseGuard()
-    {
-        if (m_was_active) m_connman.SetNetworkActive(true);
-    }
+    explicit NetworkPauseGuard(CConnman& connman) : m_connman{connman} { m_connman.PauseNetwork(); }
+    ~NetworkPauseGuard() { m_connman.ResumeNetwork(); }
     NetworkPauseGuard(const NetworkPauseGuard&) = delete;
     NetworkPauseGuard& operator=(const NetworkPauseGuard&) = delete;
 
 private:
     CConnman& m_connman;
-    const bool m_was_active;
 };
 
 std::string DescribeFailure(const std::exception_ptr& failure)

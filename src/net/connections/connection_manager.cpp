@@ -243,7 +243,28 @@ void CConnman::DumpAddresses()
 void CConnman::SetNetworkActive(bool active)
 {
     LOG_INFO("%s: %s\n", __func__, active);
-    if (m_network_active.exchange(active) == active) return;
+    SwitchNetwork([&] { m_network_wanted = active; });
+}
+
+void CConnman::PauseNetwork()
+{
+    SwitchNetwork([&] { ++m_network_pauses; });
+}
+
+void CConnman::ResumeNetwork()
+{
+    SwitchNetwork([&] { --m_network_pauses; });
+}
+
+void CConnman::SwitchNetwork(const std::function<void()>& change)
+{
+    bool active = false;
+    {
+        const UniqueLock lock{m_network_switch_mutex};
+        change();
+        active = m_network_wanted && m_network_pauses == 0;
+        if (m_network_active.exchange(active) == active) return;
+    }
     if (m_ui) m_ui->NotifyNetworkActiveChanged(active);
 }
 

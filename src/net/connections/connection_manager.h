@@ -138,6 +138,9 @@ public:
     bool GetNetworkActive() const { return m_network_active; }
     // Off: every connection is closed and none is opened.
     void SetNetworkActive(bool active);
+    // While anybody pauses the network it is off. Afterwards it is what SetNetworkActive() last asked for.
+    void PauseNetwork();
+    void ResumeNetwork();
     bool GetTryNewOutboundPeer() const { return m_try_another_outbound_peer; }
     // One full-relay connection beyond the limit.
     void SetTryNewOutboundPeer(bool try_another);
@@ -284,6 +287,8 @@ private:
     bool FindNodeByService(const CService& service) const;
     bool AlreadyConnectedToAddress(const CAddress& address) const;
 
+    void SwitchNetwork(const std::function<void()>& change);
+
     // [socket_thread.cpp]
     void ThreadSocketHandler();
     void DisconnectNodes();
@@ -375,7 +380,10 @@ private:
     std::vector<CAddress> m_anchors; // for the thread that opens connections; taken from the back
 
     std::atomic<uint64_t> m_local_services{NODE_NONE};
-    std::atomic<bool> m_network_active{true};
+    Mutex m_network_switch_mutex; // guards the two below
+    bool m_network_wanted{true};
+    int m_network_pauses{0};
+    std::atomic<bool> m_network_active{true}; // wanted, and not paused
     std::atomic<bool> m_try_another_outbound_peer{false};
     std::atomic<bool> m_start_extra_block_relay_peers{false};
     std::atomic<NodeId> m_next_node_id{0};

@@ -410,4 +410,18 @@ TEST_F(ConnectionManagerTest, SwitchedOffTheNetworkHasNoConnections)
     EXPECT_TRUE(Connect().AwaitClose());
 }
 
+TEST_F(ConnectionManagerTest, APauseOfTheNetworkLeavesTheSwitchAsItIs)
+{
+    for (const bool wanted : {false, true}) {
+        m_connman.PauseNetwork();
+        m_connman.PauseNetwork();
+        m_connman.SetNetworkActive(wanted);
+        EXPECT_FALSE(m_connman.GetNetworkActive());
+        m_connman.ResumeNetwork();
+        EXPECT_FALSE(m_connman.GetNetworkActive());
+        m_connman.ResumeNetwork();
+        EXPECT_EQ(m_connman.GetNetworkActive(), wanted);
+    }
+}
+
 } // namespace
