@@ -229,7 +229,7 @@ void RPCConsole::updateDetailWidget()
         m_form->scrollArea->hide();
         return;
     }
-    if (!m_shown_peer) return;
+    if (!m_shown_peer) return showNoDetails();
 
     const QModelIndexList peers = m_client_model->peerTable()->match(
         m_client_model->peerTable()->index(0, PeerTableModel::Id), Qt::DisplayRole,
