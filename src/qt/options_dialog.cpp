@@ -1,6 +1,7 @@
 #include "qt/options_dialog.h"
 
 #include "common/args.h"
+#include "net/name_lookup.h"
 #include "node/node_interface.h"
 #include "qt/forms/ui_options_dialog.h"
 #include "qt/models/client_model.h"
@@ -209,6 +210,7 @@ void OptionsDialog::setModel(OptionsModel* model)
     }
     disableOverridden();
     disablePruningWithTransactionIndex();
+    keepNeededConnections();
     followControls();
     enableDependent();
     updateStatus();
@@ -375,6 +377,32 @@ void OptionsDialog::disablePruningWithTransactionIndex()
     m_form->prune->setToolTip(tr("Pruning is not possible while the transaction index is on."));
 }
 
+// The node does not start with options that contradict each other.
+void OptionsDialog::keepNeededConnections()
+{
+    QStringList options;
+    for (const char* option : {"-bind", "-whitebind"}) {
+        if (!g_process_args.OptionStrings(option).empty()) options << option;
+    }
+    if (g_process_args.OptionBool("-listenonion", false)) options << "-listenonion";
+    if (options.isEmpty() || !m_form->allowIncoming->isChecked()) return;
+    m_form->allowIncoming->setEnabled(false);
+    m_form->allowIncoming->setToolTip(tr("Incoming connections are needed by: %1").arg(options.join(", ")));
+}
+
+bool OptionsDialog::lacksTorProxy() const
+{
+    const std::vector<std::string> networks = g_process_args.OptionStrings("-onlynet");
+    if (std::ranges::none_of(networks, [](auto& name) { return ParseNetwork(name) == NET_ONION; }))
+        return false;
+    const auto is_left_to_node = [this](OptionsModel::Option option) {
+        return m_model->isOverridden(option);
+    };
+    return !m_form->connectSocks->isChecked() && !m_form->connectSocksTor->isChecked() &&
+           !is_left_to_node(OptionsModel::Proxy) && !is_left_to_node(OptionsModel::TorProxy) &&
+           !(m_form->allowIncoming->isChecked() && g_process_args.OptionBool("-listenonion", true));
+}
+
 std::array<OptionsDialog::ProxyControls, 2> OptionsDialog::proxies() const
 {
     return {{{m_form->connectSocks, m_form->proxyIp, m_form->proxyPort},
@@ -398,9 +426,12 @@ void OptionsDialog::updateStatus()
         return !proxy.enabled->isChecked() ||
                (proxy.address->isAcceptable() && proxy.port->hasAcceptableInput());
     });
-    m_form->okButton->setEnabled(proxies_are_right);
+    const bool lacks_proxy = m_model && lacksTorProxy();
+    m_form->okButton->setEnabled(proxies_are_right && !lacks_proxy);
     if (!proxies_are_right) {
         m_form->statusLabel->setText(tr("This proxy address is not valid."));
+    } else if (lacks_proxy) {
+        m_form->statusLabel->setText(tr("With -onlynet=onion a proxy is needed."));
     } else if (m_model && std::ranges::any_of(m_fields, [this](const Field& field) {
                    return m_model->needsRestart(field.option, chosenValue(field));
                })) {

@@ -3,6 +3,7 @@
 #include "test/support/fake_node.h"
 #include "test/support/qt_test.h"
 
+#include "common/args.h"
 #include "qt/models/client_model.h"
 #include "qt/support/validated_line_edit.h"
 
@@ -106,6 +107,26 @@ TEST_F(OptionsDialogTest, TheCommandLineLocksItsOptions)
         EXPECT_FALSE(Find<QWidget>(name)->isEnabled()) << name;
     }
     EXPECT_EQ(Find<QLabel>("overriddenByCommandLineLabel")->text(), "-dbcache, -proxy");
+}
+
+TEST_F(OptionsDialogTest, NothingIsOfferedThatKeepsTheNodeFromStarting)
+{
+    g_process_args.ForceOption("-bind", "1.2.3.4");
+    Open();
+    EXPECT_FALSE(Find<QCheckBox>("allowIncoming")->isEnabled());
+    EXPECT_EQ(Find<QCheckBox>("allowIncoming")->toolTip(), "Incoming connections are needed by: -bind");
+    g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("bind"); });
+
+    g_process_args.ForceOption("-onlynet", "onion");
+    node.settings["proxy"] = UniValue{"127.0.0.1:9050"};
+    Open();
+    Find<QCheckBox>("connectSocks")->click();
+    EXPECT_TRUE(Find<QPushButton>("okButton")->isEnabled()); // incoming connections bring Tor's own proxy
+    Find<QCheckBox>("allowIncoming")->click();
+    EXPECT_FALSE(Find<QPushButton>("okButton")->isEnabled());
+    Find<QCheckBox>("connectSocksTor")->click();
+    EXPECT_TRUE(Find<QPushButton>("okButton")->isEnabled());
+    g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("onlynet"); });
 }
 
 TEST_F(OptionsDialogTest, TellsWhatCouldNotBeSaved)
