@@ -84,7 +84,7 @@ QuorvaneGUI::~QuorvaneGUI()
 
 void QuorvaneGUI::restoreWindowPlace()
 {
-    resize(850, 550);
+    resize(QSize{850, 550} * (logicalDpiY() / 96.0)); // grows with the texts
     if (restoreGeometry(QSettings{}.value(GEOMETRY_KEY).toByteArray())) return;
     const QRect screen = QApplication::primaryScreen()->availableGeometry();
     resize(size().boundedTo(screen.size() - QSize{0, TITLE_BAR_ROOM}));

@@ -9,6 +9,7 @@
 #include <QApplication>
 #include <QEvent>
 #include <QResizeEvent>
+#include <QScrollArea>
 
 #include <algorithm>
 #include <cmath>
@@ -18,6 +19,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int SLIDE_MILLISECONDS = 300;
+constexpr int WIDEST_MARGIN = 60; // as in the form
+constexpr int LEAST_MARGIN = 8;
 constexpr auto REFRESH_INTERVAL = 250ms;
 
 constexpr auto SAMPLE_INTERVAL = 2s;
@@ -50,6 +53,7 @@ ModalOverlay::ModalOverlay(bool enable_wallet, QWidget* parent)
                "until reaching the tip of the block chain.")
                 .arg(PRODUCT_NAME));
     }
+    letPanelScroll();
     connect(m_form->closeButton, &QPushButton::clicked, this,
             [this] { showHide(/*hide=*/true, /*user_requested=*/true); });
     parent->installEventFilter(this);
@@ -113,6 +117,38 @@ bool ModalOverlay::eventFilter(QObject* object, QEvent* event)
         raise();
     }
     return QWidget::eventFilter(object, event);
+}
+
+void ModalOverlay::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    fitPanel();
+}
+
+// On a small screen with large letters not all of it can be seen at once.
+void ModalOverlay::letPanelScroll()
+{
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setWidgetResizable(true);
+    delete m_form->verticalLayoutMain->replaceWidget(m_form->contentWidget, area);
+    area->setWidget(m_form->contentWidget);
+    // What lies around it shows through its corners.
+    area->viewport()->setAutoFillBackground(false);
+    m_form->contentWidget->setAutoFillBackground(false);
+}
+
+// The wide margins of the form are for those who have room for them.
+void ModalOverlay::fitPanel()
+{
+    const QLayout* content = m_form->contentWidget->layout();
+    int margin = WIDEST_MARGIN;
+    while (margin > LEAST_MARGIN &&
+           content->totalHeightForWidth(width() - 2 * margin) > height() - 2 * margin) {
+        --margin;
+    }
+    m_form->verticalLayoutMain->setContentsMargins(margin, margin, margin, margin);
 }
 
 // What is covered cannot be reached with Tab either.

@@ -67,6 +67,21 @@ TEST_F(ModalOverlayTest, CoversItsWindowAtEverySize)
     EXPECT_TRUE(WaitUntil([&] { return m_overlay.isHidden(); }));
 }
 
+TEST_F(ModalOverlayTest, LargeLettersAreNotCut)
+{
+    QFont large = QApplication::font();
+    large.setPointSizeF(large.pointSizeF() * 1.5);
+    QApplication::setFont(large);
+    m_window.resize(640, 400);
+    Show();
+    EXPECT_TRUE(WaitUntil([&] { return m_overlay.geometry() == QRect(0, 0, 640, 400); }));
+    for (const QLabel* label : m_overlay.findChildren<QLabel*>()) {
+        const int needed =
+            label->hasHeightForWidth() ? label->heightForWidth(label->width()) : label->sizeHint().height();
+        EXPECT_GE(label->height(), needed) << label->objectName().toStdString();
+    }
+}
+
 TEST_F(ModalOverlayTest, KeepsTheKeyboardFromWhatItCovers)
 {
     QPushButton covered{&m_window};
