@@ -151,12 +151,25 @@ void PaymentServer::handleURIOrFile(const QString& s)
     Q_EMIT receivedPaymentRequest(recipient);
 }
 
-// The answer is a dialog with an event loop, which must not run inside the caller.
+// The answer is a dialog with an event loop, which must not run inside the caller. Whatever is refused before
+// it is closed shares the next one.
 void PaymentServer::Refuse(const QString& reason)
 {
-    QMetaObject::invokeMethod(
-        this, [this, reason] { Q_EMIT message(tr("Payment link"), reason, MessageBoxStyle::ERROR); },
-        Qt::QueuedConnection);
+    if (m_refused++ == 0) m_refusal = reason;
+    if (m_tells_refusal) return;
+    m_tells_refusal = true;
+    QMetaObject::invokeMethod(this, &PaymentServer::tellRefusals, Qt::QueuedConnection);
+}
+
+void PaymentServer::tellRefusals()
+{
+    while (m_refused > 0) {
+        QString text = std::exchange(m_refusal, {});
+        const int others = std::exchange(m_refused, 0) - 1;
+        if (others > 0) text += "\n\n" + tr("%n more could not be opened.", "", others);
+        Q_EMIT message(tr("Payment link"), text, MessageBoxStyle::ERROR);
+    }
+    m_tells_refusal = false;
 }
 
 void PaymentServer::handleConnection()

@@ -104,6 +104,24 @@ TEST_F(PaymentServerTest, RefusesWhatCannotBePaid)
     EXPECT_EQ(amounts, std::vector<CAmount>{100'000'000});
 }
 
+TEST_F(PaymentServerTest, OneMessageTellsOfAllLinksThatCameTogether)
+{
+    PaymentServer server{nullptr, /*start_local_server=*/false};
+    Listen(server);
+    // While the first is read, too.
+    QObject::connect(&server, &PaymentServer::message, [&] {
+        if (messages.size() > 1) return;
+        for (int i = 0; i < 3; ++i) server.handleURIOrFile("quorvane:X");
+        QCoreApplication::processEvents();
+        EXPECT_EQ(messages.size(), 1U);
+    });
+    for (int i = 0; i < 12; ++i) server.handleURIOrFile("quorvane:X");
+    EXPECT_TRUE(WaitUntil([&] { return messages.size() == 2; }));
+    const std::string first = "The address in this payment link is not valid: X\n\n";
+    EXPECT_EQ(messages.front(), first + "11 more could not be opened.");
+    EXPECT_EQ(messages.back(), first + "2 more could not be opened.");
+}
+
 TEST_F(PaymentServerTest, TakesLinksOfOtherProgramsOnceTheWindowIsThere)
 {
     EXPECT_FALSE(HandOver({Link("?label=own")}));
