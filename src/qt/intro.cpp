@@ -14,6 +14,7 @@
 #include <QIcon>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QScreen>
 #include <QSettings>
 #include <QThread>
 
@@ -102,7 +103,8 @@ bool Intro::askDataDirectoryIfNeeded(bool& did_show, int64_t& prune_MiB)
         did_show = true;
         do {
             if (intro.exec() == QDialog::Rejected) return false;
-            directory = intro.chosenDirectory();
+            // The next start may come from another folder.
+            directory = QDir{intro.chosenDirectory()}.absolutePath();
         } while (!CreateDataDirectory(directory));
 
         prune_MiB = intro.pruneSizeMiB();
@@ -287,6 +289,12 @@ void Intro::fitToTexts()
 {
     layout()->activate();
     resize(width(), std::max(layout()->totalHeightForWidth(width()), layout()->totalMinimumSize().height()));
+    if (!isVisible()) return;
+    // It was placed for the old size.
+    const QRect room = screen()->availableGeometry();
+    const QRect frame = frameGeometry();
+    const int lowest = room.bottom() + 1 - frame.height();
+    move(frame.left(), std::max(room.top(), std::min(frame.top(), lowest)));
 }
 
 void Intro::refreshFreeSpaceText()

@@ -112,7 +112,8 @@ TEST_F(IntroTest, OnlyAUsablePlaceIsAccepted)
 TEST_F(IntroTest, AsksOnceAndRemembers)
 {
     const std::filesystem::path place = folder.Path() / "chosen";
-    QSettings{}.setValue("strDataDir", GUIUtil::PathToText(place));
+    // The next start may come from elsewhere.
+    QSettings{}.setValue("strDataDir", GUIUtil::PathToText(std::filesystem::relative(place)));
     QTimer::singleShot(0, qApp, [] {
         QWidget* dialog = nullptr;
         ASSERT_TRUE(WaitUntil([&] {
@@ -128,6 +129,7 @@ TEST_F(IntroTest, AsksOnceAndRemembers)
     EXPECT_GE(prune_mib, 0);
     EXPECT_TRUE(std::filesystem::is_directory(place / "wallets"));
     EXPECT_EQ(g_process_args.OptionString("-datadir", ""), place.string());
+    EXPECT_EQ(QSettings{}.value("strDataDir").toString(), GUIUtil::PathToText(place));
 
     // -datadir is set now, even if people want to be asked.
     QSettings{}.setValue("fReset", true);
