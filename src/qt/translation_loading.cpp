@@ -30,16 +30,20 @@ void loadTranslations(QTranslator& qt_base, QTranslator& qt, QTranslator& progra
     const QString language = language_and_country.left(language_and_country.lastIndexOf('_'));
     const bool has_country = language_and_country.contains('_');
 
-    // What is installed last counts first.
-    const auto install = [](QTranslator& translator, const QString& name, const QString& folder) {
-        return translator.load(name, folder) && QCoreApplication::installTranslator(&translator);
-    };
-    const QString qt_folder = QLibraryInfo::location(QLibraryInfo::TranslationsPath);
     const QString program_folder = ":/translations/";
-    if (has_country) install(qt_base, "qt_" + language, qt_folder);
-    install(qt, "qt_" + language_and_country, qt_folder);
-    const bool has_language = has_country && install(program_base, language, program_folder);
-    const bool is_translated = install(program, language_and_country, program_folder) || has_language;
+    const bool has_language = has_country && program_base.load(language, program_folder);
+    const bool has_whole = program.load(language_and_country, program_folder);
+    const bool is_translated = has_whole || has_language;
+    // A dialog in English has no buttons in another language.
+    if (is_translated) {
+        // What is installed last counts first.
+        const QString qt_folder = QLibraryInfo::location(QLibraryInfo::TranslationsPath);
+        if (has_country && qt_base.load("qt_" + language, qt_folder))
+            QCoreApplication::installTranslator(&qt_base);
+        if (qt.load("qt_" + language_and_country, qt_folder)) QCoreApplication::installTranslator(&qt);
+        if (has_language) QCoreApplication::installTranslator(&program_base);
+        if (has_whole) QCoreApplication::installTranslator(&program);
+    }
     // English texts and amounts would be in disorder from right to left.
     QGuiApplication::setLayoutDirection(is_translated ? Qt::LayoutDirectionAuto : Qt::LeftToRight);
 }

@@ -50,4 +50,6 @@ TEST_F(TranslationLoadingTest, EnglishTextsReadFromLeftToRightInArabCountries)
     QSettings{}.setValue("language", "ar_EG");
     Load();
     EXPECT_EQ(QGuiApplication::layoutDirection(), Qt::LeftToRight);
+    // And so do the buttons, where Qt's own catalogues are installed.
+    EXPECT_EQ(QCoreApplication::translate("QPlatformTheme", "Cancel"), "Cancel");
 }
