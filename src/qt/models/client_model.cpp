@@ -7,6 +7,7 @@
 #include "qt/models/peer_table_sort_proxy.h"
 #include "qt/support/desktop_files.h"
 #include "system/process.h"
+#include "util/clock.h"
 #include "util/steady_time.h"
 #include "util/thread_names.h"
 #include "util/version.h"
@@ -23,6 +24,8 @@ namespace {
 
 constexpr auto POLL_INTERVAL = 250ms;
 constexpr auto LEAST_TIME_BETWEEN_TIPS = 250ms;
+constexpr auto REPETITION_INTERVAL = 1min;
+constexpr std::chrono::seconds OLD_BLOCK_AGE = 1h;
 
 } // namespace
 
@@ -58,6 +61,11 @@ void ClientModel::setFirstTips(const interfaces::BlockAndHeaderTipInfo& tips)
     if (headerHeightCache.compare_exchange_strong(unknown, tips.header_height)) {
         headerTimeCache = tips.header_time;
     }
+    m_guard.token().call([&] {
+        if (m_last_block) return;
+        m_last_block = {SyncState::POST_INITIAL, tips.block_height, tips.block_time,
+                        tips.verification_progress, SyncType::BlockSync};
+    });
 }
 
 void ClientModel::stopPolling()
@@ -221,6 +229,10 @@ void ClientModel::onTipChanged(SyncState state, const interfaces::BlockTip& tip,
 
 void ClientModel::sendTip(const TipSignal& tip)
 {
+    if (tip.type == SyncType::BlockSync) {
+        m_last_block = tip;
+        m_last_block_sent = GetMockableSteadyTime();
+    }
     Q_EMIT numBlocksChanged(tip.height, QDateTime::fromSecsSinceEpoch(tip.time), tip.progress, tip.type,
                             tip.state);
 }
@@ -233,6 +245,22 @@ void ClientModel::sendHeldBackTip(TipThrottle& throttle)
     sendTip(*std::exchange(throttle.held_back, std::nullopt));
 }
 
+void ClientModel::repeatOldBlock()
+{
+    bool is_due = false;
+    m_guard.token().call([&] {
+        is_due = m_last_block && GetMockableSteadyTime() >= m_last_block_sent + REPETITION_INTERVAL &&
+                 GetMockableTimeSeconds() >= m_last_block->time + OLD_BLOCK_AGE.count();
+    });
+    if (!is_due) return;
+    // Whoever raises an event may hold the lock that this takes.
+    const double progress = m_node.getVerificationProgress();
+    m_guard.token().call([&] {
+        m_last_block->progress = progress;
+        sendTip(TipSignal{*m_last_block});
+    });
+}
+
 // On the polling thread.
 void ClientModel::poll()
 {
@@ -243,4 +271,5 @@ void ClientModel::poll()
         sendHeldBackTip(m_block_throttle);
         sendHeldBackTip(m_header_throttle);
     });
+    repeatOldBlock();
 }

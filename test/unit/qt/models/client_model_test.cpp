@@ -3,6 +3,8 @@
 #include "test/support/fake_node.h"
 #include "test/support/qt_test.h"
 
+#include "util/clock.h"
+
 #include <thread>
 #include <vector>
 
@@ -55,6 +57,20 @@ TEST_F(ClientModelTest, CatchingUpSendsFewTipsButTheLast)
         m_node.on_block_tip(SyncState::POST_INITIAL, {height, 1'000 + height, HASH}, 1);
     }
     EXPECT_EQ(m_seen.size(), 3U);
+}
+
+TEST_F(ClientModelTest, ABlockThatGrowsOldComesAgain)
+{
+    SetSteadyMockTime(1s);
+    m_model.setFirstTips({.block_height = 7, .block_time = 1'000, .verification_progress = 1});
+    m_node.progress = 0.5;
+    for (const auto time : {62s, 123s}) {
+        m_seen.clear();
+        SetSteadyMockTime(time);
+        ASSERT_TRUE(WaitUntil([&] { return HasSeen(7); }));
+        EXPECT_EQ(m_seen.back().progress, 0.5);
+    }
+    ClearSteadyMockTime();
 }
 
 TEST_F(ClientModelTest, OnlyStoredHeadersCountAsHeaderTip)
