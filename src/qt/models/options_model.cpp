@@ -120,6 +120,14 @@ UniValue NodeSettingToStore(OptionsModel::Option option, const QVariant& value)
     return UniValue{value.toString().toStdString()};
 }
 
+bool StoreGuiSetting(const Setting& setting, const QVariant& value)
+{
+    QSettings settings;
+    settings.setValue(setting.name, value);
+    settings.sync();
+    return settings.status() != QSettings::AccessError;
+}
+
 // What has another type counts as absent.
 QVariant ReadGuiSetting(const Setting& setting)
 {
@@ -189,17 +197,21 @@ bool OptionsModel::setValue(Option option, const QVariant& value)
     if (AreSameValues(m_values[option], value)) return true;
 
     const Setting& setting = SettingOf(option);
+    QVariant stored = value;
+    bool is_saved = true;
     switch (setting.home) {
-    case Home::GUI: QSettings{}.setValue(setting.name, value); break;
+    case Home::GUI: is_saved = StoreGuiSetting(setting, value); break;
     case Home::STARTUP_ENTRY:
         if (!GUIUtil::SetStartWithSystem(value.toBool())) return false;
         break;
     case Home::NODE:
         if (!m_node.updateRwSetting(setting.name, NodeSettingToStore(option, value))) return false;
+        // Where nothing is stored the configuration file decides.
+        stored = ReadNodeSetting(setting, m_node.getPersistentSetting(setting.name));
     }
-    m_values[option] = value;
+    m_values[option] = stored;
     announce(option);
-    return true;
+    return is_saved && AreSameValues(stored, value);
 }
 
 void OptionsModel::announce(Option option)

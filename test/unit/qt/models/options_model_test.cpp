@@ -103,6 +103,34 @@ TEST_F(OptionsModelTest, WhatCannotBeSavedStaysAsItWas)
     EXPECT_TRUE(m_options.maskValues());
 }
 
+TEST_F(OptionsModelTest, SettingsOfTheWindowsAreSavedOrReported)
+{
+    QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, "/dev/null/nowhere");
+    ASSERT_TRUE(Load());
+    EXPECT_FALSE(m_options.setValue(OptionsModel::MinimizeOnClose, true));
+    EXPECT_TRUE(m_options.minimizeOnClose());
+    QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope,
+                       qEnvironmentVariable("XDG_CONFIG_HOME"));
+}
+
+TEST_F(OptionsModelTest, AProxyOfTheConfigurationFileIsNotSwitchedOff)
+{
+    struct : FakeNode {
+        UniValue getPersistentSetting(const std::string& name) override
+        {
+            const UniValue stored = FakeNode::getPersistentSetting(name);
+            return name == "onion" && stored.IsNull() ? UniValue{"127.0.0.1:9050"} : stored;
+        }
+    } node;
+    OptionsModel options{node, nullptr};
+    ASSERT_TRUE(options.LoadSettings(m_error));
+    for (const char* address : {"127.0.0.1:9050", "127.0.0.1:9150"}) {
+        EXPECT_TRUE(options.setValue(OptionsModel::TorProxy, address));
+        EXPECT_FALSE(options.setValue(OptionsModel::TorProxy, QString()));
+        EXPECT_EQ(options.value(OptionsModel::TorProxy), "127.0.0.1:9050");
+    }
+}
+
 TEST_F(OptionsModelTest, AUnitIsAnnouncedOnceAndKept)
 {
     ASSERT_TRUE(Load());
