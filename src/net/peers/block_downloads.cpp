@@ -221,7 +221,8 @@ std::chrono::microseconds PeerManagerImpl::PatienceWith(const CBlockIndex& block
                                                         bool holds_window) const
 {
     FATAL_CHECK(cs_main.IsHeld());
-    if (holds_window) return 1s;
+    // One helper at a time: several copies of a full block would share the line, and all come late.
+    if (holds_window && m_block_requests.PeersAskedFor(block.GetBlockHash()).size() < 2) return 1s;
     // Peers that connect to us may hold a block back together, one after the other.
     if (!helper.m_is_inbound && !InFlightFromOutbound(block.GetBlockHash())) return 3s;
     // A full block may take that long, and the helper's copy would have to share the line with it.
