@@ -322,6 +322,27 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
     SyncDirectoryEntry(wallet_path.parent_path());
 }
 
+// Of a wallet that nobody has seen yet. Others may have got a folder in its own meanwhile, and stay.
+void RemoveNewWallet(const fs::path& wallet_path)
+{
+    std::error_code error;
+    const auto remove = [&error](const fs::path& folder, std::string_view prefix) {
+        std::vector<fs::path> files;
+        for (fs::directory_iterator entry{folder, error}; !error && entry != fs::directory_iterator{};
+             entry.increment(error)) {
+            const bool is_folder = fs::is_directory(entry->symlink_status(error));
+            if (!is_folder && entry->path().filename().string().starts_with(prefix)) {
+                files.push_back(entry->path());
+            }
+        }
+        for (const fs::path& file : files) fs::remove(file, error);
+        // Fails when there is more in it.
+        fs::remove(folder, error);
+    };
+    remove(wallet_path / "database", "log.");
+    remove(wallet_path, "");
+}
+
 void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::string& file,
                   std::vector<bilingual_str>& warnings)
 {
@@ -498,7 +519,7 @@ WalletRef CreateWallet(WalletContext& context, const std::string& name, std::opt
     WalletRef wallet = FillNewWallet(context, name, std::move(database), options, status, error, warnings);
     if (!wallet) {
         // Nobody knows its keys yet, and the name is free again.
-        if (is_new) fs::remove_all(path, ignored);
+        if (is_new) RemoveNewWallet(path);
         return nullptr;
     }
     BringIntoService(context, wallet, load_on_start, warnings);
@@ -580,7 +601,7 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
         error += UntranslatedString(
             tinyformat::formatString("Unexpected exception: %s", std::string{exception.what()}));
     }
-    if (is_copied && !wallet) fs::remove_all(path, ignored);
+    if (is_copied && !wallet) RemoveNewWallet(path);
     return wallet;
 }
 

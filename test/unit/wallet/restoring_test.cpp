@@ -3,12 +3,15 @@
 #include "system/files.h"
 #include "test/support/temporary_directory.h"
 #include "wallet/db/sqlite.h"
+#include "wallet/records/record_batch.h"
+#include "wallet/wallet.h"
 #include "wallet/wallet_opening.h"
 
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
 #include <fstream>
+#include <stdexcept>
 
 namespace wallet {
 namespace {
@@ -108,6 +111,26 @@ TEST_F(RestoringAWallet, NeverTakesTheDirectoryOfAllWallets)
     Restore(backup, "", /*load=*/true);
     EXPECT_EQ(status, WalletDatabaseStatus::AlreadyExists);
     EXPECT_TRUE(std::filesystem::exists(wallets));
+}
+
+TEST_F(RestoringAWallet, RemovesNoOtherWalletWhenItFails)
+{
+    WalletDatabaseOptions options;
+    options.required_format = WalletFileFormat::Sqlite;
+    options.first_records = FirstRecords(WALLET_FLAG_DESCRIPTORS | WALLET_FLAG_BLANK_WALLET, nullptr);
+    ASSERT_TRUE(OpenWalletDatabase(directory.Path() / "written", options, status, error));
+
+    const auto target = directory.Path() / "restored";
+    const auto other = target / "other" / "wallet.dat";
+    context.load_functions.emplace_back([&](const WalletRef&) {
+        std::filesystem::create_directory(other.parent_path());
+        EXPECT_TRUE(WriteWholeFile(other, "keys"));
+        throw std::runtime_error{"no room"};
+    });
+    Restore(directory.Path() / "written/wallet.dat", target, /*load=*/true);
+    EXPECT_THAT(error.untranslated, testing::HasSubstr("no room"));
+    EXPECT_TRUE(std::filesystem::exists(other));
+    EXPECT_FALSE(std::filesystem::exists(target / "wallet.dat"));
 }
 
 } // namespace
