@@ -16,6 +16,20 @@ namespace {
 
 constexpr int COINBASE_CONFIRMATIONS = 101;
 
+// A payment, and what it was before its fee was raised.
+std::vector<uint256> FindReplacedVersions(const CWallet& wallet, const CWalletTx& newest)
+{
+    std::vector<uint256> versions;
+    const CWalletTx* version = &newest;
+    while (version && std::ranges::find(versions, version->GetHash()) == versions.end()) {
+        versions.push_back(version->GetHash());
+        const auto replaced = version->mapValue.find("replaces_txid");
+        if (replaced == version->mapValue.end()) break;
+        version = wallet.GetWalletTx(ParseUint256Hex(replaced->second).value_or(uint256{}));
+    }
+    return versions;
+}
+
 } // namespace
 
 // ---- Adding and changing ----
@@ -445,11 +459,16 @@ bool CWallet::AbandonTransaction(const uint256& txid)
     const CWalletTx* abandoned = GetWalletTx(txid);
     if (!abandoned || !IsWaiting(*abandoned)) return false;
     std::vector<std::pair<CWalletTx*, TxState>> states_before;
+    const auto give_up = [&](CWalletTx& wtx) {
+        if (wtx.IsAbandoned() || !IsWaiting(wtx)) return TxStateUpdate::Unchanged;
+        states_before.emplace_back(&wtx, std::exchange(wtx.m_state, TxInactive{.abandoned = true}));
+        return TxStateUpdate::ChangedNotify;
+    };
+    // An earlier version would hold the coins, and be sent in place of this one.
+    const std::vector<uint256> versions = FindReplacedVersions(*this, *abandoned);
     const bool stored = RunWithinTxn(Database(), "abandon transaction", [&](WalletBatch& batch) {
-        return UpdateTxStateRecursively(&batch, txid, [&](CWalletTx& wtx) {
-            if (wtx.IsAbandoned() || !IsWaiting(wtx)) return TxStateUpdate::Unchanged;
-            states_before.emplace_back(&wtx, std::exchange(wtx.m_state, TxInactive{.abandoned = true}));
-            return TxStateUpdate::ChangedNotify;
+        return std::ranges::all_of(versions, [&](const uint256& version) {
+            return UpdateTxStateRecursively(&batch, version, give_up);
         });
     });
     if (stored) return true;

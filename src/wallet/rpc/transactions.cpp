@@ -534,6 +534,7 @@ RPCHelpMan abandontransaction()
         "\nMark in-wallet transaction <txid> as abandoned\n"
         "This will mark this transaction and all its in-wallet descendants as abandoned which will allow\n"
         "for their inputs to be respent.  It can be used to replace \"stuck\" or evicted transactions.\n"
+        "What it has replaced with a higher fee is abandoned, too.\n"
         "It only works on transactions which are not included in a block and are not currently in the "
         "mempool.\n"
         "It has no effect on transactions which are already abandoned.\n",

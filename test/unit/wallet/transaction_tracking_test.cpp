@@ -138,6 +138,25 @@ TEST_F(TransactionTracking, AnAbandonedPaymentGivesItsCoinsBack)
     EXPECT_FALSE(wallet->AbandonTransaction(payment->GetHash()));
 }
 
+TEST_F(TransactionTracking, NoEarlierVersionOfAnAbandonedPaymentIsSent)
+{
+    const COutPoint coin = Fund(9);
+    chain.refusal = "mempool full";
+    std::map<std::string, std::string> value_map;
+    uint256 newest;
+    for (const int amount : {8, 7, 6}) {
+        const TransactionRef version = Pay({coin}, {{amount, foreign}});
+        wallet->CommitTransaction(version, std::map{value_map}, {});
+        newest = version->GetHash();
+        value_map["replaces_txid"] = newest.GetHex();
+    }
+    EXPECT_TRUE(wallet->AbandonTransaction(newest));
+    EXPECT_EQ(Trusted(), 9);
+    chain.refusal.clear();
+    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+    EXPECT_TRUE(chain.pool.empty());
+}
+
 TEST_F(TransactionTracking, AStartDoesNotTellWhosePaymentsWait)
 {
     const int64_t start = GetMockableTimeSeconds();
