@@ -17,6 +17,10 @@ using testing::HasSubstr;
 using testing::StartsWith;
 using namespace std::string_literals;
 
+// Only there under the leak sanitizer.
+extern "C" __attribute__((weak)) void __lsan_disable();
+extern "C" __attribute__((weak)) void __lsan_enable();
+
 namespace wallet {
 namespace {
 
@@ -79,7 +83,10 @@ TEST_F(BerkeleyTest, ALogReachesNoFileOfOthers)
         _exit(0);
     });
     ASSERT_TRUE(std::filesystem::remove(Path("other/file")));
+    // The library forgets to free the file that its recovery could not open.
+    if (__lsan_disable) __lsan_disable();
     EXPECT_FALSE(OpenBerkeley("offered"));
+    if (__lsan_enable) __lsan_enable();
     EXPECT_THAT(m_error.untranslated, HasSubstr("which is no part of this wallet"));
     EXPECT_TRUE(std::filesystem::is_empty(Path("other")));
 }
