@@ -2,8 +2,10 @@
 
 #include "common/args.h"
 #include "common/messages.h"
+#include "kernel/chain_selection.h"
 #include "policy/standardness.h"
 #include "primitives/block.h"
+#include "script/templates.h"
 #include "serialize/serialize.h"
 #include "system/fast_random.h"
 #include "util/checks.h"
@@ -64,6 +66,20 @@ struct Draft {
     // Whose coins alone are spent.
     std::optional<uint256> vault;
 };
+
+// No node would take the payment yet, but its coins would be bound.
+util::Outcome<void> CheckTimeLockIsNotEarly(const CTxOut& output, int next_height)
+{
+    const int first_height = GetChainParams().consensus.nZEIP3ActivationHeight;
+    if (next_height >= first_height ||
+        MatchScriptTemplate(output.scriptPubKey) != ScriptTemplateType::QUORVANE_P2QR_TIMELOCK) {
+        return {};
+    }
+    if (first_height == Consensus::ConsensusParams::NEVER) {
+        return TranslatedLiteralToBilingual(Tr("This network takes no payments to time-locked addresses."));
+    }
+    return formatBilingual(Tr("Time-locked addresses can be paid from block %d on."), first_height);
+}
 
 // What all attempts at one payment share.
 struct PaymentRequest {
@@ -183,6 +199,8 @@ util::Outcome<void> PaymentDrafter::ReadRecipients()
     m_params.tx_noinputs_size = FIXED_TX_SIZE + static_cast<int>(CompactSizeLength(m_recipients.size()));
     for (const SpendRecipient& recipient : m_recipients) {
         const CTxOut output = OutputFor(recipient);
+        const auto early = CheckTimeLockIsNotEarly(output, m_wallet.GetLastBlockHeight() + 1);
+        if (!early) return early;
         if (IsDustOutput(output, dust_rate))
             return TranslatedLiteralToBilingual(Tr("Transaction amount too small"));
         m_params.tx_noinputs_size += static_cast<int>(GetSerializedSize(output));

@@ -1,5 +1,6 @@
 #include "wallet/spend/transaction_building.h"
 
+#include "kernel/chain_selection.h"
 #include "policy/transaction_size.h"
 #include "test/unit/wallet/spend/spending_wallet.h"
 #include "util/clock.h"
@@ -241,6 +242,18 @@ TEST_F(TransactionBuildingTest, ReceiversPayForNoWorthlessCoinsBesideAFreshOne)
     Mine(5);
     AddCoin(COIN);
     EXPECT_EQ(ErrorOf({To(payee, 200'000, /*subtract_fee=*/true)}), "");
+}
+
+TEST_F(TransactionBuildingTest, TimeLocksArePaidToOnceTheNetworkHasThem)
+{
+    AddCoin(COIN);
+    const SpendRecipient recipient = To(GetScriptForP2QRTimeLock(uint256{}, {.lock_value = 100'000}), 50'000);
+    EXPECT_EQ(ErrorOf({recipient}), "");
+    SelectChainParams(ChainType::MAIN);
+    EXPECT_EQ(ErrorOf({recipient}), "Time-locked addresses can be paid from block 32000 on.");
+    SelectChainParams(ChainType::TESTNET5);
+    EXPECT_EQ(ErrorOf({recipient}), "This network takes no payments to time-locked addresses.");
+    SelectChainParams(ChainType::REGTEST);
 }
 
 TEST_F(TransactionBuildingTest, TimeLockedCoinsPayForAllTheirBytes)
