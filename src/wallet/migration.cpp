@@ -34,7 +34,7 @@ MigrationFailure Failure(TranslatableText first, const bilingual_str& second)
 // ---- The legacy wallet ----
 
 // False while it is scanning, or when somebody else has unloaded it.
-bool Unload(WalletContext& context, WalletRef wallet)
+bool Unload(WalletContext& context, WalletRef wallet, std::optional<bool> load_on_start)
 {
     {
         RescanReserver reserver{*wallet};
@@ -44,7 +44,7 @@ bool Unload(WalletContext& context, WalletRef wallet)
             if (wallet->HasLastBlock()) wallet->StoreBestBlock(wallet->GetLastBlockHash());
         }
         std::vector<bilingual_str> warnings;
-        if (!UnregisterWallet(context, wallet, /*load_on_start=*/{}, warnings)) return false;
+        if (!UnregisterWallet(context, wallet, load_on_start, warnings)) return false;
     }
     WaitForWalletRelease(std::move(wallet));
     return true;
@@ -154,19 +154,20 @@ public:
         Publish();
     }
 
+    // The main wallet comes last: others may get addresses from it at once, whose keys no undoing would keep.
     MigrationResult Load()
     {
         MigrationResult result;
         result.wallet_name = m_name;
         result.backup_path = m_backup;
         try {
-            result.wallet = Load(m_main, /*load_on_start=*/{});
             const std::optional<bool> load_on_start = IsLoadedOnStart() ? std::optional{true} : std::nullopt;
             result.watchonly_wallet = Load(m_watchonly, load_on_start);
             result.solvables_wallet = Load(m_solvables, load_on_start);
+            result.wallet = Load(m_main, /*load_on_start=*/{});
         } catch (...) {
-            for (WalletRef* wallet : {&result.wallet, &result.watchonly_wallet}) {
-                if (*wallet) Unload(m_context, std::move(*wallet));
+            for (WalletRef* wallet : {&result.watchonly_wallet, &result.solvables_wallet}) {
+                if (*wallet) Unload(m_context, std::move(*wallet), /*load_on_start=*/false);
             }
             throw;
         }
@@ -313,7 +314,7 @@ util::Outcome<MigrationResult> MigrateWalletToDescriptors(const std::string& wal
     const std::string name = was_loaded ? loaded->GetName() : wallet_name;
     if (loaded) {
         if (!loaded->IsLegacy()) return UntranslatedString(ALREADY_MIGRATED);
-        if (!Unload(context, std::move(loaded))) {
+        if (!Unload(context, std::move(loaded), /*load_on_start=*/{})) {
             return UntranslatedString("Unable to unload the wallet before migrating");
         }
     } else {

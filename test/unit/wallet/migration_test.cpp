@@ -306,6 +306,27 @@ TEST_F(WalletMigration, AWalletThatDoesNotLoadAfterwardsIsTheLegacyOneAgain)
     EXPECT_EQ(Files(), files);
 }
 
+TEST_F(WalletMigration, AnAddressOfTheNewWalletOutlivesAStopWhileTheOthersAreLoaded)
+{
+    const TxDestination watched = PKHash{CKey::GenerateRandom().ComputePubKey()};
+    Create("l")->ImportScriptsWithLabel("", {ScriptForDestination(watched)}, false, true, 1);
+    Unload("l");
+    // These have yet to be searched.
+    Fund(1, ScriptForDestination(watched));
+    Fund(1, ScriptForDestination(watched));
+
+    std::optional<TxDestination> given;
+    const auto handler = HandleLoadWallet(context, [&](const WalletRef& wallet) {
+        if (wallet->GetName() != "l" || given) return;
+        given = *wallet->GetNewP2QRDestination("rent", /*label_wrapper=*/false);
+        chain.is_stopping = true;
+    });
+    Migrate("l");
+    chain.is_stopping = false;
+    const WalletRef loaded = FindLoadedWallet(context, "l");
+    EXPECT_TRUE((loaded ? loaded : Load("l"))->IsMineDestination(*given));
+}
+
 TEST_F(WalletMigration, AnEncryptedWalletStaysEncrypted)
 {
     const TxDestination address = *Create("l", "secret")->GetNewDestination(OutputType::BECH32, "");
