@@ -177,9 +177,13 @@ namespace {
 // No two wallets have the same one.
 fs::path BackupFileName(const std::string& wallet_name)
 {
+    if (wallet_name.empty()) return "default_wallet.dat";
+    if (wallet_name == "default_wallet") return "default%5Fwallet.dat";
     std::string name;
-    for (const char c : wallet_name) name += c == '/' ? std::string{"%2F"} : std::string{c};
-    return PathFromUtf8String((name.empty() ? "default_wallet" : name) + ".dat");
+    for (const char c : wallet_name) {
+        name += c == '/' ? std::string{"%2F"} : c == '%' ? std::string{"%25"} : std::string{c};
+    }
+    return PathFromUtf8String(name + ".dat");
 }
 
 } // namespace

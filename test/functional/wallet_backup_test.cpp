@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <iterator>
+#include <map>
 #include <string>
 
 namespace {
@@ -50,11 +52,17 @@ TEST_F(WalletBackup, ARestoredWalletFindsWhatWasPaidAfterItsBackup)
 
 TEST_F(WalletBackup, InADirectoryEachWalletHasAFileOfItsOwn)
 {
-    node.Call("createwallet", "a/b");
     const std::filesystem::path folder = node.DataDirectory() / "stick";
     std::filesystem::create_directory(folder);
-    for (const char* name : {"w", "a/b"}) node.CallWallet(name, "backupwallet", folder.string());
-    EXPECT_EQ(RestoreError("r1", "stick/w.dat"), 0);
+    const std::map<const char*, const char*> paths_by_name{
+        {"", ""}, {"default_wallet", "default_wallet"}, {"a/b", "a/b"}, {"a%2Fb", "a%252Fb"}};
+    for (const auto& [name, path] : paths_by_name) {
+        node.Call("createwallet", name);
+        node.CallWallet(path, "backupwallet", folder.string());
+    }
+    const std::filesystem::directory_iterator files{folder};
+    EXPECT_EQ(std::distance(begin(files), end(files)), paths_by_name.size());
+    EXPECT_EQ(RestoreError("r1", "stick/default_wallet.dat"), 0);
     EXPECT_EQ(RestoreError("r2", "stick/a%2Fb.dat"), 0);
 }
 
