@@ -41,9 +41,16 @@ struct SpendPoint {
     int64_t median_time_past;
 };
 
-bool RejectTimeLock(TxValidationState& state, const char* reason, std::string message)
+bool RejectTimeLock(TxValidationState& state, TxValidationResult result, const char* reason,
+                    std::string message)
 {
-    return state.Invalid(TxValidationResult::TX_CONSENSUS, reason, "P2QR-TIMELOCK: " + std::move(message));
+    return state.Invalid(result, reason, "P2QR-TIMELOCK: " + std::move(message));
+}
+
+// What is too early here may be right for a peer that has the next block already.
+bool RejectEarlyTimeLock(TxValidationState& state, const char* reason, std::string message)
+{
+    return RejectTimeLock(state, TxValidationResult::TX_PREMATURE, reason, std::move(message));
 }
 
 bool CheckTimeLock(const CScript& script, const SpendPoint& now, TxValidationState& state)
@@ -52,23 +59,23 @@ bool CheckTimeLock(const CScript& script, const SpendPoint& now, TxValidationSta
     P2QRTimeLockDescriptor lock;
     if (!ExtractP2QRTimeLockProgram(script, program, lock)) return true;
     if (lock.version != P2QRTimeLockDescriptor::VERSION) {
-        return RejectTimeLock(state, "bad-txns-timelock-bad-version",
+        return RejectTimeLock(state, TxValidationResult::TX_CONSENSUS, "bad-txns-timelock-bad-version",
                               formatString("unsupported descriptor version %d", lock.version));
     }
     // The lock value is the first height or time at which the coin is free.
     switch (lock.lock_type) {
     case P2QRTimeLockDescriptor::LOCK_HEIGHT:
         return static_cast<uint64_t>(now.height) >= lock.lock_value ||
-               RejectTimeLock(
+               RejectEarlyTimeLock(
                    state, "bad-txns-timelock-not-met",
                    formatString("locked until block %d, spend height %d", lock.lock_value, now.height));
     case P2QRTimeLockDescriptor::LOCK_MEDIAN_TIME:
         return static_cast<uint64_t>(now.median_time_past) >= lock.lock_value ||
-               RejectTimeLock(
+               RejectEarlyTimeLock(
                    state, "bad-txns-timelock-not-met",
                    formatString("locked until MTP %d, spend MTP %d", lock.lock_value, now.median_time_past));
     default:
-        return RejectTimeLock(state, "bad-txns-timelock-bad-type",
+        return RejectTimeLock(state, TxValidationResult::TX_CONSENSUS, "bad-txns-timelock-bad-type",
                               formatString("unsupported lock_type %d", lock.lock_type));
     }
 }
@@ -181,8 +188,8 @@ bool Consensus::CheckTxInputs(const CTransaction& tx, TxValidationState& state, 
             formatString("a transaction above weight %d may only spend P2QR coins", MAX_ORDINARY_TX_WEIGHT));
     }
     if (!zeip3_active && CreatesTimeLockOutput(tx)) {
-        return RejectTimeLock(state, "bad-txns-timelock-output-premature",
-                              "output creation is not enabled until the ZEIP-3 activation height");
+        return RejectEarlyTimeLock(state, "bad-txns-timelock-output-premature",
+                                   "output creation is not enabled until the ZEIP-3 activation height");
     }
 
     const SpendPoint now{spend_height, spend_median_time_past};

@@ -152,6 +152,12 @@ TEST(TransactionInputs, TimeLocksAreCreatedOnlyOnceTheRuleIsActive)
         "bad-txns-timelock-output-premature, P2QR-TIMELOCK: output creation is not enabled until the ZEIP-3 "
         "activation height");
     EXPECT_EQ(ReasonAgainst(tx, coin, 200, 200), "fee 0");
+
+    // Whoever has the block before that passes it on in good faith.
+    TxValidationState state;
+    CAmount fee = 0;
+    EXPECT_FALSE(Consensus::CheckTxInputs(CTransaction{tx}, state, coin, 199, fee, 200, 0));
+    EXPECT_EQ(state.GetResult(), TxValidationResult::TX_PREMATURE);
 }
 
 TEST(TransactionInputs, LockTimesMakeTransactionsFinal)

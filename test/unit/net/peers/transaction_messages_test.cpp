@@ -1,6 +1,7 @@
 #include "test/unit/net/peers/test_peer.h"
 
 #include "net/relay/orphans.h"
+#include "script/p2qr_scripts.h"
 
 #include <gmock/gmock.h>
 
@@ -60,6 +61,20 @@ TEST_F(TransactionMessagesTest, AnInvalidTransactionIsPunishedAndAnUnwelcomeOneE
     block_relay.Say(NetMsgType::TX, WithParams(WITH_WITNESS, valid));
     EXPECT_TRUE(block_relay.IsDisconnected());
     EXPECT_FALSE(IsPending(valid));
+}
+
+TEST_F(TransactionMessagesTest, WhoSpendsALockedCoinTooEarlyMayMerelyBeABlockAhead)
+{
+    CMutableTransaction funding = RegtestChain::Spend(*coins[0], 10'000);
+    funding.vout[0].scriptPubKey = GetScriptForP2QRTimeLock({}, {.lock_value = 1'000});
+    const CTransaction locked{funding};
+    const CTransaction spend{RegtestChain::Spend(locked, 10'000)};
+    TestPeer& peer = ConnectPeer();
+    for (const CTransaction& tx : {locked, spend}) peer.Say(NetMsgType::TX, WithParams(WITH_WITNESS, tx));
+    peer.Pass();
+    EXPECT_TRUE(IsPending(locked));
+    EXPECT_FALSE(IsPending(spend));
+    EXPECT_FALSE(peer.IsDisconnected());
 }
 
 TEST_F(TransactionMessagesTest, WhatOnePeerLacksIsAskedOfTheNext)
