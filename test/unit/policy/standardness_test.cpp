@@ -162,6 +162,16 @@ TEST(Standardness, VersionsAndSizesAreLimited)
     EXPECT_EQ(Judge(large).reason, "");
     filling.push_back(0);
     EXPECT_EQ(Judge(large).reason, TX_SIZE_DEFERRED);
+
+    // A block of 32,000,000 bytes keeps 52,000 of them for what else it needs.
+    const auto reason_for_size = [](size_t bytes) {
+        constexpr size_t all_but_pushed_data = 103;
+        CMutableTransaction tx{Payment()};
+        tx.vin[0].scriptSig = ScriptFromParts(Bytes(bytes - all_but_pushed_data));
+        return Judge(tx).reason;
+    };
+    EXPECT_EQ(reason_for_size(31'948'000), SCRIPTSIG_SIZE_DEFERRED);
+    EXPECT_EQ(reason_for_size(31'948'001), "tx-size");
 }
 
 TEST(Standardness, InputsSpendKnownForms)
