@@ -101,6 +101,8 @@ void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& 
     if (m_chainman.m_blockman.IsImportingOrIndexing()) {
         LOG_DEBUG(LogCategory::NET, "Ignoring getheaders from peer=%d while importing/reindexing\n",
                   node.m_id);
+        // Who waits for an answer does not ask for the blocks that are announced meanwhile.
+        m_connman.PushMessage(node, MakeHeadersMessage({}));
         return;
     }
 

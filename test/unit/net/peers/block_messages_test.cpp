@@ -83,6 +83,14 @@ TEST_F(BlockMessagesTest, HeadersFollowTheForkUpToTheStopOrTheLimit)
     EXPECT_EQ(AskForHeaders(peer, {}, unknown), std::nullopt);
 }
 
+TEST_F(BlockMessagesTest, NobodyWaitsForHeadersOfANodeThatImportsBlocks)
+{
+    chain.Mine();
+    TestPeer& peer = ConnectPeer();
+    chain.chainman->m_blockman.m_importing = true;
+    EXPECT_EQ(AskForHeaders(peer, LocatorOf(GenesisHash()), {}), 0u);
+}
+
 TEST_F(BlockMessagesTest, BlocksThatWereNeverOnTheChainAreNotShown)
 {
     chain.Mine();
