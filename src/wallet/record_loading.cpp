@@ -59,40 +59,17 @@ WalletLoadStatus LoadVersionAndFlags(CWallet& wallet, DatabaseBatch& batch)
     return WalletLoadStatus::OK;
 }
 
-// Of the records without which coins are lost, the one that a damaged text stood for; empty for any other
-// text.
-std::string_view MeantType(const DataStream& key)
-{
-    // The text's length comes first.
-    if (key.empty() || key.size() <= key[0]) return {};
-    const std::string text{key.begin() + 1, key.begin() + 1 + key[0]};
-    using namespace record_type;
-    static constexpr std::array NEEDED{KEY,      CRYPTED_KEY,      MASTER_KEY,    REDEEM_SCRIPT,
-                                       P2QR_KEY, CRYPTED_P2QR_KEY, P2QR_MULTISIG, OLD_KEY};
-    std::string_view meant;
-    for (const std::string_view type : NEEDED) {
-        // Four bytes more, and "ckey" cannot be meant.
-        const bool has_number = key.size() == 1 + text.size() + sizeof(uint32_t);
-        if (type.size() != text.size() || has_number != (type == MASTER_KEY)) continue;
-        const int different =
-            std::inner_product(type.begin(), type.end(), text.begin(), 0, std::plus{}, std::not_equal_to{});
-        if (different == 0) return {};
-        if (different == 1 && meant.empty()) meant = type;
-    }
-    return meant;
-}
-
 // Else nobody would miss them. Files of the newer kind are refused when a key in them is damaged.
 void MendRecordTypes(CWallet& wallet, DatabaseBatch& batch)
 {
     std::vector<std::pair<DataStream, DataStream>> damaged;
     if (const auto cursor = batch.GetNewCursor()) {
         for (DataStream key, value; cursor->Next(key, value) == CursorStatus::Found; key = {}, value = {}) {
-            if (!MeantType(key).empty()) damaged.emplace_back(key, value);
+            if (!MeantRecordType(key).empty()) damaged.emplace_back(key, value);
         }
     }
     for (const auto& [key, value] : damaged) {
-        const std::string_view type = MeantType(key);
+        const std::string_view type = MeantRecordType(key);
         DataStream mended;
         mended << type;
         mended.write(std::span{key}.subspan(mended.size()));
@@ -157,6 +134,27 @@ bool RemoveExtraneousMasterKeys(CWallet& wallet, WalletBatch& batch)
 }
 
 } // namespace
+
+std::string_view MeantRecordType(const DataStream& key)
+{
+    // The text's length comes first.
+    if (key.empty() || key.size() <= key[0]) return {};
+    const std::string text{key.begin() + 1, key.begin() + 1 + key[0]};
+    using namespace record_type;
+    static constexpr std::array NEEDED{KEY,      CRYPTED_KEY,      MASTER_KEY,    REDEEM_SCRIPT,
+                                       P2QR_KEY, CRYPTED_P2QR_KEY, P2QR_MULTISIG, OLD_KEY};
+    // Four bytes more, and "ckey" cannot be meant.
+    const bool has_number = key.size() == 1 + text.size() + sizeof(uint32_t);
+    std::string_view meant;
+    for (const std::string_view type : NEEDED) {
+        if (type.size() != text.size()) continue;
+        const int different =
+            std::inner_product(type.begin(), type.end(), text.begin(), 0, std::plus{}, std::not_equal_to{});
+        if (different == 0 && (type == MASTER_KEY || !has_number)) return {};
+        if (different == 1 && has_number == (type == MASTER_KEY) && meant.empty()) meant = type;
+    }
+    return meant;
+}
 
 WalletLoadStatus LoadWalletRecords(CWallet& wallet, WalletBatch& batch)
 {

@@ -387,6 +387,20 @@ public:
         return data;
     }
 
+    // What can change where or how the record at a slot is read, when it lies in the page.
+    std::vector<size_t> SignpostsOf(const PageBytes& page, size_t slot) const
+    {
+        const size_t index = PAGE_HEADER_SIZE + 2 * slot;
+        std::vector<size_t> places{index, index + 1, index + 2, index + 3};
+        for (const size_t entry : {index, index + 2}) {
+            // A key begins with the length of its type's text.
+            const size_t item = page.U16(entry);
+            if (item + ITEM_HEADER_SIZE >= page.bytes.size()) continue;
+            for (size_t i = 0; i <= ITEM_HEADER_SIZE; ++i) places.push_back(item + i);
+        }
+        return places;
+    }
+
 private:
     static constexpr uint32_t USUAL_PAGE_SIZE{4096};
     // On average. A sound file needs a few.
@@ -426,9 +440,56 @@ bool VisitRecordsOfDamagedFile(
             if (!key || !value) sound = false;
             if (!key || !value || (!unlisted && (key->deleted || value->deleted))) continue;
             const auto key_data = file.ReadData(*key);
+            if (!key_data) sound = false;
             const auto value_data = key_data ? file.ReadData(*value) : std::nullopt;
-            if (value_data) visit(*key_data, *value_data);
+            if (key_data && (value_data || !unlisted))
+                visit(*key_data, value_data.value_or(DataStream::Storage{}));
         }
+    }
+}
+
+void VisitHiddenRecordsOfDamagedFile(
+    const fs::path& data_file,
+    const std::function<bool(const DataStream::Storage& key, const DataStream::Storage& value)>& visit)
+{
+    DamagedFile file{data_file};
+    for (uint32_t number = 0;; ++number) {
+        DataStream::Storage storage = file.ReadPage(number);
+        if (storage.empty()) return;
+        const PageBytes page = file.Bytes(storage);
+        if (static_cast<PageType>(storage[25]) != PageType::Leaf) continue;
+        // Both in the page; a value elsewhere counts as none.
+        const auto makes_sense = [&](size_t slot) {
+            const std::optional<Item> key = file.FindItem(page, slot);
+            const std::optional<Item> value = file.FindItem(page, slot + 1);
+            return key && value &&
+                   visit({key->data.begin(), key->data.end()}, {value->data.begin(), value->data.end()});
+        };
+        std::vector<size_t> senseless;
+        const size_t slots = std::min<size_t>(page.U16(20), (storage.size() - PAGE_HEADER_SIZE) / 2);
+        for (size_t slot = 0; slot + 1 < slots; slot += 2) {
+            if (!makes_sense(slot)) senseless.push_back(slot);
+        }
+        // More than a bit is wrong with the others.
+        if (senseless.size() != 1) continue;
+        for (const size_t place : file.SignpostsOf(page, senseless.front())) {
+            for (int bit = 0; bit < 8; ++bit) {
+                storage[place] ^= 1 << bit;
+                makes_sense(senseless.front());
+                storage[place] ^= 1 << bit;
+            }
+        }
+    }
+}
+
+void VisitPagesOfDamagedFile(const fs::path& data_file,
+                             const std::function<void(std::span<const unsigned char> page)>& visit)
+{
+    DamagedFile file{data_file};
+    for (uint32_t number = 0;; ++number) {
+        const DataStream::Storage page = file.ReadPage(number);
+        if (page.empty()) return;
+        visit(page);
     }
 }
 

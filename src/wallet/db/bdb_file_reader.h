@@ -95,11 +95,22 @@ private:
 bool HasSoundTrees(const std::filesystem::path& data_file);
 
 // Gives what is left in a damaged file, page by page, however the pages hang together. Leaves out records of
-// more than some pages, which no key has. With `unlisted`, also whatever else lies in the pages: old records,
-// and pairs that never were one. False when there is damage.
+// more than some pages, which no key has; the value is empty when it cannot be read. With `unlisted`, also
+// whatever else lies in the pages: old records, and pairs that never were one. False when there is damage.
 bool VisitRecordsOfDamagedFile(
     const std::filesystem::path& data_file, bool unlisted,
     const std::function<void(const DataStream::Storage& key, const DataStream::Storage& value)>& visit);
+
+// Looks again at the pages of a damaged file that have one record of which `visit` says that it makes no
+// sense, and gives it with each bit changed that leads to it: whoever finds one among them that fits has the
+// record.
+void VisitHiddenRecordsOfDamagedFile(
+    const std::filesystem::path& data_file,
+    const std::function<bool(const DataStream::Storage& key, const DataStream::Storage& value)>& visit);
+
+// For records that can be told without the pages' order.
+void VisitPagesOfDamagedFile(const std::filesystem::path& data_file,
+                             const std::function<void(std::span<const unsigned char> page)>& visit);
 
 // Zeroes what the pages of a file hold beside its records: the library fills them with what its cache held
 // before, maybe of another file. The file is closed and complete without the log. A damaged one stays as it
