@@ -74,8 +74,9 @@ UniValue SendToAddress(const RPCCall& call)
     Comments comments;
     AddComment(comments, "comment", call.OptionalArg<std::string>("comment"));
     AddComment(comments, "to", call.OptionalArg<std::string>("comment_to"));
+    const bool skip_used_addresses = ReuseProtectionFromParam(*wallet, call["avoid_reuse"]);
     CoinControlSettings settings = ReadSettings(call, *wallet);
-    settings.m_skip_used_addresses = ReuseProtectionFromParam(*wallet, call["avoid_reuse"]);
+    settings.m_skip_used_addresses = skip_used_addresses;
     RequireUnlockedWallet(*wallet);
 
     UniValue outputs = UniValue::Object();

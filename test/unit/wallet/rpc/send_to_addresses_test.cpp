@@ -64,7 +64,8 @@ TEST_F(SendToAddressesTest, ArgumentsThatContradictEachOtherAreRefused)
          "-8 Invalid estimate_mode parameter, must be one of: \"unset\", \"economical\", \"conservative\""},
         {pay + rest + "0", "-8 Invalid conf_target, must be between 1 and 1008"},
         {pay + rest + "null, \"unset\", null, 0.0001", "-3 Invalid amount"},
-        {pay + rest + "null, \"unset\", true",
+        // Before what is said of the fee.
+        {pay + rest + "6, null, true, 1",
          "-4 wallet does not have the \"avoid reuse\" feature enabled"},
         {"\"" + payee + "\", 60", "-6 Insufficient funds"},
     };
