@@ -311,6 +311,12 @@ public:
             const std::string number = std::to_string(payouts.size());
             UniValue block = UniValue::Object();
             block.Add("hash", std::string(64 - number.size(), '0') + number);
+            block.Add("chainid", 86);
+            block.Add("previousblockhash", std::string(64, '0'));
+            block.Add("coinbasevalue", 50 * COIN);
+            block.Add("bits", "207fffff");
+            block.Add("height", 1);
+            block.Add("_target", std::string(62, '0') + "7f");
             return block;
         }
         bool submitAuxBlock(const std::string& hash, const std::string&) override

@@ -2,7 +2,6 @@
 #include "test/unit/wallet/rpc/wallet_method_test.h"
 
 #include "address/address_text.h"
-#include "common/args.h"
 #include "consensus/p2qr_multisig.h"
 #include "script/p2qr_scripts.h"
 #include "system/files.h"
@@ -17,10 +16,6 @@ const std::string PROGRAM = "35e0c8d95d28eaace89cd0b3b3e61991dae60d54be6126c1a81
 const std::string ADDRESS = "zdrtqr1xhsv3k2a9r42e6yu6zem8esej8dwvr25hesjdsdgre3yk07zkcjst3nfu4";
 
 struct P2QRBackups : WalletMethodTest {
-    // Results must be as they are documented.
-    P2QRBackups() { g_process_args.ForceOption("-rpcdoccheck", "1"); }
-    ~P2QRBackups() override { g_process_args.ForceOption("-rpcdoccheck", "0"); }
-
     std::string NewVault(std::vector<std::string> signers)
     {
         std::vector<uint256> programs;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/args.h"
 #include "rpc/framework/method_description.h"
 #include "test/unit/wallet/test_wallet.h"
 #include "wallet/loaded_wallets.h"
@@ -10,7 +11,7 @@
 
 namespace wallet {
 
-// Calls methods on the wallet as a client would.
+// Calls methods on the wallet as a client would. A result that is not as the help says fails the test.
 class WalletMethodTest : public WalletTest
 {
 protected:
@@ -19,6 +20,7 @@ protected:
     // `params` is a JSON array.
     UniValue Call(const RPCHelpMan& method, std::string_view params = "[]")
     {
+        g_process_args.ForceOption("-rpcdoccheck", "1");
         WalletContext context;
         context.chain = &chain;
         context.wallets = {wallet};
