@@ -15,53 +15,94 @@ using namespace std::chrono_literals;
 namespace {
 
 struct Column {
+    PeerTableModel::ColumnIndex index;
     const char* heading;
     const char* tool_tip;
     bool is_number;
+    QString (*text)(const CNodeStats& peer);
+    PeerTableModel::Order order;
 };
 
-// In the order of PeerTableModel::ColumnIndex.
-constexpr Column COLUMNS[]{
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Peer"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "Number of the connection since the start"), true},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Age"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "Time since the connection was made"), true},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Direction"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "Who made the connection"), false},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Address"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "Network address of the peer"), false},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Type"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "What the connection is for"), false},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Network"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "Network through which the peer is reached"), false},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Ping"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "Shortest answer time so far"), true},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Sent"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "All that the peer was sent"), true},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "Received"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "All that the peer has sent"), true},
-    {QT_TRANSLATE_NOOP("PeerTableModel", "User Agent"),
-     QT_TRANSLATE_NOOP("PeerTableModel", "What the peer says of its program"), false},
-};
-
-QString CellText(const CNodeStats& peer, int column)
+template <auto Fact>
+bool Ascending(const CNodeStats& a, const CNodeStats& b, Qt::SortOrder)
 {
-    switch (column) {
-    case PeerTableModel::Id: return QString::number(peer.m_id);
-    case PeerTableModel::Age: return GUIUtil::FormatDurationShort(peer.m_connected);
-    case PeerTableModel::Direction:
-        return peer.m_inbound ? PeerTableModel::tr("Inbound") : PeerTableModel::tr("Outbound");
-    case PeerTableModel::Address: return QString::fromStdString(peer.m_addr_name);
-    case PeerTableModel::Type:
-        return GUIUtil::ConnectionTypeToText(peer.m_conn_type, /*prepend_direction=*/false);
-    case PeerTableModel::Network: return GUIUtil::NetworkToText(peer.m_network);
-    case PeerTableModel::Ping: return GUIUtil::FormatPingTime(peer.m_min_ping_time);
-    case PeerTableModel::Sent: return GUIUtil::FormatBytes(peer.m_send_bytes);
-    case PeerTableModel::Received: return GUIUtil::FormatBytes(peer.m_recv_bytes);
-    case PeerTableModel::UserAgent: return QString::fromStdString(peer.m_clean_subver);
-    default: return {};
-    }
+    return a.*Fact < b.*Fact;
 }
+
+template <auto Fact>
+bool Descending(const CNodeStats& a, const CNodeStats& b, Qt::SortOrder)
+{
+    return a.*Fact > b.*Fact;
+}
+
+bool IsMeasured(std::chrono::microseconds ping)
+{
+    return ping.count() != 0 && ping != std::chrono::microseconds::max();
+}
+
+// A peer without a measurement comes last in both orders.
+bool ByPing(const CNodeStats& a, const CNodeStats& b, Qt::SortOrder shown)
+{
+    if (IsMeasured(a.m_min_ping_time) != IsMeasured(b.m_min_ping_time)) {
+        return IsMeasured(a.m_min_ping_time) == (shown == Qt::AscendingOrder);
+    }
+    return a.m_min_ping_time < b.m_min_ping_time;
+}
+
+constexpr Column COLUMNS[]{
+    {PeerTableModel::Id, QT_TRANSLATE_NOOP("PeerTableModel", "Peer"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "Number of the connection since the start"), true,
+     [](const CNodeStats& peer) { return QString::number(peer.m_id); }, Ascending<&CNodeStats::m_id>},
+    {PeerTableModel::Age, QT_TRANSLATE_NOOP("PeerTableModel", "Age"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "Time since the connection was made"), true,
+     [](const CNodeStats& peer) { return GUIUtil::FormatDurationShort(peer.m_connected); },
+     Descending<&CNodeStats::m_connected>},
+    {PeerTableModel::Direction, QT_TRANSLATE_NOOP("PeerTableModel", "Direction"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "Who made the connection"), false,
+     [](const CNodeStats& peer) {
+         return peer.m_inbound ? PeerTableModel::tr("Inbound") : PeerTableModel::tr("Outbound");
+     },
+     Descending<&CNodeStats::m_inbound>},
+    {PeerTableModel::Address, QT_TRANSLATE_NOOP("PeerTableModel", "Address"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "Network address of the peer"), false,
+     [](const CNodeStats& peer) { return QString::fromStdString(peer.m_addr_name); },
+     Ascending<&CNodeStats::m_addr_name>},
+    {PeerTableModel::Type, QT_TRANSLATE_NOOP("PeerTableModel", "Type"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "What the connection is for"), false,
+     [](const CNodeStats& peer) {
+         return GUIUtil::ConnectionTypeToText(peer.m_conn_type, /*prepend_direction=*/false);
+     },
+     Ascending<&CNodeStats::m_conn_type>},
+    {PeerTableModel::Network, QT_TRANSLATE_NOOP("PeerTableModel", "Network"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "Network through which the peer is reached"), false,
+     [](const CNodeStats& peer) { return GUIUtil::NetworkToText(peer.m_network); },
+     Ascending<&CNodeStats::m_network>},
+    {PeerTableModel::Ping, QT_TRANSLATE_NOOP("PeerTableModel", "Ping"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "Shortest answer time so far"), true,
+     [](const CNodeStats& peer) { return GUIUtil::FormatPingTime(peer.m_min_ping_time); }, ByPing},
+    {PeerTableModel::Sent, QT_TRANSLATE_NOOP("PeerTableModel", "Sent"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "All that the peer was sent"), true,
+     [](const CNodeStats& peer) { return GUIUtil::FormatBytes(peer.m_send_bytes); },
+     Ascending<&CNodeStats::m_send_bytes>},
+    {PeerTableModel::Received, QT_TRANSLATE_NOOP("PeerTableModel", "Received"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "All that the peer has sent"), true,
+     [](const CNodeStats& peer) { return GUIUtil::FormatBytes(peer.m_recv_bytes); },
+     Ascending<&CNodeStats::m_recv_bytes>},
+    {PeerTableModel::UserAgent, QT_TRANSLATE_NOOP("PeerTableModel", "User Agent"),
+     QT_TRANSLATE_NOOP("PeerTableModel", "What the peer says of its program"), false,
+     [](const CNodeStats& peer) { return QString::fromStdString(peer.m_clean_subver); },
+     Ascending<&CNodeStats::m_clean_subver>},
+};
+
+constexpr bool IsComplete()
+{
+    int index = 0;
+    for (const Column& column : COLUMNS) {
+        if (column.index != index++ || !column.text || !column.order) return false;
+    }
+    return index == PeerTableModel::COLUMN_COUNT;
+}
+static_assert(IsComplete(), "every column has a row, in the order of ColumnIndex, with a text and an order");
 
 // What a row shows and what can change, without the age.
 auto ShownFacts(const CNodeStats& peer)
@@ -93,7 +134,7 @@ int PeerTableModel::rowCount(const QModelIndex& parent) const
 
 int PeerTableModel::columnCount(const QModelIndex& parent) const
 {
-    return parent.isValid() ? 0 : static_cast<int>(std::size(COLUMNS));
+    return parent.isValid() ? 0 : COLUMN_COUNT;
 }
 
 QVariant PeerTableModel::data(const QModelIndex& index, int role) const
@@ -101,7 +142,7 @@ QVariant PeerTableModel::data(const QModelIndex& index, int role) const
     if (!index.isValid()) return {};
     const interfaces::PeerStatistics& peer = m_peers.at(index.row());
     switch (role) {
-    case Qt::DisplayRole: return CellText(peer.connection, index.column());
+    case Qt::DisplayRole: return COLUMNS[index.column()].text(peer.connection);
     case Qt::TextAlignmentRole: return headerData(index.column(), Qt::Horizontal, role);
     case StatsRole: return QVariant::fromValue(&peer);
     default: return {};
@@ -120,6 +161,8 @@ QVariant PeerTableModel::headerData(int section, Qt::Orientation orientation, in
     default: return {};
     }
 }
+
+PeerTableModel::Order PeerTableModel::orderOf(int column) { return COLUMNS[column].order; }
 
 void PeerTableModel::startAutoRefresh()
 {
