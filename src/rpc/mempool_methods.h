@@ -24,7 +24,7 @@ RPCHelpMan testmempoolaccept();
 RPCHelpMan submitpackage();
 RPCHelpMan gettxspendingprevout();
 
-UniValue MempoolInfoToJSON(const CTxMemPool& mempool);
+UniValue MempoolInfoToJSON(const CTxMemPool& mempool); // [mempool_methods.cpp]
 // The ids of all transactions, with `verbose` all that is known of them. Throws an error object when the
-// sequence number is wanted too.
+// sequence number is wanted too. [mempool_entries.cpp]
 UniValue MempoolToJSON(const CTxMemPool& mempool, bool verbose, bool include_sequence = false);

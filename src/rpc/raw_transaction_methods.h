@@ -35,6 +35,6 @@ RPCHelpMan joinpsbts();
 RPCHelpMan utxoupdatepsbt();
 RPCHelpMan descriptorprocesspsbt();
 
-// The four arguments that describe a transaction to be built, and the transaction.
+// The four arguments that describe a transaction to be built, and the transaction. [raw_transactions.cpp]
 std::vector<RPCArg> CreateTransactionArgsDoc();
 CMutableTransaction BuildDescribedTransaction(const RPCCall& call);

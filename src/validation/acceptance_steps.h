@@ -64,7 +64,7 @@ public:
     PackageMempoolAcceptResult AcceptMultipleTransactions(const Package& package, const AcceptArgs& args);
 
     // Lets the chainstate forget the coins that it read for this call alone.
-    void UncacheCoins();
+    void UncacheCoins(); // [acceptance_steps.cpp]
 
 private:
     // What is known of one transaction.

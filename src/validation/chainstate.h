@@ -99,7 +99,7 @@ public:
     CTxMemPool* GetMempool() const { return m_mempool; }
     // The block of the snapshot it is built on; null without one.
     const CBlockIndex* SnapshotBase();
-    ChainstateRole GetChainstateRole() const;
+    ChainstateRole GetChainstateRole() const; // [chainstate_roles.cpp]
     std::string ToString() const;
     // The newest block that both chains share, for a peer or a wallet that tells where it stands.
     const CBlockIndex* FindLocatorFork(const CBlockLocator& locator) const;

@@ -184,7 +184,7 @@ private:
     util::Outcome<void> StoreSnapshotMark(Chainstate& snapshot_chainstate, CBlockIndex& base);
     bilingual_str DiscardSnapshot(std::unique_ptr<Chainstate> snapshot_chainstate, bilingual_str reason);
     void SwitchToSnapshotChainstate();
-
+    // header_acceptance.cpp, block_acceptance.cpp, snapshot_completion.cpp, chainstate_manager.cpp
     static bool IsUsable(const Chainstate* chainstate) { return chainstate && !chainstate->m_disabled; }
     bool CheckNewHeader(const CBlockHeader& header, const uint256& hash, BlockValidationState& state);
     bool IsUnsolicitedBlockWanted(const CBlockIndex& entry) const;

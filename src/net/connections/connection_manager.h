@@ -287,7 +287,7 @@ private:
     bool FindNodeByService(const CService& service) const;
     bool AlreadyConnectedToAddress(const CAddress& address) const;
 
-    void SwitchNetwork(const std::function<void()>& change);
+    void SwitchNetwork(const std::function<void()>& change); // [connection_manager.cpp]
 
     // [socket_thread.cpp]
     void ThreadSocketHandler();
