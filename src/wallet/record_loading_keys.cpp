@@ -1,5 +1,6 @@
 #include "wallet/record_loading.h"
 
+#include "address/address_text.h"
 #include "crypto/mldsa87.h"
 #include "keys/private_key.h"
 #include "script/p2qr_scripts.h"
@@ -29,6 +30,12 @@ WalletLoadStatus Fail(std::string& error, WalletLoadStatus status, std::string_v
 {
     error = std::string{DAMAGE}.append(what);
     return status;
+}
+
+void LogLostAddress(const CWallet& wallet, const TxDestination& destination)
+{
+    wallet.WalletLogPrintf("What was paid to %s can only be spent with a backup\n",
+                           DestinationToAddress(destination));
 }
 
 LegacyDataSPKM& LegacyKeys(CWallet& wallet) { return *wallet.GetOrCreateLegacyDataKeyManager(); }
@@ -110,8 +117,10 @@ WalletLoadStatus LoadPlainP2QRKey(CWallet& wallet, DataStream& key, DataStream& 
     auto record = ReadOrNone<P2QRKeyRecord>(value);
     uint256 program = stored_program;
     MendP2QRKey(program, record);
-    if (!wallet.LoadQuorvaneP2QRKey(program, record))
+    if (!wallet.LoadQuorvaneP2QRKey(program, record)) {
+        LogLostAddress(wallet, QuorvaneP2QRDestination{program});
         return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRKey failed");
+    }
     DataStream sound;
     sound << record;
     if (program != stored_program || !std::ranges::equal(sound, stored))
@@ -412,6 +421,7 @@ WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, Data
         if (checksum != DoubleSha256(record.crypted_seed)) record.crypted_seed.clear();
     }
     if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
+    LogLostAddress(wallet, QuorvaneP2QRDestination{program});
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadCryptedQuorvaneP2QRKey failed");
 }
 
@@ -424,6 +434,7 @@ WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataSt
     value >> policy;
     if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;
     wallet.NoteDamagedAddress();
+    LogLostAddress(wallet, QuorvaneP2QRDestination{program});
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadQuorvaneP2QRMultisig failed");
 }
 
@@ -462,6 +473,7 @@ WalletLoadStatus LoadRedeemScriptRecord(CWallet& wallet, DataStream& key, DataSt
     const bool loaded = LegacyKeys(wallet).LoadCScript(script);
     if (loaded && ScriptId{script} == ScriptId{id}) return WalletLoadStatus::OK;
     wallet.NoteDamagedAddress();
+    LogLostAddress(wallet, ScriptHash{id});
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "Redeem script corrupt");
 }
 

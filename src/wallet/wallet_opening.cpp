@@ -349,7 +349,7 @@ void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::str
     if (wallet.HasDamagedP2QRKeys()) {
         warnings.push_back(
             formatBilingual(Tr("Error reading %s! Some P2QR keys are damaged. What was paid to their "
-                               "addresses can only be spent with a backup."),
+                               "addresses, which the log names, can only be spent with a backup."),
                             file));
     } else if (wallet.HasDamagedAddresses()) {
         warnings.push_back(

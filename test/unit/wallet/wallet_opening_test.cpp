@@ -99,8 +99,8 @@ TEST_F(WalletOpening, ADamagedP2QRKeyIsNotPassedOver)
     ASSERT_TRUE(wallet) << error.untranslated;
     ASSERT_EQ(warnings.size(), 1);
     EXPECT_EQ(warnings[0].untranslated,
-              "Error reading memory! Some P2QR keys are damaged. What was paid to their addresses can only "
-              "be spent with a backup.");
+              "Error reading memory! Some P2QR keys are damaged. What was paid to their addresses, which the "
+              "log names, can only be spent with a backup.");
     Close(wallet);
 }
 
