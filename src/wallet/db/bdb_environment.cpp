@@ -214,10 +214,13 @@ void BerkeleyEnvironment::CloseDatabase(const fs::path& file_name)
 
 int BerkeleyEnvironment::CheckpointAndResetLsn(const fs::path& file_name)
 {
+    const std::string name = PathToUtf8String(file_name);
+    LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: %s checkpoint\n", name);
     const int result = m_dbenv->txn_checkpoint(0, 0, 0);
     std::error_code ignored;
     if (result != 0 || !fs::exists(Directory() / file_name, ignored)) return result;
-    return m_dbenv->lsn_reset(PathToUtf8String(file_name).c_str(), 0);
+    LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: %s detach\n", name);
+    return m_dbenv->lsn_reset(name.c_str(), 0);
 }
 
 DbTxn* BerkeleyEnvironment::BeginTxn(uint32_t flags)
@@ -239,10 +242,14 @@ bool BerkeleyEnvironment::Flush(bool shutdown)
     for (const auto& [file_name, database] : m_databases) {
         std::atomic<int32_t>& use_count = database.get().m_refcount;
         if (use_count < 0) continue;
-        LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: Flushing %s (refcount = %d)...\n",
-                  PathToUtf8String(file_name), use_count.load());
-        if (use_count == 0 && database.get().DetachFromLog()) continue;
-        all_complete = false;
+        const std::string name = PathToUtf8String(file_name);
+        LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: Flushing %s (refcount = %d)...\n", name,
+                  use_count.load());
+        if (use_count == 0 && database.get().DetachFromLog()) {
+            LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: %s closed\n", name);
+        } else {
+            all_complete = false;
+        }
     }
     LOG_DEBUG(LogCategory::WALLETDB, "BerkeleyEnvironment::Flush: Flush(%s)%s took %15dms\n", shutdown_text,
               "", stopwatch.Milliseconds());
