@@ -19,6 +19,7 @@ constexpr std::chrono::seconds HISTORICAL_BLOCK_AGE{7 * 24h};
 constexpr int MAX_PRUNED_SERVICE_DEPTH = 290;
 // As many as a node asks for at once. Other peers have their turn before the rest of a longer list.
 constexpr std::ptrdiff_t MAX_TRANSACTIONS_PER_TURN = 1'000;
+constexpr size_t LARGE_TRANSACTION_BYTES = 1'000'000;
 // The mempool of whoever asks for an older block is no help in putting it together.
 constexpr int MAX_COMPACT_BLOCK_DEPTH = 5;
 
@@ -60,6 +61,11 @@ bool PeerManagerImpl::SendRequestedTransaction(CNode& node, const TxRelayState& 
 {
     const TransactionRef tx = FindRelayTransaction(tx_relay, ToGenTxid(item));
     if (!tx) return false;
+    // All peers ask at once for what is new. Who finds no memory left gets it from somebody else.
+    if (GetSerializedSize(*tx, WITH_WITNESS) >= LARGE_TRANSACTION_BYTES &&
+        !m_connman.HasMemoryForBlock(node)) {
+        return false;
+    }
     const TxWitnessParams& params = item.type == MSG_TX ? WITHOUT_WITNESS : WITH_WITNESS;
     m_connman.PushMessage(node, MakeNetMessage(NetMsgType::TX, WithParams(params, *tx)));
     m_mempool.RemoveUnbroadcastTx(tx->GetHash());

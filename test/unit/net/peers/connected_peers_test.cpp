@@ -128,6 +128,33 @@ TEST_F(ConnectedPeersTest, WhoAsksForItHearsOfABlockBeforeItIsValidated)
     EXPECT_EQ(compact_block.header.GetHash(), block->GetHash());
 }
 
+TEST_F(ConnectedPeersTest, LargeTransactionsAreServedOnlyWhileThereIsMemory)
+{
+    std::vector<CInv> items;
+    for (const size_t size : {1'000'000, 100}) {
+        CMutableTransaction draft;
+        draft.vin.emplace_back(chain.Tip()->GetBlockHash(), size);
+        draft.vin[0].scriptSig.resize(size);
+        const TransactionRef tx = MakeTransactionRef(draft);
+        items.emplace_back(MSG_WTX, tx->GetWitnessHash());
+        const UniqueLock lock{cs_main};
+        CTxMemPool::PendingChanges changes{mempool};
+        changes.StageAddition({.tx = tx, .fee = 10'000, .time = GetMockableTimeSeconds()});
+        changes.Commit();
+    }
+    options.m_large_message_budget = 0;
+    ASSERT_TRUE(connman.Start(chain.scheduler, options));
+    RemotePeer peer = Connect();
+    CompleteHandshake(peer);
+    peer.Send(MakeNetMessage(NetMsgType::GETDATA, items));
+    TransactionRef served;
+    AwaitPayload(peer, NetMsgType::TX) >> WithParams(WITH_WITNESS, served);
+    EXPECT_EQ(served->GetWitnessHash(), items[1].hash);
+    std::vector<CInv> refused;
+    AwaitPayload(peer, NetMsgType::NOTFOUND) >> refused;
+    EXPECT_THAT(refused, ElementsAre(items[0]));
+}
+
 TEST_F(ConnectedPeersTest, ABlockCanBeFetchedFromOnePeer)
 {
     ASSERT_TRUE(connman.Start(chain.scheduler, options));
