@@ -501,8 +501,10 @@ bool HasSoundTrees(const fs::path& data_file)
         file.seek(0, SEEK_SET);
 
         std::vector<bool> reached;
+        std::vector<uint32_t> free_pages;
         DataStream::Storage bytes(meta.page_size);
-        while (file.ReadUpTo(bytes) == bytes.size()) {
+        for (uint32_t page = 0; file.ReadUpTo(bytes) == bytes.size(); ++page) {
+            if (static_cast<PageType>(bytes[25]) == PageType::Free) free_pages.push_back(page);
             const auto references = FindReferences({bytes, meta.swapped});
             if (!references) return false;
             for (const uint32_t number : *references) {
@@ -512,7 +514,9 @@ bool HasSoundTrees(const fs::path& data_file)
                 reached[number] = true;
             }
         }
-        return true;
+        // Nothing leads to a page that is out of use.
+        return std::ranges::none_of(
+            free_pages, [&reached](uint32_t page) { return page < reached.size() && reached[page]; });
     } catch (const std::runtime_error&) {
         return false;
     }

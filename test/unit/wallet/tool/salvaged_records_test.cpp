@@ -103,6 +103,14 @@ TEST_F(SalvagedRecordsTest, AWrongBitBesideTheRecordsCostsNone)
     }
 }
 
+TEST_F(SalvagedRecordsTest, PostQuantumKeysOutliveThePageThatListsThem)
+{
+    constexpr size_t PAGE_SIZE = 4096;
+    std::string file = ReadWholeFile(m_file).second;
+    file.replace(file.find("name") / PAGE_SIZE * PAGE_SIZE, PAGE_SIZE, PAGE_SIZE, '\0');
+    EXPECT_EQ(Salvage(file).size(), m_programs.size());
+}
+
 TEST_F(SalvagedRecordsTest, TheAddressOfALostKeyIsNamed)
 {
     std::string file = ReadWholeFile(m_file).second;
