@@ -36,9 +36,19 @@ struct BanTarget {
     auto Apply(const auto& function) const { return is_subnet ? function(subnet) : function(address); }
 };
 
+// Also what earlier calls have changed: who repeats one must not take it for stored.
+void RequireStored(BanMan& banman)
+{
+    if (banman.DumpBanlist()) return;
+    throw JSONRPCErrorObject(RPC_MISC_ERROR,
+                             "Error: The change counts until the node stops, but could not be stored. Look "
+                             "into debug.log, and call again.");
+}
+
 void AddBan(const RPCCall& call, const node::NodeContext& node, BanMan& banman, const BanTarget& target)
 {
     if (target.Apply([&](const auto& banned) { return banman.IsBanned(banned); })) {
+        RequireStored(banman);
         throw JSONRPCErrorObject(RPC_CLIENT_NODE_ALREADY_ADDED, "Error: IP/Subnet already banned");
     }
     const auto time = call.ArgOrDefault<int64_t>("bantime");
@@ -89,10 +99,12 @@ RPCHelpMan setban()
             if (command == "add") {
                 AddBan(call, node, banman, target);
             } else if (!target.Apply([&](const auto& banned) { return banman.Unban(banned); })) {
+                RequireStored(banman);
                 throw JSONRPCErrorObject(
                     RPC_CLIENT_INVALID_IP_OR_SUBNET,
                     "Error: Unban failed. Requested address/subnet was not previously manually banned.");
             }
+            RequireStored(banman);
             return {};
         },
     };
@@ -141,7 +153,9 @@ RPCHelpMan clearbanned()
         RPCResult{Result::NULL_VALUE, "", ""},
         BothExamples("clearbanned"),
         [](const RPCCall& call) -> UniValue {
-            RequireAnyBanman(call.request.context).ClearBanned();
+            BanMan& banman = RequireAnyBanman(call.request.context);
+            banman.ClearBanned();
+            RequireStored(banman);
             return {};
         },
     };

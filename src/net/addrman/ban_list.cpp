@@ -55,8 +55,18 @@ void BanMan::LoadBanlist()
     } else {
         LOG_INFO("Recreating the banlist database\n");
         m_banned.clear();
-        m_is_dirty = true;
+        m_is_dirty = KeepUnreadableFile();
     }
+}
+
+bool BanMan::KeepUnreadableFile() const
+{
+    std::error_code error;
+    if (!fs::exists(m_ban_file, error)) return !error;
+    const fs::path kept{WithSuffix(m_ban_file, ".unreadable")};
+    if (!RenameReplacing(m_ban_file, kept)) return false;
+    LOG_WARNING("The old banlist is kept as %s\n", PathToUtf8String(kept));
+    return true;
 }
 
 bool BanMan::Read(BanMap& bans) const
@@ -100,7 +110,7 @@ bool BanMan::Write(const BanMap& bans) const
     return false;
 }
 
-void BanMan::DumpBanlist()
+bool BanMan::DumpBanlist()
 {
     const UniqueLock dump_lock{m_dump_mutex};
     BanMap bans;
@@ -108,7 +118,7 @@ void BanMan::DumpBanlist()
     {
         const UniqueLock lock{m_banned_mutex};
         any_expired = SweepBanned();
-        if (!m_is_dirty) return;
+        if (!m_is_dirty) return true;
         bans = m_banned;
         m_is_dirty = false;
     }
@@ -117,9 +127,11 @@ void BanMan::DumpBanlist()
     if (!Write(bans)) {
         const UniqueLock lock{m_banned_mutex};
         m_is_dirty = true;
+        return false;
     }
     LOG_DEBUG(LogCategory::NET, "Flushed %d banned node addresses/subnets to disk  %dms\n", bans.size(),
               stopwatch.Milliseconds());
+    return true;
 }
 
 bool BanMan::SweepBanned()

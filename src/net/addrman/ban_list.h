@@ -15,9 +15,9 @@ class ClientUISignals;
 
 inline constexpr std::chrono::seconds DEFAULT_MISBEHAVING_BANTIME{86'400}; // -bantime
 
-// Bans last for a time and are kept in a file, which every change rewrites. Discouragement is forgotten at
-// the end of the process, or when many others have come; it may hit an address that did nothing, about one in
-// a million.
+// Bans last for a time and are kept in a file, which every change rewrites. One that cannot be read is kept
+// beside the new one. Discouragement is forgotten at the end of the process, or when many others have come;
+// it may hit an address that did nothing, about one in a million.
 //
 // Any thread may call everything.
 class BanMan
@@ -45,11 +45,13 @@ public:
     void Discourage(const CNetAddr& address);
     bool IsDiscouraged(const CNetAddr& address) const;
 
-    // Writes the file if anything has changed.
-    void DumpBanlist();
+    // Writes the file if anything has changed. False while it does not hold all bans.
+    bool DumpBanlist();
 
 private:
     void LoadBanlist();
+    // False when it stands in the way of a new one.
+    bool KeepUnreadableFile() const;
     // Drops what has expired and tells whether there was any. With m_banned_mutex held.
     bool SweepBanned();
     void NotifyBannedListChanged() const;

@@ -119,13 +119,14 @@ TEST_F(BanListTest, AFullDiskLeavesTheOldFile)
     m_bans->Ban(m_address, 100);
     EXPECT_EQ(FileText(), old_text);
     EXPECT_TRUE(m_bans->IsBanned(CSubNet{m_address}));
+    std::filesystem::create_symlink("/dev/full", unfinished);
+    EXPECT_FALSE(m_bans->DumpBanlist());
     // The next time it is written after all.
-    std::filesystem::remove(unfinished);
-    m_bans->DumpBanlist();
+    EXPECT_TRUE(m_bans->DumpBanlist());
     EXPECT_THAT(FileText(), HasSubstr("1.2.3.4/32"));
 }
 
-TEST_F(BanListTest, AnUnreadableListIsMadeAnew)
+TEST_F(BanListTest, AnUnreadableListIsKeptBesideANewOne)
 {
     for (const auto& [text, complaint] :
          {std::pair{"{", "Cannot load banlist"}, {R"({"banned_nets": 5})", "Cannot parse banlist"}}) {
@@ -138,6 +139,8 @@ TEST_F(BanListTest, AnUnreadableListIsMadeAnew)
         EXPECT_THAT(log.Text(), HasSubstr(complaint));
         EXPECT_THAT(log.Text(), HasSubstr("Recreating the banlist database"));
         EXPECT_EQ(UniValue::Parse(FileText()).value().Find("banned_nets")->Write(), "[]");
+        std::ifstream kept{m_directory.Path() / "banlist.json.unreadable"};
+        EXPECT_EQ((std::string{std::istreambuf_iterator{kept}, {}}), text);
     }
 }
 
