@@ -132,6 +132,8 @@ public:
     // From 0 to 1, how much of the chain is verified with this block.
     virtual double guessProgress(const uint256& block_hash) = 0;
 
+    // Pruning leaves the blocks from this height on alone for as long as the handler lives.
+    virtual std::unique_ptr<Handler> keepBlocksFrom(int height) = 0;
     virtual bool hasPrunedBlocks() = 0;
     virtual std::optional<int> pruneHeight() = 0;
     virtual bool readyToBroadcast() = 0;

@@ -266,6 +266,16 @@ public:
         return chainman().GuessVerificationProgress(Find(block_hash));
     }
 
+    std::unique_ptr<Handler> keepBlocksFrom(int height) override
+    {
+        const UniqueLock lock{cs_main};
+        const std::string name = tinyformat::formatString("wallet %u", ++m_last_reader);
+        chainman().m_blockman.SetPruneLock(name, height);
+        return common::NewCleanupHandler([this, name] {
+            const UniqueLock lock{cs_main};
+            chainman().m_blockman.m_prune_locks.erase(name);
+        });
+    }
     bool hasPrunedBlocks() override
     {
         const UniqueLock lock{cs_main};
@@ -509,6 +519,7 @@ private:
     }
 
     NodeContext& m_node;
+    uint64_t m_last_reader{0}; // of blocks that are kept, under cs_main
 };
 
 } // namespace

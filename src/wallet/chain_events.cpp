@@ -7,12 +7,15 @@
 #include <algorithm>
 #include <exception>
 #include <set>
+#include <utility>
 
 namespace wallet {
 namespace {
 
 // Clocks of miners and of the one who made the key may differ by this much.
 constexpr int64_t BIRTH_TIME_TOLERANCE = 4 * 60 * 60;
+// A wallet whose file takes no more data must not fill the disk with blocks: after a week they may go.
+constexpr int MAX_BLOCKS_KEPT = 1'008;
 
 class MempoolReader final : public interfaces::Chain::Notifications
 {
@@ -299,16 +302,37 @@ void CWallet::stateFlushed(ChainstateRole role, const CBlockLocator& /*locator*/
     // While blocks below it are yet to be read, the stored one stays.
     if (m_attaching_chain || !HasLastBlock()) return;
     try {
-        if (const uint32_t missed = m_missed_writes; missed > 0) {
-            if (!WriteWhatIsKnown(*this, m_next_order_position) || !ReadBlocksSinceStoredOne(*this)) return;
-            if (m_missed_writes != missed) return;
-            m_missed_writes = 0;
-            WalletLogPrintf("The events that could not be written are stored now\n");
-        }
-        StoreBestBlock(GetLastBlockHash());
+        if (MakeUpForMissedWrites()) StoreBestBlock(GetLastBlockHash());
+        KeepBlocksToRead();
     } catch (const std::exception& error) {
         WalletLogPrintf("The best block could not be written: %s\n", error.what());
     }
+}
+
+bool CWallet::MakeUpForMissedWrites()
+{
+    const uint32_t missed = m_missed_writes;
+    if (missed == 0) return true;
+    if (!WriteWhatIsKnown(*this, m_next_order_position) || !ReadBlocksSinceStoredOne(*this) ||
+        m_missed_writes != missed) {
+        return false;
+    }
+    m_missed_writes = 0;
+    WalletLogPrintf("The events that could not be written are stored now\n");
+    return true;
+}
+
+// While the disk fails, the next start reads the blocks since the stored one.
+void CWallet::KeepBlocksToRead()
+{
+    std::unique_ptr<interfaces::Handler> kept;
+    if (m_missed_writes > 0) {
+        CBlockLocator stored;
+        WalletBatch{Database()}.ReadBestBlockRecord(stored);
+        const int position = chain().findLocatorForkHeight(stored).value_or(0);
+        if (GetLastBlockHeight() - position <= MAX_BLOCKS_KEPT) kept = chain().keepBlocksFrom(position);
+    }
+    m_kept_blocks = std::move(kept);
 }
 
 // ---- Where the wallet stands ----

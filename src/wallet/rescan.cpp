@@ -395,7 +395,7 @@ void CWallet::StoreBestBlock(const uint256& hash)
 {
     RecordEvent([&](WalletBatch& batch) {
         if (m_missed_writes || batch.WriteBestBlockRecord(chain().getLocatorOfBlock(hash))) return;
-        WalletLogPrintf("The best block could not be written\n");
+        NoteMissedWrite("the best block");
     });
 }
 

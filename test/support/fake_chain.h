@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -109,6 +110,7 @@ public:
     bool holds_events{false};
     std::function<void()> after_replay; // once, of the mempool
     int first_stored_height{0};
+    std::multiset<int> kept_from; // what pruning must leave alone
     bool is_stopping{false};
     std::function<void()> on_progress;
     uint256 unreadable; // a block that the disk has lost
@@ -199,6 +201,11 @@ public:
     {
         const auto block = m_blocks.find(block_hash);
         return block == m_blocks.end() ? 0 : (block->second.height + 1.0) / m_active.size();
+    }
+    std::unique_ptr<interfaces::Handler> keepBlocksFrom(int height) override
+    {
+        return common::NewCleanupHandler(
+            [this, entry = kept_from.insert(height)] { kept_from.erase(entry); });
     }
     bool hasPrunedBlocks() override { return first_stored_height > 0; }
     std::optional<int> pruneHeight() override

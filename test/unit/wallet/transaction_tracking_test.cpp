@@ -300,15 +300,27 @@ TEST_F(TransactionTracking, WhatADiskDidNotTakeIsWrittenAsSoonAsItDoes)
     wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
     wallet->BackupToFile("");
     EXPECT_EQ(stored_best_block(), before);
+    EXPECT_EQ(chain.kept_from, std::multiset{1});
 
     store->refuse_commit = false;
     chain.Connect({});
     EXPECT_EQ(stored_best_block(), chain.getBlockHash(3));
+    EXPECT_TRUE(chain.kept_from.empty());
     chain.first_stored_height = 3;
     ASSERT_TRUE(Reload());
     EXPECT_EQ(Trusted(), 3);
     const UniqueLock lock{wallet->m_wallet_mutex};
     EXPECT_TRUE(wallet->LookupAddressBookEntry(far_ahead));
+}
+
+TEST_F(TransactionTracking, PruningWaitsForAFailedDiskButNotForEver)
+{
+    const TransactionRef payment = Pay({}, {{1, NewScript()}});
+    store->refuse_commit = true;
+    chain.Connect({payment});
+    EXPECT_EQ(chain.kept_from, std::multiset{0});
+    for (int blocks = 1'008; blocks > 0; --blocks) chain.Connect({});
+    EXPECT_TRUE(chain.kept_from.empty());
 }
 
 TEST_F(TransactionTracking, UsedAddressesStayOutOfTheBalanceOfACarefulWallet)
