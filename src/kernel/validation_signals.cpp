@@ -7,13 +7,23 @@
 #include "util/format.h"
 #include "util/locks.h"
 
+#include <deque>
+#include <functional>
 #include <future>
 #include <list>
 #include <string>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 using tinyformat::formatString;
+
+namespace {
+
+// A listener may hold its lock for so many.
+constexpr size_t MAX_EVENTS_TOGETHER = 1'000;
+
+} // namespace
 
 // Keeps the listeners and calls them, never with its lock held.
 class ValidationSignalsImpl
@@ -49,11 +59,90 @@ public:
         m_by_address.clear();
     }
 
+    using Describe = std::function<std::string()>;
+    using Deliver = std::function<void(CValidationInterface& listener)>;
+
     // Describes the event in the log and tells the listeners at once.
-    template <typename Describe, typename Deliver>
     void Raise(const Describe& describe, const Deliver& deliver)
     {
         LOG_DEBUG(LogCategory::VALIDATION, "%s\n", describe());
+        TellListeners(deliver);
+    }
+
+    // As Raise, later. Both functions own what they need.
+    void Queue(Describe describe, Deliver deliver, bool of_single_transaction = false)
+    {
+        LOG_DEBUG(LogCategory::VALIDATION, "Enqueuing %s\n", describe());
+        Enqueue({.describe = std::move(describe),
+                 .deliver = std::move(deliver),
+                 .of_single_transaction = of_single_transaction});
+    }
+
+    void EnqueueCallback(std::function<void()> function) { Enqueue({.callback = std::move(function)}); }
+
+    size_t WaitingCount()
+    {
+        const UniqueLock lock{m_waiting_mutex};
+        return m_waiting.size();
+    }
+
+    util::TaskRunnerInterface& TaskRunner() { return *m_task_runner; }
+
+private:
+    struct RegistrationEntry {
+        std::shared_ptr<CValidationInterface> listener;
+        int count{1}; // one for the registration and one for each delivery that is running
+    };
+    using Entries = std::list<RegistrationEntry>;
+
+    // An event or, without `deliver`, a callback.
+    struct Waiting {
+        Describe describe{};
+        Deliver deliver{};
+        std::function<void()> callback{};
+        bool of_single_transaction{false};
+    };
+
+    void Enqueue(Waiting waiting)
+    {
+        {
+            const UniqueLock lock{m_waiting_mutex};
+            m_waiting.push_back(std::move(waiting));
+        }
+        m_task_runner->Enqueue([this] { HandleNext(); });
+    }
+
+    // There are as many calls as things that wait, and the last ones may find nothing left.
+    void HandleNext()
+    {
+        const std::vector<Waiting> next = TakeNext();
+        if (next.empty()) return;
+        if (next.front().callback) return next.front().callback();
+        for (const Waiting& event : next) LOG_DEBUG(LogCategory::VALIDATION, "%s\n", event.describe());
+        if (!next.front().of_single_transaction) return TellListeners(next.front().deliver);
+        TellListeners([&](CValidationInterface& listener) {
+            listener.HearTogether([&] {
+                for (const Waiting& event : next) event.deliver(listener);
+            });
+        });
+    }
+
+    // Events of single transactions come together: a listener that writes them to the disk is slow with each.
+    std::vector<Waiting> TakeNext()
+    {
+        const UniqueLock lock{m_waiting_mutex};
+        std::vector<Waiting> next;
+        do {
+            if (m_waiting.empty()) break;
+            next.push_back(std::move(m_waiting.front()));
+            m_waiting.pop_front();
+        } while (next.back().of_single_transaction && next.size() < MAX_EVENTS_TOGETHER &&
+                 !m_waiting.empty() && m_waiting.front().of_single_transaction);
+        return next;
+    }
+
+    void TellListeners(const Deliver& deliver)
+    {
         UniqueLock lock{m_mutex};
         for (auto entry = m_entries.begin(); entry != m_entries.end();) {
             ++entry->count;
@@ -68,25 +157,6 @@ public:
         }
     }
 
-    // As Raise, later. Both functions own what they need.
-    template <typename Describe, typename Deliver>
-    void Queue(Describe describe, Deliver deliver)
-    {
-        LOG_DEBUG(LogCategory::VALIDATION, "Enqueuing %s\n", describe());
-        m_task_runner->Enqueue([this, describe = std::move(describe), deliver = std::move(deliver)] {
-            Raise(describe, deliver);
-        });
-    }
-
-    util::TaskRunnerInterface& TaskRunner() { return *m_task_runner; }
-
-private:
-    struct RegistrationEntry {
-        std::shared_ptr<CValidationInterface> listener;
-        int count{1}; // one for the registration and one for each delivery that is running
-    };
-    using Entries = std::list<RegistrationEntry>;
-
     void Release(Entries::iterator entry)
     {
         if (--entry->count == 0) m_entries.erase(entry);
@@ -95,6 +165,8 @@ private:
     Mutex m_mutex;
     Entries m_entries; // in the order of registration
     std::unordered_map<CValidationInterface*, Entries::iterator> m_by_address;
+    Mutex m_waiting_mutex;
+    std::deque<Waiting> m_waiting;
     const std::unique_ptr<util::TaskRunnerInterface> m_task_runner;
 };
 
@@ -130,7 +202,7 @@ void ValidationSignals::UnregisterAllValidationInterfaces() { m_impl->Clear(); }
 
 void ValidationSignals::EnqueueCallback(std::function<void()> function)
 {
-    m_impl->TaskRunner().Enqueue(std::move(function));
+    m_impl->EnqueueCallback(std::move(function));
 }
 
 void ValidationSignals::SyncWithValidationInterfaceQueue()
@@ -140,7 +212,7 @@ void ValidationSignals::SyncWithValidationInterfaceQueue()
     reached.get_future().wait();
 }
 
-size_t ValidationSignals::QueuedCallbackCount() const { return m_impl->TaskRunner().QueuedCount(); }
+size_t ValidationSignals::QueuedCallbackCount() const { return m_impl->WaitingCount(); }
 
 void ValidationSignals::FlushBackgroundCallbacks() { m_impl->TaskRunner().Drain(); }
 
@@ -176,7 +248,8 @@ void ValidationSignals::TransactionAddedToMempool(const NewMempoolTransactionInf
             return formatString("TransactionAddedToMempool: txid=%s wtxid=%s", tx->GetHash().ToString(),
                                 tx->GetWitnessHash().ToString());
         },
-        [=](CValidationInterface& listener) { listener.TransactionAddedToMempool(info, mempool_sequence); });
+        [=](CValidationInterface& listener) { listener.TransactionAddedToMempool(info, mempool_sequence); },
+        /*of_single_transaction=*/true);
 }
 
 void ValidationSignals::TransactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason,
@@ -190,7 +263,8 @@ void ValidationSignals::TransactionRemovedFromMempool(const TransactionRef& tx, 
         },
         [=](CValidationInterface& listener) {
             listener.TransactionRemovedFromMempool(tx, reason, mempool_sequence);
-        });
+        },
+        /*of_single_transaction=*/true);
 }
 
 void ValidationSignals::MempoolTransactionsRemovedForBlock(

@@ -28,6 +28,9 @@ public:
     }
     // At once, with cs_main held.
     virtual void ActiveTipChange(const CBlockIndex& /*new_tip*/, bool /*in_initial_download*/) {}
+    // Calls the function, which brings events of single transactions: those that waited one behind the other.
+    // A listener that writes them to the disk can so do it once for all.
+    virtual void HearTogether(const std::function<void()>& bring_events) { bring_events(); }
     virtual void TransactionAddedToMempool(const NewMempoolTransactionInfo&, uint64_t /*mempool_sequence*/) {}
     // Not for transactions that a block included.
     virtual void TransactionRemovedFromMempool(const TransactionRef&, MemPoolRemovalReason,

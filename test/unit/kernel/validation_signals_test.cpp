@@ -114,6 +114,38 @@ TEST_F(ValidationSignalsTest, SharedListenersLiveUntilTheyAreUnregistered)
     EXPECT_TRUE(watch.expired());
 }
 
+TEST_F(ValidationSignalsTest, EventsOfTransactionsThatWaitComeTogether)
+{
+    struct MempoolListener final : Listener {
+        using Listener::Listener;
+        void TransactionAddedToMempool(const NewMempoolTransactionInfo&, uint64_t) override { text += '+'; }
+        void TransactionRemovedFromMempool(const TransactionRef&, MemPoolRemovalReason, uint64_t) override
+        {
+            text += '-';
+        }
+        void HearTogether(const std::function<void()>& bring_events) override
+        {
+            text += '(';
+            bring_events();
+            text += ')';
+        }
+        std::string text;
+    } listener{"", heard};
+    listener.on_event = [&] { listener.text += 'b'; };
+    signals.RegisterValidationInterface(&listener);
+    const TransactionRef tx = MakeTransactionRef(CMutableTransaction{});
+    const auto add = [&] { signals.TransactionAddedToMempool({.tx = tx}, 0); };
+    add();
+    signals.TransactionRemovedFromMempool(tx, MemPoolRemovalReason::EXPIRY, 0);
+    Raise(1);
+    add();
+    signals.EnqueueCallback([&] { listener.text += 'c'; });
+    add();
+    EXPECT_EQ(signals.QueuedCallbackCount(), 6);
+    signals.FlushBackgroundCallbacks();
+    EXPECT_EQ(listener.text, "(+-)b(+)c(+)");
+}
+
 TEST(ValidationSignalsDeathTest, NeedsARunner) { EXPECT_DEATH(ValidationSignals{nullptr}, "task_runner"); }
 
 } // namespace
