@@ -188,6 +188,8 @@ public:
         virtual ~Notifications() = default;
         virtual void transactionAddedToMempool(const TransactionRef& /*tx*/) {}
         virtual void transactionRemovedFromMempool(const TransactionRef& /*tx*/, MemPoolRemovalReason) {}
+        // Calls the function, which brings events of the mempool: those that waited one behind the other.
+        virtual void hearTogether(const std::function<void()>& bring_events) { bring_events(); }
         virtual void blockAttached(ChainstateRole, const BlockInfo&) {}
         virtual void blockDisconnected(const BlockInfo&) {}
         virtual void tipUpdated() {}

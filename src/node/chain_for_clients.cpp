@@ -69,6 +69,10 @@ public:
     {
         m_notifications->stateFlushed(role, locator);
     }
+    void HearTogether(const std::function<void()>& bring_events) override
+    {
+        m_notifications->hearTogether(bring_events);
+    }
 
 private:
     const std::shared_ptr<Chain::Notifications> m_notifications;
@@ -286,9 +290,10 @@ public:
         const UniqueLock lock{cs_main};
         return GetPruneHeight(chainman().m_blockman, chainman().ActiveChain());
     }
+    // Whether the mempool has back what it held before the start: it knows which payments were replaced.
     bool readyToBroadcast() override
     {
-        return !chainman().m_blockman.IsImportingOrIndexing() && !inInitialBlockDownload();
+        return !chainman().m_blockman.IsImportingOrIndexing() && mempool() && mempool()->WasLoadAttempted();
     }
     bool inInitialBlockDownload() override { return chainman().IsInitialBlockDownload(); }
     bool snapshotChainstateActive() override { return chainman().IsSnapshotActive(); }

@@ -161,7 +161,10 @@ RPCHelpMan syncwithvalidationinterfacequeue()
         BothExamples("syncwithvalidationinterfacequeue"),
         [](const RPCCall& call) -> UniValue {
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
-            NONFATAL_CHECK(node.validation_signals.get())->SyncWithValidationInterfaceQueue();
+            ValidationSignals& signals = *NONFATAL_CHECK(node.validation_signals.get());
+            signals.SyncWithValidationInterfaceQueue();
+            // With a block, wallets hand in payments that have waited. Others hear of these only now.
+            signals.SyncWithValidationInterfaceQueue();
             return {};
         },
     };

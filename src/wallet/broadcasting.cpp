@@ -11,6 +11,25 @@ namespace wallet {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+// At a time that tells nobody whose transactions they are.
+constexpr std::chrono::hours SHORTEST_RESEND_DELAY{12};
+constexpr std::chrono::hours LONGEST_RESEND_DELAY{36};
+
+std::chrono::nanoseconds RandomDelay(std::chrono::nanoseconds shortest, std::chrono::nanoseconds longest)
+{
+    const std::chrono::nanoseconds range = longest - shortest;
+    return shortest + std::chrono::nanoseconds{FastRandomGenerator{}.UniformBelow(range.count())};
+}
+
+int64_t ToSeconds(std::chrono::system_clock::time_point time)
+{
+    return std::chrono::duration_cast<std::chrono::seconds>(time.time_since_epoch()).count();
+}
+
+} // namespace
+
 util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
                                                std::map<std::string, std::string> value_map,
                                                std::vector<std::pair<std::string, std::string>> order_form)
@@ -48,6 +67,15 @@ util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
     return UntranslatedString(error);
 }
 
+bool CWallet::SubmitWaitingTransaction(const uint256& txid, bool relay)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    const auto waiting = mapWallet.find(txid);
+    if (waiting == mapWallet.end() || (!relay && chain().isTxInMempool(txid))) return false;
+    std::string ignored_error;
+    return SubmitToMempoolAndRelay(waiting->second, ignored_error, relay);
+}
+
 bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool relay)
 {
     if (!m_broadcast_transactions || wtx.IsAbandoned() || wtx.IsCoinBase()) return false;
@@ -55,8 +83,12 @@ bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool r
         error = "Transaction has been mined, or is conflicted with a mined transaction";
         return false;
     }
-    WalletLogPrintf("Submitting wtx %s to mempool for relay\n", wtx.GetHash().ToString());
-    if (!chain().submitTransaction(wtx.tx, m_settings.max_tx_fee, relay, error)) return false;
+    wtx.awaits_relay |= relay;
+    if (wtx.awaits_relay) {
+        WalletLogPrintf("Submitting wtx %s to mempool for relay\n", wtx.GetHash().ToString());
+    }
+    if (!chain().submitTransaction(wtx.tx, m_settings.max_tx_fee, wtx.awaits_relay, error)) return false;
+    wtx.awaits_relay = false;
     wtx.m_state = TxInMempool{};
     WalletBatch batch{Database(), /*flush_on_close=*/false};
     MarkSpentAddressesUsed(batch, *wtx.tx);
@@ -65,40 +97,45 @@ bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool r
     return true;
 }
 
-void CWallet::ResubmitWalletTransactions(bool relay, bool force)
+bool CWallet::WasPassedOver(const CWalletTx& wtx) const
 {
-    if (!m_broadcast_transactions) return;
-    int submitted = 0;
-    {
-        const UniqueLock lock{m_wallet_mutex};
-        std::vector<CWalletTx*> waiting;
-        for (const auto& [position, wtx] : m_tx_order) {
-            const bool unconfirmed = !wtx->IsAbandoned() && wtx->mempool_conflicts.empty() &&
-                                     !std::holds_alternative<TxBlockConflicted>(wtx->m_state) &&
-                                     !std::holds_alternative<TxConfirmed>(wtx->m_state);
-            // The last blocks had no time for younger ones. Nobody knows the age of those from the future.
-            const bool passed_over = wtx->time_received <= m_best_block_time - 300 ||
-                                     wtx->time_received > GetMockableTimeSeconds();
-            if (unconfirmed && (force || passed_over)) waiting.push_back(wtx);
-        }
-        std::string ignored_error;
-        for (CWalletTx* wtx : waiting) submitted += SubmitToMempoolAndRelay(*wtx, ignored_error, relay);
-    }
-    if (submitted > 0) WalletLogPrintf("%s: resubmit %u unconfirmed transactions\n", __func__, submitted);
+    // The last blocks had no time for younger ones. Nobody knows the age of those from the future.
+    return wtx.time_received <= m_best_block_time - 300 || wtx.time_received > GetMockableTimeSeconds();
 }
 
 bool CWallet::ShouldResend() const
 {
-    return m_broadcast_transactions && chain().readyToBroadcast() &&
-           GetMockableTime() >= m_next_resend.load();
+    const auto next = m_next_resend.load();
+    const bool is_in_service = next != std::chrono::system_clock::time_point{};
+    if (!m_broadcast_transactions || !is_in_service || m_best_block_time == 0) return false;
+    if (!chain().readyToBroadcast() || chain().inInitialBlockDownload()) return false;
+    const auto left = next - GetMockableTime();
+    // After a step back of the clock the time may be far away.
+    return left <= 0s || left > LONGEST_RESEND_DELAY;
 }
 
-// At a time that tells nobody whose transactions they are.
 void CWallet::SetNextResend()
 {
-    const std::chrono::nanoseconds delay{
-        FastRandomGenerator{}.UniformBelow(std::chrono::nanoseconds{24h}.count())};
-    m_next_resend = GetMockableTime() + 12h + delay;
+    m_next_resend = GetMockableTime() + RandomDelay(SHORTEST_RESEND_DELAY, LONGEST_RESEND_DELAY);
+    const UniqueLock lock{m_wallet_mutex};
+    if (!WalletBatch{Database()}.WriteNextResendRecord(ToSeconds(m_next_resend))) {
+        WalletLogPrintf("The time of the next resubmission could not be written\n");
+    }
+}
+
+// The time also passes while the program does not run. Whoever sends his payments at each start shows that
+// they are his: those that are due wait a little.
+void CWallet::RestoreNextResend()
+{
+    int64_t stored;
+    {
+        const UniqueLock lock{m_wallet_mutex};
+        if (!WalletBatch{Database()}.ReadNextResendRecord(stored)) return SetNextResend();
+    }
+    const auto now = GetMockableTime();
+    const std::chrono::system_clock::time_point next{std::chrono::seconds{stored}};
+    const auto earliest = now + RandomDelay(5min, 30min);
+    m_next_resend = next > now + LONGEST_RESEND_DELAY ? earliest : std::max(next, earliest);
 }
 
 } // namespace wallet

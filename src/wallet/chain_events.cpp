@@ -157,7 +157,7 @@ void CWallet::NoteMempoolConflicts(const CTransaction& tx)
         UpdateTxStateRecursively(nullptr, tx.GetHash(), [&](CWalletTx& wtx) {
             const size_t forgotten = std::erase_if(
                 wtx.mempool_conflicts, [&](const uint256& rival) { return replaced.contains(rival); });
-            return forgotten > 0 ? TxStateUpdate::Changed : TxStateUpdate::Unchanged;
+            return forgotten > 0;
         });
     }
     for (const CTxIn& input : tx.vin) {
@@ -170,10 +170,10 @@ void CWallet::NoteMempoolConflicts(const CTransaction& tx)
 void CWallet::AddMempoolConflict(const uint256& txid, const uint256& rival)
 {
     UpdateTxStateRecursively(nullptr, txid, [&](CWalletTx& wtx) {
-        if (!wtx.mempool_conflicts.insert(rival).second) return TxStateUpdate::Unchanged;
+        if (!wtx.mempool_conflicts.insert(rival).second) return false;
         // The rival has taken its place, of which an event will tell.
         if (wtx.InMempool()) wtx.m_state = TxInactive{};
-        return TxStateUpdate::Changed;
+        return true;
     });
 }
 
@@ -196,8 +196,7 @@ void CWallet::ForgetMempoolConflicts(const CTransaction& tx)
     for (const CTxIn& input : tx.vin) {
         for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
             UpdateTxStateRecursively(nullptr, spender, [&](CWalletTx& wtx) {
-                return wtx.mempool_conflicts.erase(tx.GetHash()) > 0 ? TxStateUpdate::Changed
-                                                                     : TxStateUpdate::Unchanged;
+                return wtx.mempool_conflicts.erase(tx.GetHash()) > 0;
             });
         }
     }
@@ -283,10 +282,10 @@ void CWallet::ReviveConflicts(WalletBatch& batch, const CTransaction& tx, int di
             UpdateTxStateRecursively(&batch, spender, [&](CWalletTx& wtx) {
                 const auto* conflicted = std::get_if<TxBlockConflicted>(&wtx.m_state);
                 if (!conflicted || conflicted->conflicting_block_height < disconnected_height) {
-                    return TxStateUpdate::Unchanged;
+                    return false;
                 }
-                wtx.m_state = TxInactive{};
-                return TxStateUpdate::ChangedNotify;
+                wtx.m_state = TxInactive{.abandoned = conflicted->abandoned};
+                return true;
             });
         }
     }
@@ -374,7 +373,7 @@ void CWallet::WaitUntilChainSynced() const
 
 void CWallet::CompleteStartup()
 {
-    ResubmitWalletTransactions(/*relay=*/false, /*force=*/true);
+    RestoreNextResend();
     SyncWithMempool();
 }
 

@@ -224,13 +224,4 @@ void FlushWalletsWhenIdle(const WalletContext& context)
     running.clear();
 }
 
-void ResubmitAllWalletTransactions(const WalletContext& context)
-{
-    for (const WalletRef& wallet : ListLoadedWallets(context)) {
-        if (!wallet->ShouldResend()) continue;
-        wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/false);
-        wallet->SetNextResend();
-    }
-}
-
 } // namespace wallet

@@ -6,12 +6,15 @@
 #include "system/scheduler.h"
 #include "util/paths.h"
 #include "wallet/loaded_wallets.h"
+#include "wallet/waiting_transactions.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
 #include "wallet/wallet_opening.h"
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <set>
 #include <stdexcept>
@@ -153,6 +156,33 @@ bool ForEachStartupWallet(WalletContext& context, const std::function<void(const
     return true;
 }
 
+// A new block may let in payments that the mempool has refused or lost: it frees room, coins and time locks.
+// After a start or a reorganisation there may be many.
+class TipListener final : public interfaces::Chain::Notifications
+{
+public:
+    explicit TipListener(const WalletContext& context) : m_context{context} {}
+
+    void tipUpdated() override
+    {
+        if (m_context.chain->isShutdownRequested() || m_context.chain->inInitialBlockDownload()) return;
+        OfferWaitingPayments(m_context);
+    }
+
+private:
+    const WalletContext& m_context;
+};
+
+void OfferOnceMempoolIsLoaded(const WalletContext& context)
+{
+    context.scheduler->scheduleAt(
+        [&context] {
+            if (!context.chain->readyToBroadcast()) return OfferOnceMempoolIsLoaded(context);
+            OfferWaitingTransactions(context);
+        },
+        std::chrono::steady_clock::now() + 200ms);
+}
+
 } // namespace
 
 bool VerifyWallets(WalletContext& context)
@@ -185,7 +215,11 @@ bool LoadStartupWallets(WalletContext& context)
 
 void StartWallets(WalletContext& context)
 {
+    context.tip_handler = context.chain->attachNotifications(std::make_shared<TipListener>(context));
     for (const WalletRef& wallet : ListLoadedWallets(context)) wallet->CompleteStartup();
+    // The balances need them now, and the mempool's file may bring payments of others on which some build.
+    OfferWaitingTransactions(context);
+    OfferOnceMempoolIsLoaded(context);
     if (context.args->OptionBool("-flushwallet", true)) {
         context.scheduler->scheduleEvery([&context] { FlushWalletsWhenIdle(context); }, 500ms);
     }
@@ -210,6 +244,7 @@ void CloseAllWallets(WalletContext& context)
 
 void UnloadAllWallets(WalletContext& context)
 {
+    context.tip_handler.reset();
     // The databases are closed by now, and take nothing more.
     context.chain = nullptr;
     std::vector<WalletRef> wallets = ListLoadedWallets(context);

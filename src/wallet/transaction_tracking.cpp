@@ -337,8 +337,7 @@ bool CWallet::UpdateTxStateRecursively(WalletBatch* batch, const uint256& txid,
         to_do.erase(to_do.begin());
         done.insert(now);
         CWalletTx& wtx = mapWallet.at(now);
-        const TxStateUpdate result = try_update(wtx);
-        if (result == TxStateUpdate::Unchanged) continue;
+        if (!try_update(wtx)) continue;
         ForgetAmounts(wtx);
         MarkSpentInputsDirty(*wtx.tx);
         for (uint32_t index = 0; index < wtx.tx->vout.size(); ++index) {
@@ -346,10 +345,12 @@ bool CWallet::UpdateTxStateRecursively(WalletBatch* batch, const uint256& txid,
                 if (!done.contains(spender)) to_do.insert(spender);
             }
         }
-        if (!batch) continue;
-        stored &= batch->WriteTxRecord(wtx);
-        if (result == TxStateUpdate::ChangedNotify) {
-            batch->WhenStored([this, now] { NotifyTransactionUpdated(now, ChangeType::UPDATED); });
+        if (batch) stored &= batch->WriteTxRecord(wtx);
+        const auto announce = [this, now] { NotifyTransactionUpdated(now, ChangeType::UPDATED); };
+        if (WalletBatch* const open = batch ? batch : m_event_batch.get()) {
+            open->WhenStored(announce);
+        } else {
+            announce();
         }
     }
     if (!stored) ++m_missed_writes;
@@ -363,9 +364,9 @@ void CWallet::MarkConflicted(WalletBatch& batch, const uint256& block_hash, int 
     const int conflict_depth = -(GetLastBlockHeight() - block_height + 1);
     if (conflict_depth >= 0) return;
     UpdateTxStateRecursively(&batch, txid, [&](CWalletTx& wtx) {
-        if (conflict_depth >= TxDepthInMainChain(wtx)) return TxStateUpdate::Unchanged;
-        wtx.m_state = TxBlockConflicted{block_hash, block_height};
-        return TxStateUpdate::ChangedNotify;
+        if (conflict_depth >= TxDepthInMainChain(wtx)) return false;
+        wtx.m_state = TxBlockConflicted{block_hash, block_height, wtx.WasAbandoned()};
+        return true;
     });
 }
 
@@ -373,9 +374,9 @@ void CWallet::MarkConflicted(WalletBatch& batch, const uint256& block_hash, int 
 void CWallet::AbandonWithDescendants(WalletBatch& batch, const uint256& txid)
 {
     UpdateTxStateRecursively(&batch, txid, [](CWalletTx& wtx) {
-        if (wtx.IsAbandoned()) return TxStateUpdate::Unchanged;
+        if (wtx.IsAbandoned()) return false;
         wtx.m_state = TxInactive{.abandoned = true};
-        return TxStateUpdate::ChangedNotify;
+        return true;
     });
 }
 
@@ -460,9 +461,9 @@ bool CWallet::AbandonTransaction(const uint256& txid)
     if (!abandoned || !IsWaiting(*abandoned)) return false;
     std::vector<std::pair<CWalletTx*, TxState>> states_before;
     const auto give_up = [&](CWalletTx& wtx) {
-        if (wtx.IsAbandoned() || !IsWaiting(wtx)) return TxStateUpdate::Unchanged;
+        if (wtx.IsAbandoned() || !IsWaiting(wtx)) return false;
         states_before.emplace_back(&wtx, std::exchange(wtx.m_state, TxInactive{.abandoned = true}));
-        return TxStateUpdate::ChangedNotify;
+        return true;
     };
     // An earlier version would hold the coins, and be sent in place of this one.
     const std::vector<uint256> versions = FindReplacedVersions(*this, *abandoned);

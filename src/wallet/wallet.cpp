@@ -26,8 +26,6 @@ void RequireFlagsWritten(bool written, const char* operation)
 CWallet::CWallet(interfaces::Chain* chain, std::string name, std::unique_ptr<WalletDatabase> database)
     : m_chain{chain}, m_name{std::move(name)}, m_database{std::move(database)}
 {
-    // Whoever sends his payments again at each start shows that they are his.
-    SetNextResend();
 }
 
 CWallet::~CWallet() { FATAL_CHECK(NotifyUnload.empty()); }

@@ -12,6 +12,7 @@
 #include "wallet/encryption.h"
 #include "wallet/loaded_wallets.h"
 #include "wallet/record_loading.h"
+#include "wallet/waiting_transactions.h"
 #include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
 
@@ -138,6 +139,7 @@ void BringIntoService(WalletContext& context, const WalletRef& wallet, std::opti
     RegisterWallet(context, wallet);
     if (!context.chain) return;
     wallet->CompleteStartup();
+    OfferWaitingTransactions(context);
     UpdateLoadOnStartupSetting(*context.chain, wallet->GetName(), load_on_start, warnings);
 }
 

@@ -148,7 +148,11 @@ TEST(Stories, AShopsBooksAgreeWithItsWallet)
         }
         if (once_in(4)) books.Update();
     }
-    while (node.Call("getmempoolinfo")["size"].get_int<int>() > 0) node.Mine(1);
+    while (node.Call("getmempoolinfo")["size"].get_int<int>() > 0) {
+        node.Mine(1);
+        // A block may bring payments back that wait in a wallet.
+        node.Call("syncwithvalidationinterfacequeue");
+    }
     books.Update();
     // Payments out of coins that never came keep other coins busy until they are given up.
     for (const std::string& txid : books.UnconfirmedPayments()) {

@@ -63,6 +63,46 @@ TEST_F(WalletPayments, ArriveAndCanBeSpentAgainAfterARestart)
     EXPECT_GT(coins[size_t{0}]["amount"].get_real(), 2.999);
 }
 
+TEST_F(WalletPayments, AreBackAsSoonAsTheNodeTakesThem)
+{
+    EXPECT_EQ(node.Stop().status, 0);
+    node.Start();
+    node.Call("loadwallet", "shop");
+    const std::string block = node.Call("getblock", node.Mine(1), 0).get_str();
+    node.Call("sendtoaddress", ANYONE_CAN_SPEND_ADDRESS, 1);
+    const std::string balance = Balance("shop");
+    node.Kill();
+    node.Start();
+    node.Call("loadwallet", "shop");
+    while (!node.Call("getmempoolinfo")["loaded"].get_bool()) std::this_thread::yield();
+    // Without the last block the payment is early.
+    node.Call("submitblock", block);
+    node.Call("syncwithvalidationinterfacequeue");
+    EXPECT_EQ(Balance("shop"), balance);
+}
+
+TEST_F(WalletPayments, SurviveAReorganisationInLongChains)
+{
+    node.CallWallet("shop", "sendtoaddress", NewAddress("friend"), 10);
+    Mine(1);
+    std::string first_block, last_payment;
+    for (int block = 0; block < 2; ++block) {
+        for (int payment = 0; payment < 20; ++payment) {
+            last_payment =
+                node.CallWallet("friend", "sendtoaddress", ANYONE_CAN_SPEND_ADDRESS, 0.1).get_str();
+        }
+        const std::string hash = node.Mine(1);
+        if (block == 0) first_block = hash;
+    }
+    node.Call("invalidateblock", first_block);
+    EXPECT_LT(node.Call("getrawmempool").size(), 40u);
+    for (int block = 0; block < 2; ++block) {
+        node.Mine(1);
+        node.Call("syncwithvalidationinterfacequeue");
+    }
+    EXPECT_EQ(node.CallWallet("friend", "gettransaction", last_payment)["confirmations"].get_int<int>(), 1);
+}
+
 TEST_F(WalletPayments, NeedThePassphraseUntilItsTimeIsOver)
 {
     constexpr int UNLOCK_NEEDED = -13;

@@ -104,7 +104,8 @@ public:
     std::map<COutPoint, UnspentCoin> coins;
     std::map<std::string, UniValue> settings;
     std::vector<std::string> messages;
-    std::string refusal; // why the mempool takes nothing; empty when it does
+    std::vector<TransactionRef> relayed; // told to peers
+    std::string refusal;                 // why the mempool takes nothing; empty when it does
     // Takes a payment into the mempool, or says why not. Without it every payment enters.
     std::function<std::string(const TransactionRef& tx)> submit;
     bool holds_events{false};
@@ -238,10 +239,11 @@ public:
                                [&](const CTxIn& input) { return input.prevout.hash == txid; });
         });
     }
-    bool submitTransaction(const TransactionRef& tx, CAmount, bool, std::string& error) override
+    bool submitTransaction(const TransactionRef& tx, CAmount, bool relay, std::string& error) override
     {
         error = submit ? submit(tx) : refusal;
         if (!error.empty()) return false;
+        if (relay) relayed.push_back(tx);
         if (!submit) AddToMempool(tx);
         return true;
     }

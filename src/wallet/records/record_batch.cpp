@@ -300,6 +300,10 @@ bool WalletBatch::ReadBestBlockRecord(CBlockLocator& locator)
     return Read(record_type::BEST_BLOCK_NO_MERKLE, locator);
 }
 
+bool WalletBatch::WriteNextResendRecord(int64_t time) { return Write(record_type::NEXT_RESEND, time); }
+
+bool WalletBatch::ReadNextResendRecord(int64_t& time) { return Read(record_type::NEXT_RESEND, time); }
+
 // ---- The wallet ----
 
 bool WalletBatch::WriteMinVersionRecord(int32_t version) { return Write(record_type::MIN_VERSION, version); }

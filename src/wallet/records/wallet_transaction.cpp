@@ -135,6 +135,12 @@ bool CWalletTx::IsAbandoned() const
     return inactive && inactive->abandoned;
 }
 
+bool CWalletTx::WasAbandoned() const
+{
+    const auto* conflicted = std::get_if<TxBlockConflicted>(&m_state);
+    return IsAbandoned() || (conflicted && conflicted->abandoned);
+}
+
 bool CWalletTx::IsSettledByBlock() const
 {
     return std::holds_alternative<TxConfirmed>(m_state) || std::holds_alternative<TxBlockConflicted>(m_state);
@@ -152,7 +158,7 @@ void CWalletTx::UpdateState(interfaces::Chain& chain)
     const auto update = [&](const uint256& block_hash, int32_t& height) {
         bool active = false;
         if (!chain.findBlock(block_hash, FoundBlock().height(height).onActiveChain(active)) || !active) {
-            m_state = TxInactive{};
+            m_state = TxInactive{.abandoned = WasAbandoned()};
         }
     };
     if (auto* confirmed = std::get_if<TxConfirmed>(&m_state)) {
@@ -175,6 +181,8 @@ void CWalletTx::Serialize(DataStream& stream) const
     stored_values["fromaccount"] = "";
     if (order_position != -1) stored_values["n"] = std::to_string(order_position);
     if (smart_time != 0) stored_values["timesmart"] = std::to_string(smart_time);
+    // The place of the mark is taken by the block.
+    if (WasAbandoned() && !IsAbandoned()) stored_values["wasabandoned"] = "1";
 
     // Old programs kept a merkle branch, previous transactions and a mark for spent outputs.
     const std::vector<uint256> no_merkle_branch;
@@ -199,6 +207,9 @@ void CWalletTx::Unserialize(DataStream& stream)
     m_state = InterpretTxState(block_hash, index);
     order_position = TakeNumber(mapValue, "n").value_or(-1);
     smart_time = static_cast<uint32_t>(TakeNumber(mapValue, "timesmart").value_or(0));
+    if (mapValue.erase("wasabandoned") > 0) {
+        if (auto* conflicted = std::get_if<TxBlockConflicted>(&m_state)) conflicted->abandoned = true;
+    }
     mapValue.erase("fromaccount");
     mapValue.erase("spent");
 }

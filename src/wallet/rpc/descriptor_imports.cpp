@@ -257,9 +257,9 @@ UniValue ImportDescriptors(const RPCCall& call)
     }
     wallet->ConnectKeyManagerSignals();
     if (any_stored) {
-        RescanForRequests(*wallet, reserver, requests, times, earliest,
-                          {"descriptor with timestamp", "desc", AdviceForUnreadableBlocks(wallet->chain())},
-                          results);
+        RescanForRequests(
+            RequireWalletContext(call.request.context), *wallet, reserver, requests, times, earliest,
+            {"descriptor with timestamp", "desc", AdviceForUnreadableBlocks(wallet->chain())}, results);
     }
     return results;
 }

@@ -3,6 +3,7 @@
 #include "rpc/framework/address_description.h"
 #include "util/checks.h"
 #include "util/format.h"
+#include "wallet/waiting_transactions.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -105,12 +106,12 @@ RPCResult DescribeImportResults()
               }}}};
 }
 
-void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const UniValue& requests,
-                       const SyncedTimes& times, int64_t earliest, const ImportWords& words,
-                       UniValue& results)
+void RescanForRequests(const WalletContext& context, CWallet& wallet, const RescanReserver& reserver,
+                       const UniValue& requests, const SyncedTimes& times, int64_t earliest,
+                       const ImportWords& words, UniValue& results)
 {
     const int64_t scanned_from = wallet.RescanFromTime(earliest, reserver, /*update=*/true);
-    wallet.ResubmitWalletTransactions(/*relay=*/false, /*force=*/true);
+    OfferWaitingTransactions(context);
     RefuseAfterAbort(wallet);
     if (scanned_from <= earliest) return;
 

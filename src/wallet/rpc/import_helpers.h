@@ -15,6 +15,7 @@
 namespace wallet {
 
 class CWallet;
+struct WalletContext;
 
 [[noreturn]] void Refuse(RPCErrorCode code, const std::string& message);
 
@@ -59,8 +60,8 @@ struct ImportWords {
 };
 // Looks for the transactions of all requests, from their earliest time on. Results that cannot be trusted,
 // because a block could not be read, become errors.
-void RescanForRequests(CWallet& wallet, const RescanReserver& reserver, const UniValue& requests,
-                       const SyncedTimes& times, int64_t earliest, const ImportWords& words,
-                       UniValue& results);
+void RescanForRequests(const WalletContext& context, CWallet& wallet, const RescanReserver& reserver,
+                       const UniValue& requests, const SyncedTimes& times, int64_t earliest,
+                       const ImportWords& words, UniValue& results);
 
 } // namespace wallet

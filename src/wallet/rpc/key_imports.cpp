@@ -7,6 +7,7 @@
 #include "wallet/rpc/import_helpers.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
+#include "wallet/waiting_transactions.h"
 #include "wallet/wallet.h"
 
 #include <set>
@@ -41,10 +42,10 @@ bool PrepareRescan(const RPCCall& call, CWallet& wallet, RescanReserver& reserve
     return true;
 }
 
-void RescanForWatched(CWallet& wallet, const RescanReserver& reserver)
+void RescanForWatched(const RPCCall& call, CWallet& wallet, const RescanReserver& reserver)
 {
     RescanAfterImport(wallet, reserver);
-    wallet.ResubmitWalletTransactions(/*relay=*/false, /*force=*/true);
+    OfferWaitingTransactions(RequireWalletContext(call.request.context));
 }
 
 // ---- importprivkey ----
@@ -137,7 +138,7 @@ UniValue ImportAddress(const RPCCall& call)
             Refuse(RPC_INVALID_ADDRESS_OR_KEY, "Invalid Quorvane address or script");
         }
     }
-    if (rescan) RescanForWatched(*wallet, reserver);
+    if (rescan) RescanForWatched(call, *wallet, reserver);
     return {};
 }
 
@@ -168,7 +169,7 @@ UniValue ImportPublicKey(const RPCCall& call)
         const UniqueLock lock{wallet->m_wallet_mutex};
         WatchPublicKey(*wallet, pubkey, label);
     }
-    if (rescan) RescanForWatched(*wallet, reserver);
+    if (rescan) RescanForWatched(call, *wallet, reserver);
     return {};
 }
 

@@ -147,7 +147,8 @@ UniValue ImportMulti(const RPCCall& call)
     if (!rescan && reserver.isReserved()) {
         wallet->RescanFromTime(times.block, reserver, /*update=*/true);
     } else if (rescan && any_stored) {
-        RescanForRequests(*wallet, reserver, requests, times, earliest,
+        RescanForRequests(RequireWalletContext(call.request.context), *wallet, reserver, requests, times,
+                          earliest,
                           {"key with creation timestamp", "key",
                            "This error could be caused by pruning or data corruption (see quorvaned log for "
                            "details) and could be dealt with by downloading and rescanning the relevant "

@@ -537,7 +537,9 @@ RPCHelpMan abandontransaction()
         "What it has replaced with a higher fee is abandoned, too.\n"
         "It only works on transactions which are not included in a block and are not currently in the "
         "mempool.\n"
-        "It has no effect on transactions which are already abandoned.\n",
+        "It has no effect on transactions which are already abandoned.\n"
+        "Whoever has seen the transaction can still send it. Only another one that spends the same inputs "
+        "cancels it for good.\n",
         {{"txid", RPCArg::Type::STR_HEX, Presence::REQUIRED, "The transaction id"}},
         RPCResult{Type::NULL_VALUE, "", ""},
         BothExamples("abandontransaction", EXAMPLE_TXID),

@@ -337,7 +337,7 @@ util::Outcome<void> PaymentDrafter::AddInputs()
 
     if (m_coin_control.m_tx_version) tx.version = *m_coin_control.m_tx_version;
     if (m_coin_control.m_lock_time) tx.nLockTime = *m_coin_control.m_lock_time;
-    if (!fixed_by_caller) {
+    if (!fixed_by_caller && m_wallet.HasLastBlock()) {
         ApplyAntiFeeSnipingLockTime(tx, m_random, m_wallet.chain(), m_wallet.GetLastBlockHash(),
                                     m_wallet.GetLastBlockHeight());
     }

@@ -6,6 +6,7 @@
 #include "test/support/memory_wallet_database.h"
 #include "wallet/balances.h"
 #include "wallet/record_loading.h"
+#include "wallet/waiting_transactions.h"
 #include "wallet/wallet.h"
 
 #include <gtest/gtest.h>
@@ -79,6 +80,15 @@ protected:
         return MakeTransactionRef(std::move(tx));
     }
     COutPoint ForeignCoin() { return {Coinbase(foreign)->GetHash(), 0}; }
+
+    // Hands the node all that waits, as after a start.
+    void OfferWaiting()
+    {
+        WalletContext context;
+        context.chain = &chain;
+        context.wallets = {wallet};
+        OfferWaitingTransactions(context);
+    }
 
     // Puts coins into the wallet, in a block of their own.
     COutPoint Fund(CAmount coins)

@@ -92,6 +92,20 @@ TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
     EXPECT_EQ(StateOf(child), "Inactive (abandoned=0)");
 }
 
+TEST_F(TransactionTracking, WhatWasAbandonedStaysSoWhenItsRivalsBlockGoes)
+{
+    const COutPoint coin = Fund(3);
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    chain.refusal = "fee too low";
+    wallet->CommitTransaction(payment, {}, {});
+    EXPECT_TRUE(wallet->AbandonTransaction(payment->GetHash()));
+    chain.Connect({Pay({coin}, {{2, foreign}})});
+    EXPECT_EQ(StateOf(payment), "BlockConflicted");
+    ASSERT_TRUE(Reload());
+    chain.DisconnectTip();
+    EXPECT_EQ(StateOf(payment), "Inactive (abandoned=1)");
+}
+
 TEST_F(TransactionTracking, APaymentThatCouldNotBeStoredIsForgotten)
 {
     const COutPoint coin = Fund(3);
@@ -100,7 +114,7 @@ TEST_F(TransactionTracking, APaymentThatCouldNotBeStoredIsForgotten)
     store->refuse_commit = true;
     EXPECT_THROW(wallet->CommitTransaction(payment, {}, {}), std::runtime_error);
     store->refuse_commit = false;
-    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+    OfferWaiting();
     EXPECT_TRUE(chain.pool.empty());
     EXPECT_EQ(Trusted(), 3);
 }
@@ -153,31 +167,8 @@ TEST_F(TransactionTracking, NoEarlierVersionOfAnAbandonedPaymentIsSent)
     EXPECT_TRUE(wallet->AbandonTransaction(newest));
     EXPECT_EQ(Trusted(), 9);
     chain.refusal.clear();
-    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+    OfferWaiting();
     EXPECT_TRUE(chain.pool.empty());
-}
-
-TEST_F(TransactionTracking, AStartDoesNotTellWhosePaymentsWait)
-{
-    const int64_t start = GetMockableTimeSeconds();
-    SetMockTime(start + 12 * 3'600 - 60);
-    EXPECT_FALSE(wallet->ShouldResend());
-    SetMockTime(start + 36 * 3'600 + 1);
-    EXPECT_TRUE(wallet->ShouldResend());
-    SetMockTime(0);
-}
-
-TEST_F(TransactionTracking, APaymentFromTheFutureIsSentAgain)
-{
-    SetMockTime(1'800'000'000);
-    chain.refusal = "mempool full";
-    wallet->CommitTransaction(Pay({Fund(3)}, {{3, foreign}}), {}, {});
-    chain.refusal.clear();
-    SetMockTime(1'790'000'000);
-    Mine(1);
-    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/false);
-    SetMockTime(0);
-    EXPECT_EQ(chain.pool.size(), 1u);
 }
 
 TEST_F(TransactionTracking, ACoinCountsAgainWhileARivalIsInTheMempool)
@@ -207,7 +198,7 @@ TEST_F(TransactionTracking, TwoVersionsThatAreSentAgainNeverFreeTheirCoin)
         return std::string{};
     };
     chain.holds_events = true;
-    wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+    OfferWaiting();
     EXPECT_EQ(Trusted(), 0);
     chain.Deliver(10);
     EXPECT_EQ(Trusted(), 0);
@@ -321,6 +312,18 @@ TEST_F(TransactionTracking, PruningWaitsForAFailedDiskButNotForEver)
     EXPECT_EQ(chain.kept_from, std::multiset{0});
     for (int blocks = 1'008; blocks > 0; --blocks) chain.Connect({});
     EXPECT_TRUE(chain.kept_from.empty());
+}
+
+TEST_F(TransactionTracking, EventsThatWaitedTogetherAreStoredTogether)
+{
+    std::vector<TransactionRef> payments;
+    for (int i = 0; i < 100; ++i) payments.push_back(Pay({}, {{1, NewChangeScript()}}));
+    const int commits = store->commits;
+    wallet->hearTogether([&] {
+        for (const TransactionRef& payment : payments) chain.AddToMempool(payment);
+    });
+    EXPECT_EQ(store->commits, commits + 1);
+    EXPECT_EQ(Pending(), 100);
 }
 
 TEST_F(TransactionTracking, UsedAddressesStayOutOfTheBalanceOfACarefulWallet)

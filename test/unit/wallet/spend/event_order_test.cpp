@@ -258,7 +258,7 @@ private:
             break;
         case 10: AbandonPayment(); break;
         case 12:
-            wallet->ResubmitWalletTransactions(/*relay=*/true, /*force=*/true);
+            OfferWaiting();
             ExpectSentCoinsAreSpent();
             break;
         case 11:

@@ -1,0 +1,137 @@
+#include "wallet/waiting_transactions.h"
+
+#include "interfaces/chain_interface.h"
+#include "wallet/balances.h"
+#include "wallet/wallet.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+namespace wallet {
+
+namespace {
+
+struct WaitingTransaction {
+    TransactionRef tx;
+    WalletRef wallet; // the payer's, when it is open
+    bool is_payment{false};
+    bool was_replaced{false};
+    bool was_passed_over{false};
+};
+
+// What waits in some wallets, each transaction once.
+class WaitingTransactions
+{
+public:
+    explicit WaitingTransactions(const std::vector<WalletRef>& wallets)
+    {
+        for (const WalletRef& wallet : wallets) Collect(wallet);
+        // The wallet of the one who was to get the money knows nothing of it.
+        for (const uint256& txid : m_given_up) m_waiting.erase(txid);
+    }
+
+    // Hands in those that are wanted, and before each one what it spends.
+    void Submit(const std::function<bool(const WaitingTransaction&)>& is_wanted, bool relay)
+    {
+        std::vector<WaitingTransaction> ordered = TakeParentsFirst(is_wanted);
+        // A replaced one could, with what spends it, keep out its replacement.
+        std::ranges::stable_partition(ordered, std::logical_not{}, &WaitingTransaction::was_replaced);
+        std::map<WalletRef, int> counts;
+        for (const WaitingTransaction& waiting : ordered) {
+            counts[waiting.wallet] += waiting.wallet->SubmitWaitingTransaction(waiting.tx->GetHash(), relay);
+        }
+        for (const auto& [wallet, count] : counts) {
+            if (count == 0) continue;
+            wallet->WalletLogPrintf("ResubmitWalletTransactions: resubmit %u unconfirmed transactions\n",
+                                    count);
+        }
+    }
+
+private:
+    void Collect(const WalletRef& wallet)
+    {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        for (const auto& [position, wtx] : wallet->OrderedTransactions()) {
+            if (wtx->IsSettledByBlock() || wtx->IsCoinBase()) continue;
+            const bool is_payment = CachedTxIsFromMe(*wallet, *wtx, OWNED_ANYHOW);
+            if (wtx->IsAbandoned()) {
+                if (is_payment) m_given_up.insert(wtx->GetHash());
+                continue;
+            }
+            // A rival that pays less would have to go.
+            if (!wtx->mempool_conflicts.empty()) continue;
+            m_order.push_back(wtx->GetHash());
+            WaitingTransaction& waiting = m_waiting[wtx->GetHash()];
+            if (waiting.tx && !is_payment) continue;
+            waiting = {wtx->tx, wallet, is_payment, wtx->mapValue.contains("replaced_by_txid"),
+                       wallet->WasPassedOver(*wtx)};
+        }
+    }
+
+    std::vector<WaitingTransaction>
+    TakeParentsFirst(const std::function<bool(const WaitingTransaction&)>& is_wanted)
+    {
+        // The last one is the next.
+        std::vector<uint256> to_do;
+        for (auto txid = m_order.rbegin(); txid != m_order.rend(); ++txid) {
+            const auto waiting = m_waiting.find(*txid);
+            if (waiting != m_waiting.end() && is_wanted(waiting->second)) to_do.push_back(*txid);
+        }
+        std::vector<WaitingTransaction> ordered;
+        while (!to_do.empty()) {
+            const auto next = m_waiting.find(to_do.back());
+            if (next == m_waiting.end()) {
+                to_do.pop_back();
+                continue;
+            }
+            const size_t count = to_do.size();
+            for (const CTxIn& input : next->second.tx->vin) {
+                if (m_waiting.contains(input.prevout.hash)) to_do.push_back(input.prevout.hash);
+            }
+            if (to_do.size() > count) continue;
+            ordered.push_back(std::move(next->second));
+            m_waiting.erase(next);
+            to_do.pop_back();
+        }
+        return ordered;
+    }
+
+    std::vector<uint256> m_order; // of their arrival in each wallet
+    std::map<uint256, WaitingTransaction> m_waiting;
+    std::set<uint256> m_given_up;
+};
+
+} // namespace
+
+void OfferWaitingTransactions(const WalletContext& context)
+{
+    WaitingTransactions{ListLoadedWallets(context)}.Submit([](const WaitingTransaction&) { return true; },
+                                                           /*relay=*/false);
+}
+
+void OfferWaitingPayments(const WalletContext& context)
+{
+    if (!context.chain->readyToBroadcast()) return;
+    WaitingTransactions{ListLoadedWallets(context)}.Submit(&WaitingTransaction::is_payment, /*relay=*/false);
+}
+
+void ResubmitAllWalletTransactions(const WalletContext& context)
+{
+    if (!context.chain->readyToBroadcast()) return;
+    const std::vector<WalletRef> wallets = ListLoadedWallets(context);
+    for (const WalletRef& wallet : wallets) {
+        if (!wallet->ShouldResend()) continue;
+        WaitingTransactions{wallets}.Submit(
+            [&](const WaitingTransaction& waiting) {
+                return waiting.wallet == wallet && waiting.was_passed_over;
+            },
+            /*relay=*/true);
+        wallet->SetNextResend();
+    }
+}
+
+} // namespace wallet

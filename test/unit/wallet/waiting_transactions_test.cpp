@@ -1,0 +1,162 @@
+#include "wallet/waiting_transactions.h"
+
+#include "test/unit/wallet/test_wallet.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace wallet {
+namespace {
+
+constexpr int64_t HOUR = 3'600;
+
+class WaitingTransactionsTest : public WalletTest
+{
+protected:
+    WaitingTransactionsTest()
+    {
+        context.chain = &chain;
+        context.wallets = {wallet};
+    }
+    ~WaitingTransactionsTest() override
+    {
+        m_friend->DetachFromChain();
+        SetMockTime(0);
+    }
+
+    // Stays outside the mempool.
+    TransactionRef PayInVain(std::vector<COutPoint> inputs, std::vector<std::pair<CAmount, CScript>> outputs)
+    {
+        const TransactionRef payment = Pay(std::move(inputs), std::move(outputs));
+        chain.refusal = "mempool full";
+        wallet->CommitTransaction(payment, {}, {});
+        chain.refusal.clear();
+        return payment;
+    }
+    // The same time later, with a block since.
+    void Pass(int64_t seconds)
+    {
+        SetMockTime(GetMockableTimeSeconds() + seconds);
+        Mine(1);
+    }
+
+    // Somebody else whose wallet is open on the same node.
+    CWallet& Friend()
+    {
+        if (m_friend->HasChain()) return *m_friend;
+        m_friend->m_settings.keypool_size = 3;
+        m_friend->InitWalletFlags(WALLET_FLAG_DESCRIPTORS);
+        m_friend->SetupDescriptorScriptPubKeyMans();
+        m_friend->NoteBirthTime(0);
+        std::vector<bilingual_str> warnings;
+        EXPECT_TRUE(m_friend->AttachToChain(chain, /*rescan_required=*/false, error, warnings));
+        context.wallets.insert(context.wallets.begin(), m_friend);
+        return *m_friend;
+    }
+    CScript FriendsScript()
+    {
+        return ScriptForDestination(*Friend().GetNewDestination(OutputType::BECH32, ""));
+    }
+
+    WalletContext context;
+
+private:
+    const std::shared_ptr<CWallet> m_friend = std::make_shared<CWallet>(
+        nullptr, "friend", std::make_unique<MemoryDatabase>(std::make_shared<MemoryStore>()));
+};
+
+TEST_F(WaitingTransactionsTest, ALongChainComesBackInItsOrder)
+{
+    std::vector<TransactionRef> payments{PayInVain({Fund(31)}, {{1, foreign}, {30, NewChangeScript()}})};
+    for (int left = 29; left > 0; --left) {
+        payments.push_back(
+            PayInVain({{payments.back()->GetHash(), 1}}, {{1, foreign}, {left, NewChangeScript()}}));
+    }
+    // The last one goes to a friend, who has passed it on and whose wallet comes first.
+    const TransactionRef to_friend = PayInVain({{payments.back()->GetHash(), 1}}, {{1, FriendsScript()}});
+    payments.push_back(to_friend);
+    payments.push_back(Pay({{to_friend->GetHash(), 0}}, {{1, foreign}}));
+    Friend().AddToWallet(to_friend, TxInactive{});
+    Friend().CommitTransaction(payments.back(), {}, {});
+    chain.pool.clear();
+
+    std::vector<TransactionRef> taken;
+    chain.submit = [&](const TransactionRef& tx) {
+        taken.push_back(tx);
+        return std::string{};
+    };
+    OfferWaitingPayments(context);
+    EXPECT_EQ(taken, payments);
+}
+
+TEST_F(WaitingTransactionsTest, WhatItsPayerGaveUpIsNotMadeByThePayee)
+{
+    const TransactionRef debt = PayInVain({Fund(4)}, {{4, FriendsScript()}});
+    Friend().AddToWallet(debt, TxInactive{});
+    EXPECT_TRUE(wallet->AbandonTransaction(debt->GetHash()));
+    OfferWaitingTransactions(context);
+    EXPECT_THAT(chain.pool, IsEmpty());
+}
+
+TEST_F(WaitingTransactionsTest, PeersHearOfThemOnceADayAtATimeOfNoMeaning)
+{
+    SetMockTime(1'800'000'000);
+    wallet->CompleteStartup();
+    const TransactionRef payment = Pay({Fund(3)}, {{3, foreign}});
+    wallet->CommitTransaction(payment, {}, {});
+    chain.relayed.clear();
+    chain.pool.clear(); // lost in a crash
+
+    Pass(12 * HOUR - 60);
+    OfferWaitingPayments(context);
+    ResubmitAllWalletTransactions(context);
+    EXPECT_TRUE(chain.pool.contains(payment->GetHash()));
+    EXPECT_THAT(chain.relayed, IsEmpty());
+    Pass(24 * HOUR + 61);
+    ResubmitAllWalletTransactions(context);
+    EXPECT_THAT(chain.relayed, ElementsAre(payment));
+    ResubmitAllWalletTransactions(context);
+    EXPECT_EQ(chain.relayed.size(), 1u);
+}
+
+TEST_F(WaitingTransactionsTest, TheirTimeComesAlsoForAComputerThatIsMostlyOff)
+{
+    SetMockTime(1'800'000'000);
+    wallet->CompleteStartup();
+    SetMockTime(1'800'000'000 + 36 * HOUR);
+    ASSERT_TRUE(Reload());
+    wallet->CompleteStartup();
+    Pass(4 * 60);
+    EXPECT_FALSE(wallet->ShouldResend()); // a start tells nothing
+    Pass(27 * 60);
+    EXPECT_TRUE(wallet->ShouldResend());
+
+    // The clock was ahead.
+    SetMockTime(1'700'000'000);
+    ASSERT_TRUE(Reload());
+    wallet->CompleteStartup();
+    Pass(31 * 60);
+    EXPECT_TRUE(wallet->ShouldResend());
+}
+
+TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken)
+{
+    const TransactionRef payment = PayInVain({Fund(3)}, {{3, foreign}});
+    OfferWaitingPayments(context);
+    EXPECT_THAT(chain.relayed, ElementsAre(payment));
+}
+
+TEST_F(WaitingTransactionsTest, APaymentFromTheFutureIsOld)
+{
+    SetMockTime(1'800'000'000);
+    const TransactionRef payment = PayInVain({Fund(3)}, {{3, foreign}});
+    EXPECT_FALSE(wallet->WasPassedOver(Find(payment)));
+    SetMockTime(1'790'000'000);
+    Mine(1);
+    EXPECT_TRUE(wallet->WasPassedOver(Find(payment)));
+}
+
+} // namespace
+} // namespace wallet
