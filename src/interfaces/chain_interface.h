@@ -147,6 +147,8 @@ public:
     virtual ReplaceabilityState getReplaceability(const CTransaction& tx) = 0;
     virtual bool isTxInMempool(const uint256& txid) = 0;
     virtual bool hasDescendantsInPool(const uint256& txid) = 0;
+    // Fails with the mempool's reason when it would refuse the transaction.
+    virtual util::Outcome<void> testTransaction(const TransactionRef& tx) = 0;
     // On false `error` says why.
     virtual bool submitTransaction(const TransactionRef& tx, CAmount max_fee, bool relay,
                                    std::string& error) = 0;
@@ -186,10 +188,10 @@ public:
     {
     public:
         virtual ~Notifications() = default;
-        virtual void transactionAddedToMempool(const TransactionRef& /*tx*/) {}
-        virtual void transactionRemovedFromMempool(const TransactionRef& /*tx*/, MemPoolRemovalReason) {}
         // Calls the function, which brings events of the mempool: those that waited one behind the other.
         virtual void hearTogether(const std::function<void()>& bring_events) { bring_events(); }
+        virtual void transactionAddedToMempool(const TransactionRef& /*tx*/) {}
+        virtual void transactionRemovedFromMempool(const TransactionRef& /*tx*/, MemPoolRemovalReason) {}
         virtual void blockAttached(ChainstateRole, const BlockInfo&) {}
         virtual void blockDisconnected(const BlockInfo&) {}
         virtual void tipUpdated() {}

@@ -23,6 +23,7 @@
 #include "util/checks.h"
 #include "util/interrupts.h"
 #include "validation/chainstate_manager.h"
+#include "validation/transaction_acceptance.h"
 
 #include <algorithm>
 #include <utility>
@@ -321,6 +322,13 @@ public:
         const UniqueLock lock{mempool()->cs_mempool};
         const CTxMemPoolEntry* entry = mempool()->GetEntry(txid);
         return entry && entry->GetCountWithDescendants() > 1;
+    }
+    util::Outcome<void> testTransaction(const TransactionRef& tx) override
+    {
+        const UniqueLock lock{cs_main};
+        const MempoolAcceptResult result = chainman().SubmitTransaction(tx, /*test_accept=*/true);
+        if (result.m_result_type == MempoolAcceptResult::ResultType::ACCEPTED) return {};
+        return UntranslatedString(result.m_tx_state.ToString());
     }
     bool submitTransaction(const TransactionRef& tx, CAmount max_fee, bool relay, std::string& error) override
     {

@@ -239,6 +239,11 @@ public:
                                [&](const CTxIn& input) { return input.prevout.hash == txid; });
         });
     }
+    util::Outcome<void> testTransaction(const TransactionRef&) override
+    {
+        if (refusal.empty()) return {};
+        return UntranslatedString(refusal);
+    }
     bool submitTransaction(const TransactionRef& tx, CAmount, bool relay, std::string& error) override
     {
         error = submit ? submit(tx) : refusal;

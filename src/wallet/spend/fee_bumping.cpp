@@ -37,6 +37,12 @@ BumpResult Fail(std::vector<bilingual_str>& errors, BumpResult result, const std
     return result;
 }
 
+BumpResult FailRefused(std::vector<bilingual_str>& errors, const util::Outcome<void>& answer)
+{
+    return Fail(errors, BumpResult::WalletError,
+                "The replacement was refused: " + util::OutcomeErrorText(answer).untranslated);
+}
+
 std::string Text(CAmount amount) { return FormatCoinAmount(amount); }
 
 // ---- Whether a payment can be replaced ----
@@ -426,14 +432,18 @@ BumpResult CommitBumpTransaction(CWallet& wallet, const uint256& txid, CMutableT
     if (result != BumpResult::Ok) return result;
 
     const TransactionRef tx = MakeTransactionRef(std::move(replacement));
+    // Nobody hears of a replacement that comes to nothing.
+    if (wallet.m_broadcast_transactions) {
+        const auto tested = wallet.chain().testTransaction(tx);
+        if (!tested) return FailRefused(errors, tested);
+    }
     std::map<std::string, std::string> value_map = original->mapValue;
     value_map["replaces_txid"] = txid.GetHex();
     const auto sent = wallet.CommitTransaction(tx, std::move(value_map), original->vOrderForm);
     if (!sent) {
         // Nothing has changed: the old payment stands, and other coins are free.
         if (!wallet.RemoveTxs({tx->GetHash()})) wallet.AbandonTransaction(tx->GetHash());
-        return Fail(errors, BumpResult::WalletError,
-                    "The replacement was refused: " + util::OutcomeErrorText(sent).untranslated);
+        return FailRefused(errors, sent);
     }
 
     replacement_txid = tx->GetHash();

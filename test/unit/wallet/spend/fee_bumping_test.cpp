@@ -68,10 +68,13 @@ TEST_F(FeeBumpingTest, ARefusedReplacementChangesNothing)
     EXPECT_EQ(replacement.vin.size(), 2);
     const size_t transactions = wallet->Transactions().size();
     chain.refusal = "too many potential replacements";
+    bool any_heard = false;
+    wallet->NotifyTransactionUpdated.connect([&](const uint256&, ChangeType) { any_heard = true; });
     uint256 new_txid;
     EXPECT_EQ(feebumper::CommitBumpTransaction(*wallet, txid, std::move(replacement), errors, new_txid),
               BumpResult::WalletError);
     EXPECT_EQ(Error(), "The replacement was refused: too many potential replacements");
+    EXPECT_FALSE(any_heard);
     EXPECT_EQ(wallet->Transactions().size(), transactions);
     EXPECT_FALSE(wallet->IsUsedDestinationScript(untouched));
     EXPECT_TRUE(feebumper::TransactionCanBeBumped(*wallet, txid));
