@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <functional>
 #include <map>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -15,10 +14,20 @@ namespace wallet {
 
 namespace {
 
+// What a wallet has to do with a transaction. The greatest part decides whether it is given up.
+enum class Part { RECEIVES, PAYS, HAS_MADE_IT };
+
+Part PartIn(const CWallet& wallet, const CWalletTx& wtx)
+{
+    if (wtx.from_me) return Part::HAS_MADE_IT;
+    return CachedTxIsFromMe(wallet, wtx, OWNED_ANYHOW) ? Part::PAYS : Part::RECEIVES;
+}
+
 struct WaitingTransaction {
     TransactionRef tx;
-    WalletRef wallet; // the payer's, when it is open
-    bool is_payment{false};
+    WalletRef wallet;
+    Part part{};
+    bool was_given_up{false};
     bool was_replaced{false};
     bool was_passed_over{false};
 };
@@ -30,8 +39,7 @@ public:
     explicit WaitingTransactions(const std::vector<WalletRef>& wallets)
     {
         for (const WalletRef& wallet : wallets) Collect(wallet);
-        // The wallet of the one who was to get the money knows nothing of it.
-        for (const uint256& txid : m_given_up) m_waiting.erase(txid);
+        std::erase_if(m_waiting, [](const auto& entry) { return entry.second.was_given_up; });
     }
 
     // Hands in those that are wanted, and before each one what it spends.
@@ -57,18 +65,22 @@ private:
         const UniqueLock lock{wallet->m_wallet_mutex};
         for (const auto& [position, wtx] : wallet->OrderedTransactions()) {
             if (wtx->IsSettledByBlock() || wtx->IsCoinBase()) continue;
-            const bool is_payment = CachedTxIsFromMe(*wallet, *wtx, OWNED_ANYHOW);
-            if (wtx->IsAbandoned()) {
-                if (is_payment) m_given_up.insert(wtx->GetHash());
-                continue;
-            }
+            const Part part = PartIn(*wallet, *wtx);
+            // A payee gives up for himself alone.
+            if (wtx->IsAbandoned() && part == Part::RECEIVES) continue;
             // A rival that pays less would have to go.
-            if (!wtx->mempool_conflicts.empty()) continue;
+            if (!wtx->IsAbandoned() && !wtx->mempool_conflicts.empty()) continue;
             m_order.push_back(wtx->GetHash());
             WaitingTransaction& waiting = m_waiting[wtx->GetHash()];
-            if (waiting.tx && !is_payment) continue;
-            waiting = {wtx->tx, wallet, is_payment, wtx->mapValue.contains("replaced_by_txid"),
-                       wallet->WasPassedOver(*wtx)};
+            if (waiting.tx && (part < waiting.part || (part == waiting.part && waiting.was_given_up))) {
+                continue;
+            }
+            waiting = {.tx = wtx->tx,
+                       .wallet = wallet,
+                       .part = part,
+                       .was_given_up = wtx->IsAbandoned(),
+                       .was_replaced = wtx->mapValue.contains("replaced_by_txid"),
+                       .was_passed_over = wallet->WasPassedOver(*wtx)};
         }
     }
 
@@ -102,7 +114,6 @@ private:
 
     std::vector<uint256> m_order; // of their arrival in each wallet
     std::map<uint256, WaitingTransaction> m_waiting;
-    std::set<uint256> m_given_up;
 };
 
 } // namespace
@@ -116,7 +127,8 @@ void OfferWaitingTransactions(const WalletContext& context)
 void OfferWaitingPayments(const WalletContext& context)
 {
     if (!context.chain->readyToBroadcast()) return;
-    WaitingTransactions{ListLoadedWallets(context)}.Submit(&WaitingTransaction::is_payment, /*relay=*/false);
+    WaitingTransactions{ListLoadedWallets(context)}.Submit(
+        [](const WaitingTransaction& waiting) { return waiting.part != Part::RECEIVES; }, /*relay=*/false);
 }
 
 void ResubmitAllWalletTransactions(const WalletContext& context)

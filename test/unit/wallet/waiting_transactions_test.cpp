@@ -100,6 +100,23 @@ TEST_F(WaitingTransactionsTest, WhatItsPayerGaveUpIsNotMadeByThePayee)
     EXPECT_THAT(chain.pool, IsEmpty());
 }
 
+TEST_F(WaitingTransactionsTest, WhoOnlyWatchesAPaymentGivesItUpForNobodyElse)
+{
+    const COutPoint coin = Fund(4);
+    const auto copy = std::make_shared<CWallet>(
+        &chain, "copy", std::make_unique<MemoryDatabase>(std::make_shared<MemoryStore>(*store)));
+    {
+        WalletBatch batch{copy->Database()};
+        ASSERT_EQ(LoadWalletRecords(*copy, batch), WalletLoadStatus::OK);
+    }
+    context.wallets.push_back(copy);
+    const TransactionRef payment = PayInVain({coin}, {{4, foreign}});
+    copy->AddToWallet(payment, TxInactive{});
+    EXPECT_TRUE(copy->AbandonTransaction(payment->GetHash()));
+    OfferWaitingPayments(context);
+    EXPECT_TRUE(chain.pool.contains(payment->GetHash()));
+}
+
 TEST_F(WaitingTransactionsTest, PeersHearOfThemOnceADayAtATimeOfNoMeaning)
 {
     SetMockTime(1'800'000'000);
