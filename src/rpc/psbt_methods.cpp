@@ -286,7 +286,7 @@ RPCHelpMan joinpsbts()
         "No input in any of the PSBTs can be in more than one of the PSBTs.\n",
         {PsbtListArgument(RPCArg::Presence::REQUIRED)},
         PsbtResult("The base64-encoded partially signed transaction"),
-        RPCExampleText{FormatCliExample("joinpsbts", "\"psbt\"")},
+        RPCExampleText{FormatCliExample("joinpsbts", R"('["mybase64_1", "mybase64_2"]')")},
         [](const RPCCall& call) { return JoinPsbts(call["txs"]); },
     };
 }

@@ -208,7 +208,7 @@ RPCHelpMan combinerawtransaction()
 RPCHelpMan signrawtransactionwithkey()
 {
     constexpr const char* METHOD = "signrawtransactionwithkey";
-    const std::string keys = R"("[\"key1\",\"key2\"]")";
+    const std::string keys = R"(["key1","key2"])";
     return {
         METHOD,
         "\nSign inputs for raw transaction (serialized, hex-encoded).\n"
@@ -218,7 +218,7 @@ RPCHelpMan signrawtransactionwithkey()
         "this transaction depends on but may not yet be in the block chain.\n",
         SigningArguments(),
         ObjectResult(SigningResultDoc()),
-        RPCExampleText{FormatCliExample(METHOD, "\"myhex\" " + keys) +
+        RPCExampleText{FormatCliExample(METHOD, "\"myhex\" '" + keys + "'") +
                        FormatRpcCurlExample(METHOD, "\"myhex\", " + keys)},
         SignTransaction,
     };

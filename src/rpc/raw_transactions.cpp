@@ -255,9 +255,9 @@ RPCHelpMan getrawtransaction()
 RPCHelpMan createrawtransaction()
 {
     constexpr const char* METHOD = "createrawtransaction";
-    const std::string input = R"("[{\"txid\":\"myid\",\"vout\":0}]")";
-    const std::string address = R"("[{\"address\":0.01}]")";
-    const std::string data = R"("[{\"data\":\"00010203\"}]")";
+    const std::string input = R"([{"txid":"myid","vout":0}])";
+    const std::string address = R"([{"address":0.01}])";
+    const std::string data = R"([{"data":"00010203"}])";
     return {
         METHOD,
         "\nCreate a transaction spending the given inputs and creating new outputs.\n"
@@ -267,8 +267,8 @@ RPCHelpMan createrawtransaction()
         "it is not stored in the wallet or transmitted to the network.\n",
         CreateTransactionArgsDoc(),
         RPCResult{Type::STR_HEX, "transaction", "hex string of the transaction"},
-        RPCExampleText{FormatCliExample(METHOD, input + " " + address) +
-                       FormatCliExample(METHOD, input + " " + data) +
+        RPCExampleText{FormatCliExample(METHOD, "'" + input + "' '" + address + "'") +
+                       FormatCliExample(METHOD, "'" + input + "' '" + data + "'") +
                        FormatRpcCurlExample(METHOD, input + ", " + address) +
                        FormatRpcCurlExample(METHOD, input + ", " + data)},
         [](const RPCCall& call) -> UniValue {

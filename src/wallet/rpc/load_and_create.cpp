@@ -217,9 +217,7 @@ RPCHelpMan loadwallet()
             WarningsResult("Warning messages, if any, related to loading the wallet."),
         }),
         RPCExampleText{examples("\nLoad wallet from the wallet dir:\n", "\"walletname\"") +
-                       examples("\nLoad wallet using absolute path (Unix):\n", "\"/path/to/walletname/\"") +
-                       examples("\nLoad wallet using absolute path (Windows):\n",
-                                "\"DriveLetter:\\path\\to\\walletname\\\"")},
+                       examples("\nLoad wallet using absolute path:\n", "\"/path/to/walletname/\"")},
         LoadWallet,
     };
 }
@@ -240,7 +238,7 @@ RPCHelpMan unloadwallet()
             LoadOnStartupArg(),
         },
         ObjectResult({WarningsResult("Warning messages, if any, related to unloading the wallet.")}),
-        BothExamples("unloadwallet", "wallet_name"),
+        BothExamples("unloadwallet", "\"wallet_name\""),
         UnloadWallet,
     };
 }

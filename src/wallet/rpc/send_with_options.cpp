@@ -334,9 +334,9 @@ RPCHelpMan walletcreatefundedpsbt()
             {Result::AMOUNT, "fee", "Fee in ZEMT the resulting transaction pays"},
             {Result::NUM, "changepos", "The position of the added change output, or -1"},
         }),
-        RPCExampleText{"\nCreate a transaction with no inputs\n" +
+        RPCExampleText{"\nCreate a transaction that spends a given coin\n" +
                        FormatCliExample("walletcreatefundedpsbt",
-                                        R"("[{\"txid\":\"myid\",\"vout\":0}]" "[{\"data\":\"00010203\"}]")")},
+                                        R"('[{"txid":"myid","vout":0}]' '[{"address":0.01}]')")},
         CreateFundedPsbt,
     };
 }

@@ -120,7 +120,8 @@ RPCHelpMan simulaterawtransaction()
         },
         ObjectResult({{RPCResult::Type::AMOUNT, "balance_change",
                        "The wallet balance change (negative means decrease)."}}),
-        BothExamples("simulaterawtransaction", "[\"myhex\"]"),
+        RPCExampleText{FormatCliExample("simulaterawtransaction", R"('["myhex"]')") +
+                       FormatRpcCurlExample("simulaterawtransaction", R"(["myhex"])")},
         Simulate,
     };
 }
