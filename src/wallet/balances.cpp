@@ -1,5 +1,8 @@
 #include "wallet/balances.h"
 
+#include "script/descriptor/descriptor.h"
+#include "script/p2qr_scripts.h"
+#include "script/templates.h"
 #include "wallet/time_locks.h"
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
@@ -39,10 +42,54 @@ const CTxOut* SpentOutput(const CWallet& wallet, const CTxIn& input)
     return spent && input.prevout.n < spent->tx->vout.size() ? &spent->tx->vout[input.prevout.n] : nullptr;
 }
 
-std::optional<VaultSigners> VaultSignersOf(const CWallet& wallet, const CTxOut& output)
+// The script that decides who can spend the output: itself or the one behind its hash, if the wallet has it.
+CScript DecidingScript(const CWallet& wallet, const CScript& output_script)
+{
+    Blob160 hash;
+    CScript script;
+    if (!ExtractP2SHHash(output_script, hash)) return output_script;
+    const auto provider = wallet.GetSolvingProvider(output_script);
+    if (provider) provider->LookupScript(ScriptId{hash}, script);
+    return script;
+}
+
+// Of classic scripts with several keys. Descriptors own them whoever has the keys; the older managers own
+// only what they have all keys for.
+std::optional<VaultSigners> MultisigSignersOf(const CWallet& wallet, const CScript& output_script)
+{
+    std::vector<std::vector<unsigned char>> solutions;
+    const CScript script = DecidingScript(wallet, output_script);
+    if (MatchScriptTemplate(script, solutions) != ScriptTemplateType::MULTISIG) return {};
+
+    std::set<CKeyID> with_private_key, without;
+    for (const ScriptPubKeyMan* manager : wallet.KeyManagersForScript(output_script)) {
+        const auto* descriptor_manager = dynamic_cast<const DescriptorScriptPubKeyMan*>(manager);
+        if (!descriptor_manager) continue;
+        std::set<CPubKey> pubkeys;
+        std::set<ExtPubKey> xpubs;
+        descriptor_manager->CopyWalletDescriptor().descriptor->CollectRootKeys(pubkeys, xpubs);
+        for (const ExtPubKey& xpub : xpubs) pubkeys.insert(xpub.pubkey);
+        for (const CPubKey& pubkey : pubkeys) {
+            const CKeyID id = pubkey.ComputeKeyId();
+            (descriptor_manager->HasPrivateKeyFor(id) ? with_private_key : without).insert(id);
+        }
+    }
+    const auto others = static_cast<int>(
+        std::ranges::count_if(without, [&](const CKeyID& id) { return !with_private_key.contains(id); }));
+    // The first and the last item are the numbers of signatures and of keys.
+    const auto keys = static_cast<int>(solutions.size()) - 2;
+    return VaultSigners{.required = solutions.front().front(), .own = keys - others, .others = others};
+}
+
+std::optional<VaultSigners> SignersOf(const CWallet& wallet, const CTxOut& output)
 {
     const QuorvaneP2QRScriptPubKeyMan* manager = wallet.P2QRKeyManager();
-    return manager ? manager->VaultSignersOf(output.scriptPubKey) : std::nullopt;
+    if (manager && manager->IsMine(output.scriptPubKey) != ISMINE_NO) {
+        return manager->VaultSignersOf(output.scriptPubKey);
+    }
+    // Without private keys a wallet stands for signers elsewhere.
+    if (wallet.IsWalletFlagSet(WALLET_FLAG_DISABLE_PRIVATE_KEYS)) return {};
+    return MultisigSignersOf(wallet, output.scriptPubKey);
 }
 
 // Of unspent outputs, either those whose time lock is closed or all others.
@@ -71,7 +118,7 @@ IsMineResult OwnershipOfMoney(const CWallet& wallet, const CTxOut& output)
     const UniqueLock lock{wallet.m_wallet_mutex};
     const IsMineResult mine = wallet.IsMineOutput(output);
     if (mine != ISMINE_SPENDABLE) return mine;
-    const auto signers = VaultSignersOf(wallet, output);
+    const auto signers = SignersOf(wallet, output);
     return signers && !signers->CanSpendAlone() ? ISMINE_WATCHED : mine;
 }
 
@@ -79,7 +126,7 @@ bool IsOursAlone(const CWallet& wallet, const CTxOut& output)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     if (wallet.IsMineOutput(output) != ISMINE_SPENDABLE) return false;
-    const auto signers = VaultSignersOf(wallet, output);
+    const auto signers = SignersOf(wallet, output);
     return !signers || (signers->CanSpendAlone() && !signers->OthersCanSpend());
 }
 

@@ -332,6 +332,7 @@ RPCHelpMan sendall()
         "Unconfirmed inbound UTXOs and locked UTXOs will not be spent. Sendall will respect the avoid_reuse "
         "wallet flag.\n"
         "Cannot spend coins of P2QR addresses and vaults: use sendtoaddress or sendmany for them.\n"
+        "Coins that other people must sign for, too, are chosen only with include_watching or inputs.\n"
         "If your wallet contains many small inputs, either because it received tiny payments or as a result "
         "of accumulating change, consider using `send_max` to exclude inputs that are worth less than the "
         "fees needed to spend them.\n",

@@ -1,3 +1,4 @@
+#include "script/descriptor/descriptor.h"
 #include "test/unit/wallet/test_wallet.h"
 
 namespace wallet {
@@ -5,6 +6,29 @@ namespace {
 
 class Balances : public WalletTest
 {
+protected:
+    CScript Import(const std::string& descriptor)
+    {
+        FlatSigningProvider keys;
+        std::string parse_error;
+        auto parsed = ParseDescriptorString(descriptor, keys, parse_error);
+        const auto* manager =
+            wallet->AddWalletDescriptor({std::move(parsed.at(0)), 0, 0, 1, 0}, keys, "", false);
+        return *manager->ScriptPubKeySet().begin();
+    }
+    // The wallet has one of two keys. The first script asks for both, the second one for either.
+    void ExpectTrustInOwnPowerAlone(const CScript& needs_others, const CScript& shared)
+    {
+        const TransactionRef funding = Pay({}, {{2, needs_others}, {3, shared}});
+        chain.Connect({funding});
+        EXPECT_EQ(Trusted(), 3);
+        EXPECT_EQ(ComputeBalance(*wallet).watchonly_trusted, 2 * COIN);
+
+        // The other one may take it back before it is mined.
+        chain.AddToMempool(Pay({{funding->GetHash(), 1}}, {{3, NewScript()}}));
+        EXPECT_EQ(Trusted(), 0);
+        EXPECT_EQ(Pending(), 3);
+    }
 };
 
 TEST_F(Balances, TrustOnlyOurOwnUnconfirmedCoins)
@@ -53,21 +77,20 @@ TEST_F(Balances, CoinsOfAVaultAreTrustedAsFarAsTheWalletAloneCanSpendThem)
     const uint256 own = wallet->GetNewP2QRDestination("")->program;
     const CScript needs_others = GetScriptForP2QR(*wallet->AddP2QRMultisig(2, {own, uint256{}}, ""));
     const CScript shared = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {own, uint256{}}, ""));
-    const TransactionRef funding = Pay({}, {{2, needs_others}, {3, shared}});
-    chain.Connect({funding});
-    EXPECT_EQ(Trusted(), 3);
-    EXPECT_EQ(ComputeBalance(*wallet).watchonly_trusted, 2 * COIN);
-
-    // Another signer may take it back before it is mined.
-    chain.AddToMempool(Pay({{funding->GetHash(), 1}}, {{3, NewScript()}}));
-    EXPECT_EQ(Trusted(), 0);
-    EXPECT_EQ(Pending(), 3);
+    ExpectTrustInOwnPowerAlone(needs_others, shared);
 
     chain.Connect({Coinbase(needs_others)});
     EXPECT_EQ(Immature(), 0);
     EXPECT_EQ(ComputeBalance(*wallet).watchonly_immature, 50 * COIN);
     chain.Connect({Coinbase(shared)});
     EXPECT_EQ(Immature(), 50);
+}
+
+TEST_F(Balances, ClassicCoinsOfSeveralKeysAreJudgedLikeThoseOfAVault)
+{
+    const std::string keys = "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA,"
+                             "02c6047f9441ed7d6d3045406e95c07cd85c778e4b8cef3ca7abac09b95c709ee5";
+    ExpectTrustInOwnPowerAlone(Import("sh(multi(2," + keys + "))"), Import("sh(multi(1," + keys + "))"));
 }
 
 TEST_F(Balances, AmountsOfAPaymentLeaveChangeOutUnlessAsked)
