@@ -10,6 +10,7 @@
 #include "wallet/rpc/vault_backup.h"
 #include "wallet/spend/vault_payment.h"
 #include "wallet/spend/vault_payment_file.h"
+#include "wallet/time_locks.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -93,14 +94,19 @@ private:
     std::unordered_map<CScript, std::optional<P2QRSpendInfo>, SipKeyedHasher> m_answers;
 };
 
+// But for those under a closed time lock: anybody can pay to a vault for the next hundred years.
 template <typename Function>
 void ForEachVaultOutput(const CWallet& wallet, VaultFinder& vaults, const Function& function)
 {
+    TimeLocks time_locks{wallet};
     for (const auto& [txid, wtx] : wallet.Transactions()) {
         if (!CountsAsReceived(wallet, wtx, /*min_depth=*/0, /*include_immature=*/true)) continue;
         for (uint32_t i = 0; i < wtx.tx->vout.size(); ++i) {
-            const P2QRSpendInfo* vault = vaults.Find(wtx.tx->vout[i].scriptPubKey);
-            if (vault) function(wtx, COutPoint{txid, i}, *vault);
+            const CScript& script = wtx.tx->vout[i].scriptPubKey;
+            const P2QRSpendInfo* vault = vaults.Find(script);
+            if (vault && time_locks.StateOf(script) != TimeLock::Closed) {
+                function(wtx, COutPoint{txid, i}, *vault);
+            }
         }
     }
 }
@@ -259,7 +265,7 @@ std::vector<interfaces::VaultCoin> ListVaultCoins(const CWallet& wallet)
     std::vector<interfaces::VaultCoin> coins;
     VaultFinder vaults{wallet};
     const auto add = [&](const CWalletTx& wtx, const COutPoint& outpoint, const P2QRSpendInfo& vault) {
-        if (wallet.IsOutputSpent(outpoint)) return;
+        if (wallet.IsOutputSpent(outpoint) || wallet.IsImmatureCoinbaseTx(wtx)) return;
         interfaces::VaultCoin& coin = coins.emplace_back();
         coin.txid = outpoint.hash;
         coin.vout = outpoint.n;

@@ -76,6 +76,10 @@ TEST_F(VaultOperationsTest, VaultsAndTheirCoinsAreListedTheRichestFirst)
     AddCoin(COIN, ScriptOf(*rich));
     AddCoin(2 * COIN, ScriptForDestination(ParseAddress(rich->wrapped_address)));
     AddCoin();
+    // Somebody's jest, which no payment could spend.
+    const P2QRTimeLockDescriptor late{.lock_type = 0, .lock_value = 100'000};
+    AddCoin(4 * COIN, GetScriptForP2QRTimeLock(
+                          std::get<QuorvaneP2QRDestination>(ParseAddress(rich->address)).program, late));
 
     const auto coins = ListVaultCoins(*wallet);
     ASSERT_EQ(coins.size(), 2);
@@ -109,6 +113,9 @@ TEST_F(VaultOperationsTest, VaultsAndTheirCoinsAreListedTheRichestFirst)
     EXPECT_EQ(ListVaults(*wallet)[0].amount, amount + 5 * COIN);
     chain.RemoveFromMempool(gift, MemPoolRemovalReason::EXPIRY);
     EXPECT_EQ(ListVaults(*wallet)[0].amount, amount);
+    // What was just mined cannot be chosen yet.
+    chain.Connect({Coinbase(ScriptOf(*rich))});
+    EXPECT_EQ(ListVaults(*wallet)[0].amount, amount + 50 * COIN);
     EXPECT_EQ(ListVaultCoins(*wallet).size(), coin_count);
 }
 
