@@ -1,5 +1,6 @@
 #include "wallet/address_forms.h"
 
+#include "wallet/time_locks.h"
 #include "wallet/wallet.h"
 
 namespace wallet {
@@ -9,6 +10,13 @@ const AddressBookEntry* FindEntryOfAnyForm(const CWallet& wallet, const TxDestin
     if (const AddressBookEntry* entry = wallet.LookupAddressBookEntry(destination)) return entry;
     const auto info = wallet.GetP2QRSpendInfo(ScriptForDestination(destination));
     return info ? wallet.LookupAddressBookEntry(QuorvaneP2QRDestination{info->program}) : nullptr;
+}
+
+const AddressBookEntry* FindEntryOfPayment(const CWallet& wallet, const TxDestination& destination)
+{
+    if (const AddressBookEntry* entry = wallet.LookupAddressBookEntry(destination)) return entry;
+    const bool is_closed = TimeLocks{wallet}.StateOf(ScriptForDestination(destination)) == TimeLock::Closed;
+    return is_closed ? nullptr : FindEntryOfAnyForm(wallet, destination);
 }
 
 } // namespace wallet

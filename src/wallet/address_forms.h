@@ -11,4 +11,8 @@ struct AddressBookEntry;
 // the address book, unless they have their own. Null for change. Under the wallet's mutex.
 const AddressBookEntry* FindEntryOfAnyForm(const CWallet& wallet, const TxDestination& destination);
 
+// The entry that a payment counts for. Under a closed time lock only an address of its own has one: else a
+// customer could pay an invoice with coins that are locked for a hundred years.
+const AddressBookEntry* FindEntryOfPayment(const CWallet& wallet, const TxDestination& destination);
+
 } // namespace wallet

@@ -92,7 +92,7 @@ void AddOtherForms(const CWallet& wallet, const std::string& label, ScriptSet& s
         for (const CTxOut& output : wtx.tx->vout) {
             TxDestination destination;
             if (!DestinationFromScript(output.scriptPubKey, destination)) continue;
-            const AddressBookEntry* entry = FindEntryOfAnyForm(wallet, destination);
+            const AddressBookEntry* entry = FindEntryOfPayment(wallet, destination);
             if (entry && entry->label == label && wallet.IsMineOutput(output) != ISMINE_NO) {
                 scripts.insert(output.scriptPubKey);
             }

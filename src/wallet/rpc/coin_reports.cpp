@@ -183,7 +183,7 @@ UniValue CoinToJSON(const CWallet& wallet, const COutput& coin, const TxDestinat
     entry.Add("vout", static_cast<int>(coin.outpoint.n));
     if (DestinationHasAddress(destination)) {
         AddAddressField(entry, destination);
-        const AddressBookEntry* book_entry = FindEntryOfAnyForm(wallet, destination);
+        const AddressBookEntry* book_entry = FindEntryOfPayment(wallet, destination);
         if (book_entry) entry.Add("label", *book_entry->label);
         if (provider) AddInnerScripts(entry, destination, *provider);
     }

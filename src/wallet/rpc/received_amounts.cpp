@@ -91,7 +91,7 @@ void ForEachWantedEntry(const CWallet& wallet, const ReceivedQuery& query, const
         if (query.include_empty) visit(destination, label, nothing);
     };
     if (query.only) {
-        const AddressBookEntry* entry = FindEntryOfAnyForm(wallet, *query.only);
+        const AddressBookEntry* entry = FindEntryOfPayment(wallet, *query.only);
         if (entry) visit_entry(*query.only, *entry->label);
         return;
     }
@@ -102,7 +102,7 @@ void ForEachWantedEntry(const CWallet& wallet, const ReceivedQuery& query, const
     // Payments to other forms of these addresses.
     for (const auto& [destination, tally] : tallies) {
         if (wallet.LookupAddressBookEntry(destination)) continue;
-        const AddressBookEntry* entry = FindEntryOfAnyForm(wallet, destination);
+        const AddressBookEntry* entry = FindEntryOfPayment(wallet, destination);
         if (entry) visit(destination, *entry->label, tally);
     }
 }

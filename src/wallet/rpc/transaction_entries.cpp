@@ -8,6 +8,7 @@
 #include "wallet/address_forms.h"
 #include "wallet/balances.h"
 #include "wallet/rpc/wallet_requests.h"
+#include "wallet/time_locks.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -32,10 +33,11 @@ const char* ReplaceabilityText(const CWallet& wallet, const CWalletTx& wtx, int 
     return state == ReplaceabilityState::REPLACEABLE ? "yes" : "no";
 }
 
-const char* ReceivedCategory(const CWallet& wallet, const CWalletTx& wtx, int depth)
+const char* ReceivedCategory(const CWallet& wallet, const CWalletTx& wtx, int depth, const CScript& script)
 {
+    if (wtx.IsCoinBase() && depth < 1) return "orphan";
+    if (TimeLocks{wallet}.StateOf(script) == TimeLock::Closed) return "immature";
     if (!wtx.IsCoinBase()) return "receive";
-    if (depth < 1) return "orphan";
     return wallet.IsImmatureCoinbaseTx(wtx) ? "immature" : "generate";
 }
 
@@ -52,7 +54,7 @@ public:
         if (m_depth < query.min_depth) m_amounts.received.clear();
         if (!query.label) return;
         std::erase_if(m_amounts.received, [&](const OutputAmount& output) {
-            const AddressBookEntry* book_entry = FindEntryOfAnyForm(wallet, output.destination);
+            const AddressBookEntry* book_entry = FindEntryOfPayment(wallet, output.destination);
             return (book_entry ? *book_entry->label : "") != *query.label;
         });
     }
@@ -86,8 +88,9 @@ private:
     UniValue ReceivedToJSON(const OutputAmount& output) const
     {
         UniValue entry = Begin(output);
-        AddParentDescriptors(m_wallet, m_wtx.tx->vout.at(output.output_index).scriptPubKey, entry);
-        entry.Add("category", ReceivedCategory(m_wallet, m_wtx, m_depth));
+        const CScript& script = m_wtx.tx->vout.at(output.output_index).scriptPubKey;
+        AddParentDescriptors(m_wallet, script, entry);
+        entry.Add("category", ReceivedCategory(m_wallet, m_wtx, m_depth, script));
         entry.Add("amount", AmountToUniv(output.amount));
         AddLabel(entry, output);
         entry.Add("vout", output.output_index);
@@ -107,7 +110,7 @@ private:
     }
     void AddLabel(UniValue& entry, const OutputAmount& output) const
     {
-        const AddressBookEntry* book_entry = FindEntryOfAnyForm(m_wallet, output.destination);
+        const AddressBookEntry* book_entry = FindEntryOfPayment(m_wallet, output.destination);
         if (book_entry) entry.Add("label", *book_entry->label);
     }
     // An annotation may have the name of any field, and takes its place.
@@ -227,7 +230,8 @@ RPCResult CategoryResult(const std::string& introduction)
                            "\"generate\"              Coinbase transactions received with more than 100 "
                            "confirmations.\n"
                            "\"immature\"              Coinbase transactions received with 100 or fewer "
-                           "confirmations.\n"
+                           "confirmations,\n"
+                           "                        and coins whose time lock is closed.\n"
                            "\"orphan\"                Orphaned coinbase transactions received."};
 }
 

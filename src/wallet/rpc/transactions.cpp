@@ -7,6 +7,7 @@
 #include "wallet/rpc/transaction_entries.h"
 #include "wallet/rpc/wallet_methods.h"
 #include "wallet/rpc/wallet_requests.h"
+#include "wallet/time_locks.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -161,6 +162,18 @@ UniValue ListSinceBlock(const RPCCall& call)
 
 // ---- gettransaction ----
 
+// What nobody can spend yet is no credit, as with an immature coinbase.
+CAmount TimeLockedCredit(const CWallet& wallet, const CTransaction& tx, OwnershipFilter filter)
+{
+    TimeLocks time_locks{wallet};
+    CAmount locked = 0;
+    for (const CTxOut& output : tx.vout) {
+        const bool is_closed = time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed;
+        if (is_closed) locked += OutputGetCredit(wallet, output, filter);
+    }
+    return locked;
+}
+
 UniValue GetTransaction(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
@@ -173,8 +186,12 @@ UniValue GetTransaction(const RPCCall& call)
 
     const CAmount debit = CachedTxAmount(*wallet, *wtx, query.filter);
     const CAmount fee = debit > 0 ? wtx->tx->GetValueOut() - debit : 0;
+    const CAmount credit =
+        wallet->IsImmatureCoinbaseTx(*wtx)
+            ? 0
+            : CachedTxCredit(*wallet, *wtx, query.filter) - TimeLockedCredit(*wallet, *wtx->tx, query.filter);
     UniValue result = UniValue::Object();
-    result.Add("amount", AmountToUniv(CachedTxCredit(*wallet, *wtx, query.filter) - debit - fee));
+    result.Add("amount", AmountToUniv(credit - debit - fee));
     if (debit > 0) result.Add("fee", AmountToUniv(fee));
     WalletTxToJSON(*wallet, *wtx, result);
     result.Set("details", WalletTxEntriesToJSON(*wallet, *wtx, query));

@@ -83,6 +83,29 @@ TEST_F(BalanceReports, WhatIsPaidToAnotherFormOfAnAddressHasItsLabel)
     EXPECT_EQ(CallText(getreceivedbyaddress(), "[\"" + DestinationToAddress(address) + "\"]"), "1.00000000");
 }
 
+TEST_F(BalanceReports, ACoinUnderAClosedTimeLockPaysNoInvoice)
+{
+    const uint256 program = wallet->GetNewP2QRDestination("invoice")->program;
+    const CScript locked = GetScriptForP2QRTimeLock(program, {.lock_type = 0, .lock_value = 4});
+    const TransactionRef payment = Pay({}, {{1, locked}});
+    const auto shown = [&] {
+        const UniValue entry = Call(listtransactions())[size_t{0}];
+        return entry["category"].get_str() + " " + entry["label"].Write() + " " +
+               CallText(getreceivedbylabel(), R"(["invoice"])") + " " + CallText(listreceivedbylabel()) +
+               " " + Call(gettransaction(), "[" + Quoted(payment->GetHash()) + "]")["amount"].Write();
+    };
+    chain.Connect({payment});
+    EXPECT_EQ(shown(), "immature null 0.00000000 [] 0.00000000");
+    Mine(2); // block 4 can spend it
+    EXPECT_EQ(shown(), R"(receive "invoice" 1.00000000 )"
+                       R"([{"amount":1.00000000,"confirmations":3,"label":"invoice"}] 1.00000000)");
+
+    // The wallet's own savings are no news to it.
+    const auto savings = wallet->GetNewP2QRTimeLockDestination(false, 1'000, "savings");
+    chain.Connect({Pay({}, {{2, ScriptForDestination(*savings)}})});
+    EXPECT_EQ(CallText(getreceivedbylabel(), R"(["savings"])"), "2.00000000");
+}
+
 TEST_F(BalanceReports, AReplacedPaymentIsReceivedOnce)
 {
     const std::string address = Address("shop");
