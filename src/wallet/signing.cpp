@@ -265,7 +265,10 @@ bool CWallet::ImportP2QRSeed(WalletBatch& batch, std::span<const unsigned char> 
     if (!GetOrCreateP2QRKeyManager().ImportSeed(batch, seed, program)) return false;
     // What the wallet paid to the address before is its own now.
     batch.WhenStored([this] { ResetCachedAmounts(); });
-    return StoreAddressBookEntryInBatch(batch, QuorvaneP2QRDestination{program}, label,
+    const QuorvaneP2QRDestination destination{program};
+    const AddressBookEntry* known = LookupAddressBookEntry(destination);
+    const bool keeps_label = label.empty() && known && known->label;
+    return StoreAddressBookEntryInBatch(batch, destination, keeps_label ? std::string{*known->label} : label,
                                         AddressPurpose::RECEIVE);
 }
 

@@ -112,6 +112,13 @@ P2QRSignerPolicy ReadPolicy(const UniValue& package)
     return {static_cast<uint16_t>(required), std::move(signers)};
 }
 
+// Addresses that nobody names now keep the names that they have.
+std::string CurrentLabelOr(const CWallet& wallet, const uint256& program, const std::string& otherwise)
+{
+    const AddressBookEntry* entry = wallet.LookupAddressBookEntry(QuorvaneP2QRDestination{program});
+    return entry ? entry->label.value_or(otherwise) : otherwise;
+}
+
 // Stores the seed of one signer and reports it; null for an entry without one.
 UniValue ImportSigner(CWallet& wallet, WalletBatch& batch, const UniValue& entry, const std::string& label,
                       const std::vector<uint256>& signer_programs, int default_index)
@@ -125,15 +132,17 @@ UniValue ImportSigner(CWallet& wallet, WalletBatch& batch, const UniValue& entry
         RefuseBackup("Vault backup contains a local signer seed with invalid size");
     }
     const int index = entry["signer_index"].IsNumber() ? entry["signer_index"].get_int<int>() : default_index;
-    const std::string signer_label =
+    const bool is_in_vault = index >= 0 && static_cast<size_t>(index) < signer_programs.size();
+    std::string signer_label =
         (label.empty() ? "Quorvane Vault Signer " : label + " signer ") + std::to_string(index);
+    if (label.empty() && is_in_vault) {
+        signer_label = CurrentLabelOr(wallet, signer_programs[index], signer_label);
+    }
     uint256 program;
     if (!wallet.ImportP2QRSeed(batch, seed, signer_label, program)) {
         Fail("Failed to import local signer seed from vault backup");
     }
-    if (index < 0 || static_cast<size_t>(index) >= signer_programs.size()) {
-        RefuseBackup("Vault backup local signer index is out of range");
-    }
+    if (!is_in_vault) RefuseBackup("Vault backup local signer index is out of range");
     if (signer_programs[index] != program) {
         RefuseBackup("Vault backup local signer seed does not match signer address policy");
     }
@@ -271,7 +280,9 @@ UniValue ImportVaultBackupPackage(CWallet& wallet, const UniValue& package, cons
             RefuseBackup("Vault backup program mismatch: backup has " + claimed.get_str() + " but computed " +
                          program_hex + " from signer address policy");
         }
-        const std::string vault_label = label.empty() ? "Quorvane Vault " + program_hex.substr(0, 12) : label;
+        const std::string vault_label =
+            label.empty() ? CurrentLabelOr(wallet, program, "Quorvane Vault " + program_hex.substr(0, 12))
+                          : label;
         return wallet.GetOrCreateP2QRKeyManager().AddMultisigPolicy(batch, program, policy) &&
                wallet.StoreAddressBookEntryInBatch(batch, QuorvaneP2QRDestination{program}, vault_label,
                                                    AddressPurpose::RECEIVE);

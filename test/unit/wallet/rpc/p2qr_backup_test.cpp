@@ -72,8 +72,12 @@ TEST_F(P2QRBackups, AVaultMovesInAFileWithTheSeedsOfItsSigners)
         EXPECT_EQ(restored["imported_local_signer_seeds"].get_int<int>(), 1);
         EXPECT_TRUE(restored["can_spend_without_external_signers"].get_bool());
     }
+    // Whoever gives no names keeps those that there are.
+    Call(importquorvanevaultbackup(), "[\"" + file + "\"]");
+    Call(importquorvanep2qrseed(), "[\"" + SEED + "\"]");
     const UniqueLock lock{wallet->m_wallet_mutex};
     EXPECT_EQ(wallet->LookupAddressBookEntry(ParseAddress(vault))->label, "mine");
+    EXPECT_TRUE(wallet->LookupAddressBookEntry(ParseAddress(ADDRESS))->label->starts_with("mine signer "));
 }
 
 TEST_F(P2QRBackups, WhatWasPaidIntoAVaultBeforeItsImportCounts)
