@@ -2,6 +2,7 @@
 
 #include "common/args.h"
 #include "common/config_file.h"
+#include "common/option_group.h"
 #include "interfaces/ui_signals.h"
 #include "logging/logger.h"
 #include "util/clock.h"
@@ -61,39 +62,34 @@ void LogConfigFile(const ArgsManager& args)
 
 void RegisterLoggingOptions(ArgsManager& args)
 {
-    constexpr uint32_t ANY = ArgsManager::ANY_VALUE;
-    constexpr OptionCategory DEBUGGING = OptionCategory::Debugging;
+    const OptionGroup debugging{args, OptionCategory::Debugging};
 
-    args.AddArg(
+    OptionGroup{args, OptionCategory::General}.Add(
         "-debuglogfile=<file>",
         formatString("Specify location of debug log file (default: %s). Relative paths will be prefixed by "
                      "a net-specific datadir location. Pass -nodebuglogfile to disable writing the log to a "
                      "file.",
-                     DEFAULT_DEBUG_LOG_FILE),
-        ANY, OptionCategory::General);
-    args.AddArg(
+                     DEFAULT_DEBUG_LOG_FILE));
+    debugging.Add(
         "-debug=<category>",
         "Output debug and trace logging (default: -nodebug, supplying <category> is optional). If "
         "<category> is not supplied or if <category> is 1 or \"all\", output all debug logging. If "
         "<category> is 0 or \"none\", any other categories are ignored. Other valid values for <category> "
         "are: " +
             LogCategoriesText() +
-            ". This option can be specified multiple times to output multiple categories.",
-        ANY, DEBUGGING);
-    args.AddArg(
+            ". This option can be specified multiple times to output multiple categories.");
+    debugging.Add(
         "-debugexclude=<category>",
         "Exclude debug and trace logging for a category. Can be used in conjunction with -debug=1 to output "
         "debug and trace logging for all categories except the specified category. This option can be "
-        "specified multiple times to exclude multiple categories. This takes priority over \"-debug\"",
-        ANY, DEBUGGING);
-    args.AddArg(
+        "specified multiple times to exclude multiple categories. This takes priority over \"-debug\"");
+    debugging.Add(
         "-logips",
         formatString(
             "Include IP addresses in debug output (default: %u). Messages about connections that come "
             "in or fail show them in any case",
-            DEFAULT_LOG_IPS),
-        ANY, DEBUGGING);
-    args.AddArg(
+            DEFAULT_LOG_IPS));
+    debugging.Add(
         "-loglevel=<level>|<category>:<level>",
         formatString("Set the global or per-category severity level for logging categories enabled with the "
                      "-debug configuration option or the logging RPC. Possible values are %s (default=%s). "
@@ -101,34 +97,28 @@ void RegisterLoggingOptions(ArgsManager& args)
                      "is supplied, the setting will override the global one and may be specified multiple "
                      "times to set multiple category-specific levels. <category> can be: %s.",
                      GlobalLog().LevelNamesText(), LogLevelName(LogLevel::Debug), LogCategoriesText()),
-        ArgsManager::DEBUG_HELP | ArgsManager::VALUE_REQUIRED | ArgsManager::NO_NEGATION, DEBUGGING);
-    args.AddArg("-logtimestamps",
-                formatString("Prepend debug output with timestamp (default: %u)", DEFAULT_LOG_TIMESTAMPS),
-                ANY, DEBUGGING);
-    args.AddArg("-logthreadnames",
-                formatString("Prepend debug output with name of the originating thread (default: %u)",
-                             DEFAULT_LOG_THREAD_NAMES),
-                ANY, DEBUGGING);
-    args.AddArg(
+        ArgsManager::DEBUG_HELP | ArgsManager::VALUE_REQUIRED | ArgsManager::NO_NEGATION);
+    debugging.Add("-logtimestamps",
+                  formatString("Prepend debug output with timestamp (default: %u)", DEFAULT_LOG_TIMESTAMPS));
+    debugging.Add("-logthreadnames",
+                  formatString("Prepend debug output with name of the originating thread (default: %u)",
+                               DEFAULT_LOG_THREAD_NAMES));
+    debugging.Add(
         "-logsourcelocations",
         formatString("Prepend debug output with name of the originating source location (source file, line "
                      "number and function name) (default: %u)",
-                     DEFAULT_LOG_SOURCE_LOCATIONS),
-        ANY, DEBUGGING);
-    args.AddArg(
+                     DEFAULT_LOG_SOURCE_LOCATIONS));
+    debugging.Add(
         "-logtimemicros",
         formatString("Add microsecond precision to debug timestamps (default: %u)", DEFAULT_LOG_TIME_MICROS),
-        ANY | ArgsManager::DEBUG_HELP, DEBUGGING);
-    args.AddArg("-loglevelalways",
-                formatString("Always prepend a category and level (default: %u)", DEFAULT_LOG_LEVEL_ALWAYS),
-                ANY, DEBUGGING);
-    args.AddArg(
+        ArgsManager::ANY_VALUE | ArgsManager::DEBUG_HELP);
+    debugging.Add("-loglevelalways", formatString("Always prepend a category and level (default: %u)",
+                                                  DEFAULT_LOG_LEVEL_ALWAYS));
+    debugging.Add(
         "-printtoconsole",
         "Send trace/debug info to console (default: 1 when no -daemon. To disable logging to file, set "
-        "-nodebuglogfile)",
-        ANY, DEBUGGING);
-    args.AddArg("-shrinkdebugfile", "Shrink debug.log file on client startup (default: 1 when no -debug)",
-                ANY, DEBUGGING);
+        "-nodebuglogfile)");
+    debugging.Add("-shrinkdebugfile", "Shrink debug.log file on client startup (default: 1 when no -debug)");
 }
 
 void ApplyLoggingOptions(const ArgsManager& args)

@@ -3,6 +3,7 @@
 #include "common/args.h"
 #include "common/base_params.h"
 #include "common/config_file.h"
+#include "common/option_group.h"
 #include "filters/block_filter.h"
 #include "http/http_server.h"
 #include "init/log_start.h"
@@ -44,22 +45,6 @@ constexpr uint32_t DEBUG = ANY | ArgsManager::DEBUG_HELP;
 constexpr uint32_t NETWORK = ANY | ArgsManager::PER_NETWORK;
 constexpr uint32_t SECRET = ANY | ArgsManager::CONCEALED;
 
-// Registers options of one category.
-class Group
-{
-public:
-    Group(ArgsManager& args, OptionCategory category) : m_args{args}, m_category{category} {}
-
-    void Add(const char* name, std::string text, uint32_t flags = ANY) const
-    {
-        m_args.AddArg(name, std::move(text), flags, m_category);
-    }
-
-private:
-    ArgsManager& m_args;
-    const OptionCategory m_category;
-};
-
 // What help texts show of a network.
 struct NetworkDefaults {
     explicit NetworkDefaults(ChainType type)
@@ -83,7 +68,7 @@ struct AllNetworks {
     NetworkDefaults regtest{ChainType::REGTEST};
 };
 
-void AddFileOptions(const Group& group)
+void AddFileOptions(const OptionGroup& group)
 {
     group.Add("-blocksdir=<dir>", "Specify directory to hold blocks subdirectory for *.dat files (default: "
                                   "<datadir>)");
@@ -118,7 +103,7 @@ void AddFileOptions(const Group& group)
                            DEFAULT_CONFIG_FILE_NAME));
 }
 
-void AddCommandOptions(const Group& group)
+void AddCommandOptions(const OptionGroup& group)
 {
     group.Add("-alertnotify=<cmd>",
               "Execute command when an alert is raised (%s in cmd is replaced by message)");
@@ -130,7 +115,7 @@ void AddCommandOptions(const Group& group)
               "that takes long should go on in the background.");
 }
 
-void AddChainstateOptions(const Group& group, const AllNetworks& networks)
+void AddChainstateOptions(const OptionGroup& group, const AllNetworks& networks)
 {
     group.Add("-assumevalid=<hex>",
               formatString("If this block is in the chain assume that it and its ancestors are valid and "
@@ -178,7 +163,7 @@ void AddChainstateOptions(const Group& group, const AllNetworks& networks)
         "UTXO snapshot is wiped too; the snapshot can be loaded again by RPC.");
 }
 
-void AddIndexOptions(const Group& group)
+void AddIndexOptions(const OptionGroup& group)
 {
     group.Add("-coinstatsindex", "Maintain coinstats index used by the gettxoutsetinfo RPC (default: 0)");
     group.Add("-txindex",
@@ -190,7 +175,7 @@ void AddIndexOptions(const Group& group)
                      ListFilterTypeNames()));
 }
 
-void AddMempoolOptions(const Group& group)
+void AddMempoolOptions(const OptionGroup& group)
 {
     const MemPoolOptions defaults;
 
@@ -220,7 +205,7 @@ void AddMempoolOptions(const Group& group)
 
 void AddGeneralOptions(ArgsManager& args, const AllNetworks& networks)
 {
-    const Group group{args, OptionCategory::General};
+    const OptionGroup group{args, OptionCategory::General};
     group.Add("-version", "Print version and exit");
     AddFileOptions(group);
     AddCommandOptions(group);
@@ -229,7 +214,7 @@ void AddGeneralOptions(ArgsManager& args, const AllNetworks& networks)
     AddMempoolOptions(group);
 }
 
-void AddListeningOptions(const Group& group, const AllNetworks& networks)
+void AddListeningOptions(const OptionGroup& group, const AllNetworks& networks)
 {
     group.Add(
         "-bind=<addr>[:<port>][=onion]",
@@ -269,7 +254,7 @@ void AddListeningOptions(const Group& group, const AllNetworks& networks)
               "incoming only). Can be specified multiple times.");
 }
 
-void AddPeerFindingOptions(const Group& group)
+void AddPeerFindingOptions(const OptionGroup& group)
 {
     group.Add(
         "-addnode=<ip>",
@@ -300,7 +285,7 @@ void AddPeerFindingOptions(const Group& group)
         "looked up directly.");
 }
 
-void AddNetworkOptions(const Group& group)
+void AddNetworkOptions(const OptionGroup& group)
 {
     group.Add(
         "-cjdnsreachable",
@@ -331,7 +316,7 @@ void AddNetworkOptions(const Group& group)
     group.Add("-torpassword=<pass>", "Tor control port password (default: empty)", SECRET);
 }
 
-void AddConnectionLimitOptions(const Group& group)
+void AddConnectionLimitOptions(const OptionGroup& group)
 {
     group.Add("-bantime=<n>",
               formatString("Default duration (in seconds) of manually configured bans (default: %u)",
@@ -367,7 +352,7 @@ void AddConnectionLimitOptions(const Group& group)
 
 void AddConnectionOptions(ArgsManager& args, const AllNetworks& networks)
 {
-    const Group group{args, OptionCategory::Connection};
+    const OptionGroup group{args, OptionCategory::Connection};
     AddListeningOptions(group, networks);
     AddPeerFindingOptions(group);
     AddNetworkOptions(group);
@@ -379,7 +364,7 @@ void AddConnectionOptions(ArgsManager& args, const AllNetworks& networks)
     group.Add("-txreconciliation", "Enable transaction reconciliations per BIP 330 (default: 0)", DEBUG);
 }
 
-void AddConsistencyCheckOptions(const Group& group, const AllNetworks& networks)
+void AddConsistencyCheckOptions(const OptionGroup& group, const AllNetworks& networks)
 {
     const int main_checks = networks.main.params->defaultConsistencyChecks;
     const int regtest_checks = networks.regtest.params->defaultConsistencyChecks;
@@ -411,7 +396,7 @@ void AddConsistencyCheckOptions(const Group& group, const AllNetworks& networks)
               DEBUG);
 }
 
-void AddMempoolLimitOptions(const Group& group)
+void AddMempoolLimitOptions(const OptionGroup& group)
 {
     const MemPoolLimits limits;
 
@@ -439,7 +424,7 @@ void AddMempoolLimitOptions(const Group& group)
 
 void AddDebuggingOptions(ArgsManager& args, const AllNetworks& networks)
 {
-    const Group group{args, OptionCategory::Debugging};
+    const OptionGroup group{args, OptionCategory::Debugging};
     AddConsistencyCheckOptions(group, networks);
     AddMempoolLimitOptions(group);
     group.Add("-fastprune", "Use smaller block files and lower minimum prune height for testing purposes",
@@ -475,7 +460,7 @@ void AddDebuggingOptions(ArgsManager& args, const AllNetworks& networks)
 
 void AddRelayOptions(ArgsManager& args)
 {
-    const Group group{args, OptionCategory::NodeRelay};
+    const OptionGroup group{args, OptionCategory::NodeRelay};
     const MemPoolOptions defaults;
 
     group.Add("-acceptnonstdtxn",
@@ -515,7 +500,7 @@ void AddRelayOptions(ArgsManager& args)
 
 void AddBlockCreationOptions(ArgsManager& args)
 {
-    const Group group{args, OptionCategory::BlockCreation};
+    const OptionGroup group{args, OptionCategory::BlockCreation};
     const BlockTemplateBuilder::Options defaults;
 
     group.Add("-blockmaxweight=<n>",
@@ -531,7 +516,7 @@ void AddBlockCreationOptions(ArgsManager& args)
     group.Add("-blockversion=<n>", "Override block version to test forking scenarios", DEBUG);
 }
 
-void AddRpcAccessOptions(const Group& group)
+void AddRpcAccessOptions(const OptionGroup& group)
 {
     group.Add("-rpcallowip=<ip>",
               "Allow JSON-RPC connections from the given source: a single IP (e.g. 1.2.3.4), a "
@@ -562,7 +547,7 @@ void AddRpcAccessOptions(const Group& group)
 
 void AddRpcOptions(ArgsManager& args, const AllNetworks& networks)
 {
-    const Group group{args, OptionCategory::RpcServer};
+    const OptionGroup group{args, OptionCategory::RpcServer};
     AddRpcAccessOptions(group);
     group.Add("-rest", "Accept public REST requests (default: 0)");
     group.Add("-rpcbind=<addr>[:port]",
