@@ -47,6 +47,7 @@ public:
             static_cast<unsigned int>(m_args.OptionInt("-txconfirmtarget", m_settings.confirm_target));
         m_settings.spend_unconfirmed_change = m_args.OptionBool("-spendzeroconfchange", true);
         m_settings.signal_replaceability = m_args.OptionBool("-walletrbf", true);
+        m_settings.reject_long_chains = m_args.OptionBool("-walletrejectlongchains", true);
         return m_settings;
     }
 

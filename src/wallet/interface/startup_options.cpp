@@ -157,7 +157,7 @@ void AddDebuggingOptions(const OptionGroup& group)
     group.Add(
         "-walletrejectlongchains",
         formatString("Wallet will not create transactions that violate mempool chain limits (default: %u)",
-                     true),
+                     WalletSettings{}.reject_long_chains),
         DEBUG);
     group.Add("-walletcrosschain",
               formatString("Allow reusing wallet files across chains (default: %u)", false), DEBUG);

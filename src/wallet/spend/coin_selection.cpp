@@ -1,6 +1,5 @@
 #include "wallet/spend/coin_selection.h"
 
-#include "common/args.h"
 #include "consensus/limits.h"
 #include "primitives/block.h"
 #include "system/fast_random.h"
@@ -227,7 +226,7 @@ std::vector<FilterStep> FilterSteps(const CWallet& wallet, const SelectionParams
     steps.push_back({{0, 1, ancestors / 2, descendants / 2}});
     steps.push_back({{0, 1, ancestors - 1, descendants - 1, true}});
     if (params.include_unsafe_inputs) steps.push_back({{0, 0, ancestors - 1, descendants - 1, true}});
-    if (!g_process_args.OptionBool("-walletrejectlongchains", true)) {
+    if (!wallet.m_settings.reject_long_chains) {
         constexpr uint64_t ANY = std::numeric_limits<uint64_t>::max();
         steps.push_back({{0, 1, ANY, ANY, true}});
     }

@@ -1,6 +1,5 @@
 #include "wallet/spend/transaction_building.h"
 
-#include "common/args.h"
 #include "common/messages.h"
 #include "kernel/chain_selection.h"
 #include "policy/standardness.h"
@@ -444,7 +443,7 @@ util::Outcome<void> PaymentDrafter::CheckResult()
 // Nodes would refuse a payment that makes its unconfirmed parents' family too large.
 util::Outcome<void> PaymentDrafter::CheckRelatives() const
 {
-    if (!g_process_args.OptionBool("-walletrejectlongchains", true)) return {};
+    if (!m_wallet.m_settings.reject_long_chains) return {};
     CMutableTransaction tx{*m_sized.tx};
     tx.vout = m_draft.tx.vout;
     return m_wallet.chain().checkPoolChainLimits(MakeTransactionRef(std::move(tx)));
