@@ -130,7 +130,8 @@ bool CoinStatsIndex::ReverseBlock(const CBlock& block, const CBlockIndex& entry)
     const auto expected = ReadParentEntry({entry.pprev->GetBlockHash(), entry.nHeight - 1}, __func__);
     if (!expected) return false;
     ApplyBlock(block, undo, entry, /*direction=*/-1);
-    CheckTotals(*expected);
+    // The process stops where the figures went wrong, rather than to keep wrong ones.
+    FATAL_CHECK(m_totals == *expected);
     return true;
 }
 
@@ -203,26 +204,6 @@ void CoinStatsIndex::ApplyToSet(const COutPoint& outpoint, const UnspentCoin& co
     m_totals.bogo_size += direction * static_cast<int64_t>(CoinBogoSize(coin.out.scriptPubKey));
 }
 
-// Stops the process where the figures went wrong, rather than to keep wrong ones.
-void CoinStatsIndex::CheckTotals(const CoinStatsIndexEntry& expected) const
-{
-    FATAL_CHECK(m_totals.muhash == expected.muhash);
-    FATAL_CHECK(m_totals.transaction_output_count == expected.transaction_output_count);
-    FATAL_CHECK(m_totals.total_amount == expected.total_amount);
-    FATAL_CHECK(m_totals.bogo_size == expected.bogo_size);
-    FATAL_CHECK(m_totals.total_subsidy == expected.total_subsidy);
-    FATAL_CHECK(m_totals.total_unspendable_amount == expected.total_unspendable_amount);
-    FATAL_CHECK(m_totals.total_prevout_spent_amount == expected.total_prevout_spent_amount);
-    FATAL_CHECK(m_totals.total_new_outputs_ex_coinbase_amount ==
-                expected.total_new_outputs_ex_coinbase_amount);
-    FATAL_CHECK(m_totals.total_coinbase_amount == expected.total_coinbase_amount);
-    FATAL_CHECK(m_totals.total_unspendables_genesis_block == expected.total_unspendables_genesis_block);
-    FATAL_CHECK(m_totals.total_unspendables_bip30 == expected.total_unspendables_bip30);
-    FATAL_CHECK(m_totals.total_unspendables_scripts == expected.total_unspendables_scripts);
-    FATAL_CHECK(m_totals.total_unspendables_unclaimed_rewards ==
-                expected.total_unspendables_unclaimed_rewards);
-}
-
 uint256 CoinStatsIndex::FinalizedMuHash()
 {
     uint256 result;
@@ -251,19 +232,11 @@ std::optional<CoinStatsRecord> CoinStatsIndex::FindStats(const CBlockIndex& bloc
     const auto entry = ReadBlockEntry<CoinStatsIndexEntry>(*m_db, ref);
     if (!entry) return std::nullopt;
     CoinStatsRecord stats{ref.height, ref.hash};
+    static_cast<IssuedCoinTotals&>(stats) = *entry;
     stats.from_index = true;
     stats.set_hash = entry->muhash;
     stats.outputs = entry->transaction_output_count;
     stats.bogo_size = entry->bogo_size;
     stats.total_amount = entry->total_amount;
-    stats.total_subsidy = entry->total_subsidy;
-    stats.total_unspendable_amount = entry->total_unspendable_amount;
-    stats.total_prevout_spent_amount = entry->total_prevout_spent_amount;
-    stats.total_new_outputs_ex_coinbase_amount = entry->total_new_outputs_ex_coinbase_amount;
-    stats.total_coinbase_amount = entry->total_coinbase_amount;
-    stats.total_unspendables_genesis_block = entry->total_unspendables_genesis_block;
-    stats.total_unspendables_bip30 = entry->total_unspendables_bip30;
-    stats.total_unspendables_scripts = entry->total_unspendables_scripts;
-    stats.total_unspendables_unclaimed_rewards = entry->total_unspendables_unclaimed_rewards;
     return stats;
 }

@@ -14,22 +14,14 @@ class CBlockIndex;
 class CBlockUndo;
 struct UnspentCoin;
 
-// The figures of the coins set after a block, and where every issued amount went.
-struct CoinStatsIndexEntry {
+// The figures of the coins set after a block.
+struct CoinStatsIndexEntry : IssuedCoinTotals {
     uint256 muhash;
     uint64_t transaction_output_count{0};
     uint64_t bogo_size{0};
     CAmount total_amount{0};
-    // Sums from the genesis block on.
-    CAmount total_subsidy{0};
-    CAmount total_unspendable_amount{0}; // the last four together
-    CAmount total_prevout_spent_amount{0};
-    CAmount total_new_outputs_ex_coinbase_amount{0};
-    CAmount total_coinbase_amount{0};
-    CAmount total_unspendables_genesis_block{0};
-    CAmount total_unspendables_bip30{0};
-    CAmount total_unspendables_scripts{0};
-    CAmount total_unspendables_unclaimed_rewards{0};
+
+    bool operator==(const CoinStatsIndexEntry&) const = default;
 
     static void VisitFields(auto& self, auto& fields)
     {
@@ -67,7 +59,6 @@ private:
     void ApplySpentCoin(const COutPoint& outpoint, const UnspentCoin& coin, int direction);
     void ApplyToSet(const COutPoint& outpoint, const UnspentCoin& coin, int direction);
     bool ReverseBlock(const CBlock& block, const CBlockIndex& entry);
-    void CheckTotals(const CoinStatsIndexEntry& expected) const;
     uint256 FinalizedMuHash();
     std::optional<CoinStatsIndexEntry> ReadParentEntry(const IndexBlockRef& parent, const char* caller) const;
 

@@ -22,8 +22,23 @@ enum class UtxoSetHashKind {
     NONE,
 };
 
+// Where every issued amount went: sums from the genesis block on.
+struct IssuedCoinTotals {
+    CAmount total_subsidy{0};
+    CAmount total_unspendable_amount{0}; // the last four together
+    CAmount total_prevout_spent_amount{0};
+    CAmount total_new_outputs_ex_coinbase_amount{0};
+    CAmount total_coinbase_amount{0};
+    CAmount total_unspendables_genesis_block{0};
+    CAmount total_unspendables_bip30{0};
+    CAmount total_unspendables_scripts{0};
+    CAmount total_unspendables_unclaimed_rewards{0};
+
+    bool operator==(const IssuedCoinTotals&) const = default;
+};
+
 // Figures of a whole coins set, as of one block.
-struct CoinStatsRecord {
+struct CoinStatsRecord : IssuedCoinTotals {
     CoinStatsRecord(int block_height, const uint256& hash) : height{block_height}, block_hash{hash} {}
 
     int height;
@@ -35,18 +50,7 @@ struct CoinStatsRecord {
     uint64_t disk_size{0};
     std::optional<CAmount> total_amount{0}; // none once the sum overflowed
     uint64_t coin_count{0};
-    bool from_index{false};
-
-    // Sums from the genesis block on, which only the coin statistics index knows.
-    CAmount total_subsidy{0};
-    CAmount total_unspendable_amount{0};
-    CAmount total_prevout_spent_amount{0};
-    CAmount total_new_outputs_ex_coinbase_amount{0};
-    CAmount total_coinbase_amount{0};
-    CAmount total_unspendables_genesis_block{0};
-    CAmount total_unspendables_bip30{0};
-    CAmount total_unspendables_scripts{0};
-    CAmount total_unspendables_unclaimed_rewards{0};
+    bool from_index{false}; // only the index knows the totals of what was issued
 };
 
 // None when a record cannot be read. The interruption callback may throw to end the walk; several threads
