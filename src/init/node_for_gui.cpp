@@ -207,7 +207,7 @@ public:
     int64_t getMempoolMaxUsage() override { return mempool() ? mempool()->m_opts.max_size_bytes : 0; }
     CFeeRatePerKvB getDustRelayFee() override
     {
-        return (mempool() ? mempool()->m_opts : MemPoolOptions{}).dust_relay_feerate;
+        return (mempool() ? mempool()->m_opts : MemPoolOptions{}).relay.dust_relay_feerate;
     }
     bool getHeaderTip(int& height, int64_t& block_time) override
     {

@@ -462,6 +462,7 @@ void AddRelayOptions(ArgsManager& args)
 {
     const OptionGroup group{args, OptionCategory::NodeRelay};
     const MemPoolOptions defaults;
+    const std::string no_effect = ". It has no effect: the rules of the network allow no such outputs";
 
     group.Add("-acceptnonstdtxn",
               "Relay and mine \"non-standard\" transactions (test networks only; default: 0)", DEBUG);
@@ -474,17 +475,19 @@ void AddRelayOptions(ArgsManager& args)
         "-dustrelayfee=<amt>",
         formatString("Fee rate (in %s/kvB) used to define dust, the value of an output such that it "
                      "will cost more than its value in fees at this fee rate to spend it. (default: %s)",
-                     COIN_NAME, FormatCoinAmount(defaults.dust_relay_feerate.FeePerKvB())),
+                     COIN_NAME, FormatCoinAmount(defaults.relay.dust_relay_feerate.FeePerKvB())),
         DEBUG);
     group.Add("-bytespersigop",
               formatString("Equivalent bytes per sigop in transactions for relay and mining (default: %u)",
                            g_bytes_per_sigop));
-    group.Add("-datacarrier", "Relay and mine data carrier transactions (default: 1)");
+    group.Add("-datacarrier", "Relay and mine data carrier transactions (default: 1)" + no_effect);
     group.Add("-datacarriersize",
               formatString("Relay and mine transactions whose data-carrying raw scriptPubKey is of this size "
                            "or less (default: %u)",
-                           *defaults.max_datacarrier_bytes));
-    group.Add("-permitbaremultisig", "Relay transactions creating non-P2SH multisig outputs (default: 1)");
+                           *defaults.relay.max_datacarrier_bytes) +
+                  no_effect);
+    group.Add("-permitbaremultisig",
+              "Relay transactions creating non-P2SH multisig outputs (default: 1)" + no_effect);
     group.Add("-minrelaytxfee=<amt>",
               formatString("Fees (in %s/kvB) smaller than this are considered zero fee for relaying, mining "
                            "and transaction creation (default: %s)",

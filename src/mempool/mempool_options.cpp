@@ -53,14 +53,16 @@ util::Outcome<void> ApplyArgsManOptions(const ArgsManager& args, const ChainPara
         LOG_INFO("Increasing minrelaytxfee to %s to match incrementalrelayfee\n",
                  options.min_relay_feerate.ToString());
     }
-    if (!ReadFeerate(args, "dustrelayfee", options.dust_relay_feerate, error)) return error;
 
-    options.permit_bare_multisig = args.OptionBool("-permitbaremultisig", true);
-    options.max_datacarrier_bytes.reset();
+    RelayPolicy& policy = options.relay;
+    if (!ReadFeerate(args, "dustrelayfee", policy.dust_relay_feerate, error)) return error;
+    policy.permit_bare_multisig = args.OptionBool("-permitbaremultisig", true);
+    policy.max_datacarrier_bytes.reset();
     if (args.OptionBool("-datacarrier", true)) {
-        options.max_datacarrier_bytes = static_cast<uint32_t>(
-            args.OptionInt("-datacarriersize", *MemPoolOptions{}.max_datacarrier_bytes));
+        policy.max_datacarrier_bytes =
+            static_cast<uint32_t>(args.OptionInt("-datacarriersize", *RelayPolicy{}.max_datacarrier_bytes));
     }
+
     options.require_standard = !args.OptionBool("-acceptnonstdtxn", false);
     if (!options.require_standard && chain_params.chainType == ChainType::MAIN) {
         return UntranslatedString(

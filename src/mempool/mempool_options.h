@@ -1,12 +1,12 @@
 #pragma once
 
 #include "policy/fee_rate.h"
+#include "policy/standardness.h"
 #include "util/outcome.h"
 
 #include <chrono>
 #include <cstdint>
 #include <limits>
-#include <optional>
 
 class ArgsManager;
 class ValidationSignals;
@@ -35,10 +35,7 @@ struct MemPoolOptions {
     // What relaying a transaction once more costs: a replacement must pay it on top.
     CFeeRatePerKvB incremental_relay_feerate{1'000};
     CFeeRatePerKvB min_relay_feerate{1'000};
-    CFeeRatePerKvB dust_relay_feerate{3'000};
-    // The largest null-data output script; without a value none is standard.
-    std::optional<uint32_t> max_datacarrier_bytes{83};
-    bool permit_bare_multisig{true};
+    RelayPolicy relay{};
     bool require_standard{true};
     // Whether the mempool file is written in its older format.
     bool persist_v1_dat{false};

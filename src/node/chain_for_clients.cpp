@@ -393,7 +393,7 @@ public:
     }
     CFeeRatePerKvB relayMinFeeRate() override { return MempoolOptions().min_relay_feerate; }
     CFeeRatePerKvB relayIncrementalFeeRate() override { return MempoolOptions().incremental_relay_feerate; }
-    CFeeRatePerKvB relayDustFeeRate() override { return MempoolOptions().dust_relay_feerate; }
+    CFeeRatePerKvB relayDustFeeRate() override { return MempoolOptions().relay.dust_relay_feerate; }
 
     // ---- The user ----
 

@@ -39,23 +39,22 @@ bool ScriptSigsArePushes(const CTransaction& tx)
                        [](const CTxIn& input) { return input.scriptSig.OnlyPushes(); });
 }
 
-bool OutputsAreStandard(const CTransaction& tx, const std::optional<uint32_t>& max_datacarrier_bytes,
-                        bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate, std::string& reason)
+bool OutputsAreStandard(const CTransaction& tx, const RelayPolicy& policy, std::string& reason)
 {
     int null_data_outputs = 0;
     for (const CTxOut& output : tx.vout) {
         ScriptTemplateType type;
-        if (!IsStandardOutput(output.scriptPubKey, max_datacarrier_bytes, type)) {
+        if (!IsStandardOutput(output.scriptPubKey, policy, type)) {
             reason = "scriptpubkey";
             return false;
         }
         if (type == ScriptTemplateType::NULL_DATA) ++null_data_outputs;
-        if (type == ScriptTemplateType::MULTISIG && !permit_bare_multisig) {
+        if (type == ScriptTemplateType::MULTISIG && !policy.permit_bare_multisig) {
             reason = "bare-multisig";
             return false;
         }
     }
-    if (GetDustOutputs(tx, dust_relay_feerate).size() > MAX_DUST_OUTPUTS) {
+    if (GetDustOutputs(tx, policy.dust_relay_feerate).size() > MAX_DUST_OUTPUTS) {
         reason = "dust";
         return false;
     }
@@ -163,8 +162,7 @@ std::vector<uint32_t> GetDustOutputs(const CTransaction& tx, CFeeRatePerKvB dust
     return positions;
 }
 
-bool IsStandardOutput(const CScript& script, const std::optional<uint32_t>& max_datacarrier_bytes,
-                      ScriptTemplateType& type)
+bool IsStandardOutput(const CScript& script, const RelayPolicy& policy, ScriptTemplateType& type)
 {
     std::vector<std::vector<unsigned char>> solutions;
     type = MatchScriptTemplate(script, solutions);
@@ -173,13 +171,12 @@ bool IsStandardOutput(const CScript& script, const std::optional<uint32_t>& max_
     case ScriptTemplateType::QUORVANE_P2QR_TIMELOCK: return HasValidTimeLock(script);
     case ScriptTemplateType::MULTISIG: return PermitsMultisig(solutions);
     case ScriptTemplateType::NULL_DATA:
-        return max_datacarrier_bytes && script.size() <= *max_datacarrier_bytes;
+        return policy.max_datacarrier_bytes && script.size() <= *policy.max_datacarrier_bytes;
     default: return true;
     }
 }
 
-bool IsStandardTransaction(const CTransaction& tx, const std::optional<uint32_t>& max_datacarrier_bytes,
-                           bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate, std::string& reason)
+bool IsStandardTransaction(const CTransaction& tx, const RelayPolicy& policy, std::string& reason)
 {
     if (tx.version < 1 || tx.version > MAX_STANDARD_TX_VERSION) {
         reason = "version";
@@ -200,9 +197,7 @@ bool IsStandardTransaction(const CTransaction& tx, const std::optional<uint32_t>
             return false;
         }
     }
-    if (!OutputsAreStandard(tx, max_datacarrier_bytes, permit_bare_multisig, dust_relay_feerate, reason)) {
-        return false;
-    }
+    if (!OutputsAreStandard(tx, policy, reason)) return false;
     if (weight > MAX_ORDINARY_TX_WEIGHT) {
         reason = TX_SIZE_DEFERRED;
         return false;
@@ -210,15 +205,13 @@ bool IsStandardTransaction(const CTransaction& tx, const std::optional<uint32_t>
     return true;
 }
 
-bool IsStandardApartFromSize(const CTransaction& tx, const std::optional<uint32_t>& max_datacarrier_bytes,
-                             bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate,
-                             std::string& reason)
+bool IsStandardApartFromSize(const CTransaction& tx, const RelayPolicy& policy, std::string& reason)
 {
     if (!ScriptSigsArePushes(tx)) {
         reason = "scriptsig-not-pushonly";
         return false;
     }
-    return OutputsAreStandard(tx, max_datacarrier_bytes, permit_bare_multisig, dust_relay_feerate, reason);
+    return OutputsAreStandard(tx, policy, reason);
 }
 
 bool InputsAreStandard(const CTransaction& tx, const CCoinsViewCache& coins)

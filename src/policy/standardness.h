@@ -17,6 +17,14 @@ struct CTxOut;
 
 // Which transactions the node relays, beyond what the rules of the network demand.
 
+// What users can set of it. The rules of the network forbid null-data outputs and bare multisig ones anyway.
+struct RelayPolicy {
+    CFeeRatePerKvB dust_relay_feerate{3'000};
+    // The largest null-data output script; without a value none is standard.
+    std::optional<uint32_t> max_datacarrier_bytes{83};
+    bool permit_bare_multisig{true};
+};
+
 // Reasons of IsStandardTransaction that are no refusal yet: whether the size is allowed depends on the spent
 // outputs.
 inline constexpr std::string_view SCRIPTSIG_SIZE_DEFERRED{"p2qr-scriptsig-size-deferred"};
@@ -28,17 +36,12 @@ bool IsDustOutput(const CTxOut& output, CFeeRatePerKvB dust_relay_feerate);
 // Positions of the dust outputs.
 std::vector<uint32_t> GetDustOutputs(const CTransaction& tx, CFeeRatePerKvB dust_relay_feerate);
 
-// Without a limit for null-data scripts none of them is standard.
-bool IsStandardOutput(const CScript& script, const std::optional<uint32_t>& max_datacarrier_bytes,
-                      ScriptTemplateType& type);
+bool IsStandardOutput(const CScript& script, const RelayPolicy& policy, ScriptTemplateType& type);
 
 // Looks at the transaction alone. On false `reason` tells the first rule that failed.
-bool IsStandardTransaction(const CTransaction& tx, const std::optional<uint32_t>& max_datacarrier_bytes,
-                           bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate, std::string& reason);
+bool IsStandardTransaction(const CTransaction& tx, const RelayPolicy& policy, std::string& reason);
 // What SCRIPTSIG_SIZE_DEFERRED left unexamined, for a transaction whose long input scripts are allowed.
-bool IsStandardApartFromSize(const CTransaction& tx, const std::optional<uint32_t>& max_datacarrier_bytes,
-                             bool permit_bare_multisig, CFeeRatePerKvB dust_relay_feerate,
-                             std::string& reason);
+bool IsStandardApartFromSize(const CTransaction& tx, const RelayPolicy& policy, std::string& reason);
 
 // Needs every coin that the transaction spends.
 bool InputsAreStandard(const CTransaction& tx, const CCoinsViewCache& coins);

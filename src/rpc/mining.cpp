@@ -170,7 +170,7 @@ RPCHelpMan getmininginfo()
 
 bool HasDust(const CTransaction& tx, const MemPoolOptions& options)
 {
-    return !GetDustOutputs(tx, options.dust_relay_feerate).empty();
+    return !GetDustOutputs(tx, options.relay.dust_relay_feerate).empty();
 }
 
 RPCHelpMan prioritisetransaction()

@@ -83,10 +83,7 @@ bool MemPoolAcceptor::CheckForm(Workspace& ws, std::string& deferred)
     if (!CheckTransactionSanity(tx, state)) return false;
     if (tx.IsCoinBase()) return state.Invalid(TX_CONSENSUS, "coinbase");
 
-    const MemPoolOptions& options = m_pool.m_opts;
-    if (options.require_standard &&
-        !IsStandardTransaction(tx, options.max_datacarrier_bytes, options.permit_bare_multisig,
-                               options.dust_relay_feerate, deferred)) {
+    if (m_pool.m_opts.require_standard && !IsStandardTransaction(tx, m_pool.m_opts.relay, deferred)) {
         if (deferred == SCRIPTSIG_SIZE_DEFERRED) {
             LOG_DEBUG(LogCategory::MEMPOOL,
                       "QUORVANE_P2QR policy debug: deferring P2QR scriptSig-size standardness check until "
@@ -177,10 +174,8 @@ bool MemPoolAcceptor::CheckDeferredSize(Workspace& ws, std::string_view deferred
     const bool extended_limit = m_active_chainstate.m_chain.Height() + 1 >= zeip3_height;
     if (!CheckLongInputScripts(*ws.m_ptx, m_view, extended_limit, ws.m_tx_state)) return false;
 
-    const MemPoolOptions& options = m_pool.m_opts;
     std::string reason;
-    return IsStandardApartFromSize(*ws.m_ptx, options.max_datacarrier_bytes, options.permit_bare_multisig,
-                                   options.dust_relay_feerate, reason) ||
+    return IsStandardApartFromSize(*ws.m_ptx, m_pool.m_opts.relay, reason) ||
            ws.m_tx_state.Invalid(TX_NOT_STANDARD, reason);
 }
 
@@ -232,8 +227,8 @@ bool MemPoolAcceptor::CheckFees(const AcceptArgs& args, Workspace& ws)
     const CTransaction& tx = *ws.m_ptx;
     TxValidationState& state = ws.m_tx_state;
     const MemPoolOptions& options = m_pool.m_opts;
-    if (options.require_standard &&
-        !PreCheckEphemeralDust(tx, options.dust_relay_feerate, ws.m_base_fees, ws.m_modified_fees, state)) {
+    if (options.require_standard && !PreCheckEphemeralDust(tx, options.relay.dust_relay_feerate,
+                                                           ws.m_base_fees, ws.m_modified_fees, state)) {
         return false;
     }
     const int64_t sigop_cost = ws.m_entry->GetSigOpCost();
@@ -475,8 +470,9 @@ MempoolAcceptResult MemPoolAcceptor::AcceptSingleTransaction(const TransactionRe
         return rejected();
     }
     uint256 failed_wtxid;
-    if (m_pool.m_opts.require_standard && !CheckEphemeralDustSpends({tx}, m_pool.m_opts.dust_relay_feerate,
-                                                                    m_pool, ws.m_tx_state, failed_wtxid)) {
+    if (m_pool.m_opts.require_standard &&
+        !CheckEphemeralDustSpends({tx}, m_pool.m_opts.relay.dust_relay_feerate, m_pool, ws.m_tx_state,
+                                  failed_wtxid)) {
         return rejected();
     }
     if (m_sub.m_has_conflicts && !ReplacementChecks(ws)) return rejected();

@@ -249,8 +249,9 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
 
     TxValidationState dust_state;
     uint256 dust_wtxid;
-    if (m_pool.m_opts.require_standard && !CheckEphemeralDustSpends(package, m_pool.m_opts.dust_relay_feerate,
-                                                                    m_pool, dust_state, dust_wtxid)) {
+    if (m_pool.m_opts.require_standard &&
+        !CheckEphemeralDustSpends(package, m_pool.m_opts.relay.dust_relay_feerate, m_pool, dust_state,
+                                  dust_wtxid)) {
         PackageMempoolAcceptResult refused{dust_wtxid, MempoolAcceptResult::Rejected(dust_state)};
         refused.m_state.Invalid(PKG_TX, "unspent-dust");
         return refused;

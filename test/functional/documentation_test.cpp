@@ -7,7 +7,6 @@
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
 #include "kernel/chain_params.h"
-#include "mempool/mempool_options.h"
 #include "policy/standardness.h"
 #include "primitives/amount.h"
 #include "primitives/block.h"
@@ -231,7 +230,7 @@ TEST_F(NetworkRules, NetworksHaveTheNumbersOnThePage)
 TEST_F(NetworkRules, LimitsAreThoseOnThePage)
 {
     const auto dust_threshold = [](const CScript& script) {
-        return DustThresholdFor({0, script}, MemPoolOptions{}.dust_relay_feerate);
+        return DustThresholdFor({0, script}, RelayPolicy{}.dust_relay_feerate);
     };
     const std::pair<const char*, int64_t> rows[]{
         {"weight of a block", MAX_BLOCK_WEIGHT},

@@ -43,10 +43,11 @@ TEST(MempoolOptions, OptionsComeInTheirUnits)
     EXPECT_EQ(options.check_ratio, 9);
     EXPECT_EQ(options.limits.ancestor_size_vbytes, 101'000);
     EXPECT_EQ(options.limits.descendant_count, 7);
-    EXPECT_EQ(options.max_datacarrier_bytes, 40u);
+    EXPECT_EQ(options.relay.max_datacarrier_bytes, 40u);
     EXPECT_FALSE(options.require_standard);
-    EXPECT_EQ(Apply({"-datacarrier=0", "-datacarriersize=40"}).options.max_datacarrier_bytes, std::nullopt);
-    EXPECT_EQ(Apply({}).options.max_datacarrier_bytes, 83u);
+    EXPECT_EQ(Apply({"-datacarrier=0", "-datacarriersize=40"}).options.relay.max_datacarrier_bytes,
+              std::nullopt);
+    EXPECT_EQ(Apply({}).options.relay.max_datacarrier_bytes, 83u);
 }
 
 TEST(MempoolOptions, TheLargestValuesMeanNever)

@@ -55,15 +55,13 @@ struct Verdict {
     std::string reason_but_sizes; // when its input scripts may be long
 };
 
-Verdict Judge(const CMutableTransaction& draft, std::optional<uint32_t> datacarrier = 83,
-              bool multisig = true)
+Verdict Judge(const CMutableTransaction& draft, const RelayPolicy& policy = {})
 {
     const CTransaction tx{draft};
     Verdict verdict;
-    const bool standard = IsStandardTransaction(tx, datacarrier, multisig, DUST_FEERATE, verdict.reason);
+    const bool standard = IsStandardTransaction(tx, policy, verdict.reason);
     EXPECT_EQ(standard, verdict.reason.empty());
-    const bool apart_from_size =
-        IsStandardApartFromSize(tx, datacarrier, multisig, DUST_FEERATE, verdict.reason_but_sizes);
+    const bool apart_from_size = IsStandardApartFromSize(tx, policy, verdict.reason_but_sizes);
     EXPECT_EQ(apart_from_size, verdict.reason_but_sizes.empty());
     return verdict;
 }
@@ -111,17 +109,17 @@ TEST(Standardness, OutputsHaveKnownForms)
 {
     const CTxOut fine{1'000, GetScriptForP2QR(PROGRAM)}, dust{1, GetScriptForP2QR(PROGRAM)};
     const CTxOut null_data{0, NullData(83)};
-    const auto reason = [](const CScript& script, auto... options) {
-        return Judge(Payment({{1'000, script}}), options...).reason;
+    const auto reason = [](const CScript& script, const RelayPolicy& policy = {}) {
+        return Judge(Payment({{1'000, script}}), policy).reason;
     };
     EXPECT_EQ(Judge(Payment({fine, dust})).reason, "");
     EXPECT_EQ(Judge(Payment({dust, dust, null_data, null_data})).reason, "dust");
     EXPECT_EQ(Judge(Payment({null_data, null_data})).reason, "multi-op-return");
     EXPECT_EQ(reason(NullData(83)), "");
     EXPECT_EQ(reason(NullData(84)), "scriptpubkey");
-    EXPECT_EQ(reason(NullData(83), std::nullopt), "scriptpubkey");
+    EXPECT_EQ(reason(NullData(83), {.max_datacarrier_bytes = {}}), "scriptpubkey");
     EXPECT_EQ(reason(Multisig(2, 3)), "");
-    EXPECT_EQ(reason(Multisig(2, 3), 83, false), "bare-multisig");
+    EXPECT_EQ(reason(Multisig(2, 3), {.permit_bare_multisig = false}), "bare-multisig");
     EXPECT_EQ(reason(Multisig(1, 4)), "scriptpubkey");
     EXPECT_EQ(reason(CScript{} << OP_1), "scriptpubkey");
     EXPECT_EQ(reason(GetScriptForP2QRTimeLock(PROGRAM, {})), "");
