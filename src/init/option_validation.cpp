@@ -258,7 +258,7 @@ bool TryComponentOptions(const ArgsManager& args)
     if (const auto read = ApplyArgsManOptions(args, params, mempool); !read) {
         return InitError(util::OutcomeErrorText(read));
     }
-    // Threads read these, where a stored value of a wrong type would end the process.
+    // These are read late or by threads, where a stored value of a wrong type would end the process.
     for (const char* flag : {"-persistmempool", "-rpcdoccheck", "-stopafterblockimport"})
         args.OptionBool(flag);
     args.OptionString("-alertnotify");

@@ -15,10 +15,9 @@
 
 namespace {
 
-// Runs -alertnotify with the message in place of each "%s".
-void RunAlertCommand(const std::string& message)
+// Runs the command with the message in place of each "%s".
+void RunAlertCommand(std::string command, const std::string& message)
 {
-    std::string command = g_process_args.OptionString("-alertnotify", "");
     if (command.empty()) return;
     // The message may repeat what peers sent: nothing in it may mean anything to the shell.
     ReplaceAllMatches(command, "%s", "'" + SanitizeText(message) + "'");
@@ -62,7 +61,7 @@ void KernelNotifications::reportProgress(const bilingual_str& title, int percent
 
 void KernelNotifications::warningRaised(KernelWarningId id, const bilingual_str& message)
 {
-    if (m_warnings.Set(id, message)) RunAlertCommand(message.untranslated);
+    if (m_warnings.Set(id, message)) RunAlertCommand(m_alert_command, message.untranslated);
 }
 
 void KernelNotifications::warningCleared(KernelWarningId id) { m_warnings.Unset(id); }
@@ -81,6 +80,7 @@ void KernelNotifications::fatalErrorRaised(const bilingual_str& message)
 void ReadNotificationArgs(const ArgsManager& args, KernelNotifications& notifications)
 {
     if (const auto height = args.OptionInt("-stopatheight")) notifications.m_stop_at_height = *height;
+    notifications.m_alert_command = args.OptionString("-alertnotify", "");
 }
 
 } // namespace node

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <string>
 
 class ArgsManager;
 class NodeWarnings;
@@ -41,6 +42,8 @@ public:
 
     // 0 for none. The node stops once the tip has this height.
     int m_stop_at_height{0};
+    // Runs when the node has a new warning, with its text for "%s".
+    std::string m_alert_command;
     // Off while the caller handles fatal errors itself.
     std::atomic<bool> m_shutdown_on_fatal_error{true};
 
@@ -51,7 +54,7 @@ private:
     std::optional<uint256> m_tip_block;
 };
 
-// Takes -stopatheight.
+// Takes -stopatheight and -alertnotify.
 void ReadNotificationArgs(const ArgsManager& args, KernelNotifications& notifications);
 
 } // namespace node
