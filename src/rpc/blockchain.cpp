@@ -48,7 +48,7 @@ void AddPruningState(const node::BlockManager& blockman, const CBlockIndexChain&
 }
 
 // With cs_main held.
-UniValue DescribeChainState(ChainstateManager& chainman)
+UniValue DescribeBlockchain(ChainstateManager& chainman)
 {
     const CBlockIndexChain& chain = chainman.ActiveChain();
     const CBlockIndex& tip = *NONFATAL_CHECK(chain.Tip());
@@ -235,7 +235,7 @@ RPCHelpMan getblockchaininfo()
         [](const RPCCall& call) -> UniValue {
             ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
-            UniValue result = DescribeChainState(chainman);
+            UniValue result = DescribeBlockchain(chainman);
             const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
             result.Add("warnings", WarningsForRPC(*NONFATAL_CHECK(node.warnings.get()),
                                                   DeprecatedRPCAllowed("warnings")));
