@@ -23,7 +23,7 @@ class AutoFile;
 //
 // Every operation may be called from any thread. A rate of 0 means that there is no estimate. What was
 // learned is kept in a file; no trouble with that file is an error.
-class CBlockPolicyEstimator : public CValidationInterface
+class CBlockPolicyEstimator final : public CValidationInterface
 {
 public:
     // Loads the file, unless it is too old.
