@@ -68,7 +68,7 @@ struct ConfigSectionRecord {
 // The options of a program: what it knows, and what the user, the configuration and the settings file say.
 //
 // Names are passed with their leading dash. Any thread may call everything. Reading an option searches and
-// copies: read it once at start, not for every message.
+// copies: read it once at start, not for every message of a peer.
 class ArgsManager
 {
 public:

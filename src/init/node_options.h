@@ -12,7 +12,7 @@ inline constexpr std::array<std::string_view, 2> TEST_OPTION_DOCS{
     "bip94 (enforce BIP94 consensus rules)",
 };
 
-// Registers all options of a node.
+// Registers all options of a node. None of our programs can listen for other processes at a Unix socket.
 void SetupServerArgs(ArgsManager& args, bool can_listen_ipc = false);
 
 // Where connections from Tor arrive: the next port that the RPC server leaves free.

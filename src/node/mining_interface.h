@@ -35,6 +35,8 @@ public:
     // One of each for every transaction.
     virtual std::vector<CAmount> txFees() = 0;
     virtual std::vector<int64_t> txSigopsCosts() = 0;
+
+    // For miners in the process that make a coinbase of their own.
     virtual TransactionRef coinbaseTx() = 0;
     virtual std::vector<unsigned char> coinbaseCommitment() = 0;
     // The output of the coinbase, or -1.

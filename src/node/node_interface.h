@@ -60,7 +60,8 @@ struct PeerStatistics {
     CNodeStateStats state;
 };
 
-// Any thread may call it. Parts that the node runs without answer with zero, false or nothing.
+// The node as programs around it see it; our windows don't use all of it. Any thread may call it. Parts that
+// the node runs without answer with zero, false or nothing.
 class Node
 {
 public:
@@ -68,6 +69,7 @@ public:
 
     // ---- Start and stop, in this order ----
 
+    // A program that needs the log and its settings before it makes the node does these two itself.
     virtual void configureLogging() = 0;
     virtual void applyParameterInteraction() = 0;
     // On false the user knows why, here and below.

@@ -25,7 +25,7 @@ struct StatementDeleter {
 };
 using SQLiteStatement = std::unique_ptr<sqlite3_stmt, StatementDeleter>;
 
-// Runs the statements that begin and end a transaction.
+// Runs the statements that begin and end a transaction. Tests put another one in its place.
 class SQliteExecHandler
 {
 public:
