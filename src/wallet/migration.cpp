@@ -39,10 +39,6 @@ bool Unload(WalletContext& context, WalletRef wallet, std::optional<bool> load_o
     {
         RescanReserver reserver{*wallet};
         if (!reserver.tryReserve()) return false;
-        {
-            const UniqueLock lock{wallet->m_wallet_mutex};
-            if (wallet->HasLastBlock()) wallet->StoreBestBlock(wallet->GetLastBlockHash());
-        }
         std::vector<bilingual_str> warnings;
         if (!UnregisterWallet(context, wallet, load_on_start, warnings)) return false;
     }

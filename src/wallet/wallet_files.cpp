@@ -196,8 +196,8 @@ bool CWallet::BackupToFile(const std::string& destination)
     const UniqueLock turn{one_at_a_time};
     // Or the copy would hold deleted keys, too, as they were before the wallet was encrypted.
     if (!RewriteIfDue(Database())) return false;
-    // A backup that is restored looks for its missing transactions from here on.
-    if (HasChain() && HasLastBlock()) StoreBestBlock(GetLastBlockHash());
+    // A backup that is restored looks for its missing transactions from here on, unless older ones are missing.
+    stateFlushed(ChainstateRole::NORMAL, {});
     const fs::path path = PathFromUtf8String(destination);
     std::error_code ignored;
     if (!fs::is_directory(path, ignored)) return Database().Backup(destination);

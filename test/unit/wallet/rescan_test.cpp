@@ -166,6 +166,7 @@ TEST_F(Rescan, ASearchForNewKeysThatIsCutOffGoesOnAtTheNextStart)
         ASSERT_TRUE(reserver.tryReserve());
         wallet->RescanFromTime(0, reserver, /*update=*/true);
     }
+    wallet->BackupToFile("");
     Mine(1);
     EXPECT_FALSE(Reload()); // cut off again
     chain.is_stopping = false;
@@ -180,6 +181,7 @@ TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
     Mine(2);
     wallet->blockAttached(ChainstateRole::ASSUMEDVALID, chain.Describe(chain.getBlockHash(3)));
     wallet->stateFlushed(ChainstateRole::ASSUMEDVALID, chain.getLocatorOfTip());
+    wallet->BackupToFile("");
     EXPECT_EQ(Trusted(), 0);
     chain.holds_events = false;
     ASSERT_TRUE(Reload());
