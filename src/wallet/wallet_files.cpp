@@ -4,11 +4,17 @@
 #include "system/files.h"
 #include "util/locks.h"
 #include "util/paths.h"
+#include "wallet/db/bdb_file_reader.h"
 #include "wallet/db/sqlite.h"
+#include "wallet/records/key_records.h"
 #include "wallet/wallet.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <set>
+#include <span>
+#include <stdexcept>
 #include <system_error>
 #include <utility>
 
@@ -186,6 +192,61 @@ fs::path BackupFileName(const std::string& wallet_name)
     return PathFromUtf8String(name + ".dat");
 }
 
+// A key's record changes its type when the key is encrypted.
+constexpr std::array<std::array<std::string_view, 2>, 4> KEY_TYPES{{
+    {record_type::KEY, record_type::CRYPTED_KEY},
+    {record_type::P2QR_KEY, record_type::CRYPTED_P2QR_KEY},
+    {record_type::DESCRIPTOR_KEY, record_type::DESCRIPTOR_CRYPTED_KEY},
+    {record_type::P2QR_MULTISIG, record_type::P2QR_MULTISIG}, // coins of a vault are lost without it, too
+}};
+
+// Null when there is none. Throws std::runtime_error for whatever is no wallet.
+std::unique_ptr<WalletDatabase> OpenEarlierBackup(const fs::path& file)
+{
+    std::error_code ignored;
+    if (!fs::is_regular_file(file, ignored)) return nullptr;
+    const WalletDatabaseOptions options;
+    if (!IsBDBFile(file)) return std::make_unique<SQLiteDatabase>(file.parent_path(), file, options);
+    WalletDatabaseStatus status;
+    bilingual_str error;
+    return OpenBerkeleyRODatabase(file, options, status, error);
+}
+
+// Whether the file is the backup of another wallet, or of this one from a computer where it has got keys of
+// its own.
+bool HasOtherKeys(const fs::path& file, WalletDatabase& database)
+try {
+    const std::unique_ptr<WalletDatabase> earlier = OpenEarlierBackup(file);
+    if (!earlier) return false;
+    const std::unique_ptr<DatabaseBatch> earlier_batch = earlier->NewBatch();
+    const std::unique_ptr<DatabaseBatch> batch = database.NewBatch(/*flush_on_close=*/false);
+    for (const auto& types : KEY_TYPES) {
+        const auto has_key = [&](std::span<const unsigned char> name) {
+            return std::ranges::any_of(types, [&](std::string_view type) {
+                DataStream key;
+                key << type;
+                key.write(name);
+                return batch->KeyExists(std::move(key));
+            });
+        };
+        for (const std::string_view type : types) {
+            DataStream prefix;
+            prefix << type;
+            const std::unique_ptr<DatabaseCursor> cursor = earlier_batch->GetNewCursorForPrefix(prefix);
+            DataStream key;
+            DataStream value;
+            while (cursor && cursor->Next(key, value) == CursorStatus::Found) {
+                if (!has_key(std::span{key}.subspan(prefix.size()))) return true;
+                key.clear();
+                value.clear();
+            }
+        }
+    }
+    return false;
+} catch (const std::runtime_error&) {
+    return false; // the backup itself shows whether it can be replaced
+}
+
 } // namespace
 
 bool CWallet::BackupToFile(const std::string& destination)
@@ -198,10 +259,15 @@ bool CWallet::BackupToFile(const std::string& destination)
     if (!RewriteIfDue(Database())) return false;
     // A backup that is restored looks for its missing transactions from here on, unless older ones are missing.
     stateFlushed(ChainstateRole::NORMAL, {});
-    const fs::path path = PathFromUtf8String(destination);
+    fs::path path = PathFromUtf8String(destination);
     std::error_code ignored;
-    if (!fs::is_directory(path, ignored)) return Database().Backup(destination);
-    return Database().Backup(PathToUtf8String(path / BackupFileName(GetName())));
+    if (fs::is_directory(path, ignored)) path /= BackupFileName(GetName());
+    if (HasOtherKeys(path, Database())) {
+        WalletLogPrintf("%s has keys that are not in this wallet, and is not replaced\n",
+                        PathToUtf8String(path));
+        return false;
+    }
+    return Database().Backup(PathToUtf8String(path));
 }
 
 // ---- New files ----

@@ -30,7 +30,8 @@ protected:
         }
     }
 
-    NodeProcess node{{"-rpcdoccheck=1", "-blockfilterindex=1", "-fallbackfee=0.0001"}};
+    NodeProcess node{
+        {"-rpcdoccheck=1", "-blockfilterindex=1", "-fallbackfee=0.0001", "-deprecatedrpc=create_bdb"}};
 };
 
 } // namespace
@@ -64,6 +65,31 @@ TEST_F(WalletBackup, InADirectoryEachWalletHasAFileOfItsOwn)
     EXPECT_EQ(std::distance(begin(files), end(files)), paths_by_name.size());
     EXPECT_EQ(RestoreError("r1", "stick/default_wallet.dat"), 0);
     EXPECT_EQ(RestoreError("r2", "stick/a%2Fb.dat"), 0);
+}
+
+TEST_F(WalletBackup, NoKeyIsLostToALaterBackup)
+{
+    for (const bool descriptors : {true, false}) {
+        const std::string wallet = descriptors ? "new" : "old";
+        const std::string backup = PathOf((wallet + ".dat").c_str());
+        for (const std::string& name : {wallet, wallet + "2"}) {
+            node.Call("createwallet", name, /*disable_private_keys=*/false, /*blank=*/false,
+                      /*passphrase=*/"", /*avoid_reuse=*/false, descriptors);
+        }
+        node.CallWallet(wallet, "getnewaddress");
+        node.CallWallet(wallet, "backupwallet", backup);
+        node.CallWallet(wallet, "encryptwallet", "secret");
+        EXPECT_NO_THROW(node.CallWallet(wallet, "backupwallet", backup));
+
+        const std::string copy = wallet + "3";
+        node.Call("restorewallet", copy, backup);
+        node.CallWallet(copy, "walletpassphrase", "secret", 100);
+        node.CallWallet(copy, "getnewaddress");
+        node.CallWallet(copy, "backupwallet", backup);
+        for (const std::string& other : {wallet, wallet + "2"}) {
+            EXPECT_THROW(node.CallWallet(other, "backupwallet", backup), RpcError) << other;
+        }
+    }
 }
 
 TEST_F(WalletBackup, WhatIsNoBackupLeavesNothingBehind)

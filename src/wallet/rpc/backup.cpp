@@ -28,8 +28,10 @@ std::string ReasonOfFailure(const std::string& destination)
     if (destination.empty() || error) return "No file is named.";
     if (!fs::is_directory(folder, error)) return "There is no folder " + QuotedPathText(folder) + ".";
     if (fs::exists(path, error) && !fs::is_directory(path, error))
-        return QuotedPathText(path) + " cannot be replaced: it is no wallet, or one that is open.";
-    return "It could not be written, maybe because the disk is full or protected. See debug.log.";
+        return QuotedPathText(path) +
+               " cannot be replaced: it is no wallet, or one that is open or has keys that this one lacks.";
+    return "It could not be written: the disk may be full or protected, or have another wallet's keys there. "
+           "See debug.log.";
 }
 
 UniValue BackUpWallet(const RPCCall& call)
@@ -66,7 +68,8 @@ RPCHelpMan backupwallet()
     return {
         "backupwallet",
         "\nSafely copies the current wallet file to the specified destination, which can either be a "
-        "directory or a path with a filename.\n",
+        "directory or a path with a filename. An earlier backup there is replaced, unless it has keys that "
+        "this wallet lacks.\n",
         {{"destination", RPCArg::Type::STR, Presence::REQUIRED,
           "The destination directory or file. The node writes it: give the whole path, in a directory "
           "where the node's user may write"}},
