@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <exception>
-#include <functional>
-#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -141,15 +139,15 @@ std::string_view MeantRecordType(const DataStream& key)
     if (key.empty() || key.size() <= key[0]) return {};
     const std::string text{key.begin() + 1, key.begin() + 1 + key[0]};
     using namespace record_type;
-    static constexpr std::array NEEDED{KEY,      CRYPTED_KEY,      MASTER_KEY,    REDEEM_SCRIPT,
-                                       P2QR_KEY, CRYPTED_P2QR_KEY, P2QR_MULTISIG, OLD_KEY};
+    static constexpr std::array NEEDED{KEY,           CRYPTED_KEY, MASTER_KEY,
+                                       REDEEM_SCRIPT, P2QR_KEY,    CRYPTED_P2QR_KEY,
+                                       P2QR_MULTISIG, HD_CHAIN,    OLD_KEY};
     // Four bytes more, and "ckey" cannot be meant.
     const bool has_number = key.size() == 1 + text.size() + sizeof(uint32_t);
     std::string_view meant;
     for (const std::string_view type : NEEDED) {
         if (type.size() != text.size()) continue;
-        const int different =
-            std::inner_product(type.begin(), type.end(), text.begin(), 0, std::plus{}, std::not_equal_to{});
+        const int different = CountDifferentBytes(type, text);
         if (different == 0 && (type == MASTER_KEY || !has_number)) return {};
         if (different == 1 && has_number == (type == MASTER_KEY) && meant.empty()) meant = type;
     }

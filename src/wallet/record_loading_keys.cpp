@@ -1,6 +1,7 @@
 #include "wallet/record_loading.h"
 
 #include "address/address_text.h"
+#include "consensus/p2qr_multisig.h"
 #include "crypto/mldsa87.h"
 #include "keys/private_key.h"
 #include "script/p2qr_scripts.h"
@@ -165,7 +166,8 @@ std::string LoadPlainKey(CWallet& wallet, DataStream& key, DataStream& value)
     uint256 hash;
     if (value.size() >= hash.size()) value >> hash;
     const bool hash_known = !hash.IsNull();
-    if (hash_known && hash != HashKeyPair(pubkey, private_key)) return "CPubKey/CPrivKey corrupt";
+    if (hash_known && CountDifferentBytes(hash, HashKeyPair(pubkey, private_key)) > 1)
+        return "CPubKey/CPrivKey corrupt";
     // The hash tells that the two belong together, which takes long to compute.
     CKey secret;
     if (!secret.LoadDer(private_key, pubkey, /*skip_check=*/hash_known)) return "CPrivKey corrupt";
@@ -183,7 +185,7 @@ std::string LoadCryptedKey(CWallet& wallet, DataStream& key, DataStream& value)
     if (has_checksum) {
         uint256 checksum;
         value >> checksum;
-        if (checksum != DoubleSha256(crypted_key)) return "Encrypted key corrupt";
+        if (CountDifferentBytes(checksum, DoubleSha256(crypted_key)) > 1) return "Encrypted key corrupt";
     }
     return LegacyKeys(wallet).LoadCryptedKey(pubkey, crypted_key, has_checksum)
                ? ""
@@ -418,7 +420,7 @@ WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, Data
     if (value.size() >= checksum.size()) {
         value >> checksum;
         // An empty seed is refused, and the damage remembered.
-        if (checksum != DoubleSha256(record.crypted_seed)) record.crypted_seed.clear();
+        if (CountDifferentBytes(checksum, DoubleSha256(record.crypted_seed)) > 1) record.crypted_seed.clear();
     }
     if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
     LogLostAddress(wallet, QuorvaneP2QRDestination{program});
@@ -432,6 +434,8 @@ WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataSt
     P2QRSignerPolicy policy;
     key >> program;
     value >> policy;
+    const uint256 own_program = ComputeP2QRSignerPolicyProgram(policy.required, policy.signer_programs);
+    if (CountDifferentBytes(program, own_program) == 1) program = own_program;
     if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;
     wallet.NoteDamagedAddress();
     LogLostAddress(wallet, QuorvaneP2QRDestination{program});

@@ -14,11 +14,9 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <ios>
 #include <map>
 #include <memory>
-#include <numeric>
 #include <optional>
 #include <set>
 #include <span>
@@ -102,12 +100,6 @@ std::optional<Record> ReadRecordByValue(std::string_view type, std::span<const u
         return std::nullopt;
     }
     return Record{{key.begin(), key.end()}, {bytes.begin(), bytes.end() - stream.size()}};
-}
-
-bool DifferInOneByteAtMost(const Bytes& a, const Bytes& b)
-{
-    return a.size() == b.size() &&
-           std::inner_product(a.begin(), a.end(), b.begin(), 0, std::plus{}, std::not_equal_to{}) <= 1;
 }
 
 // Where the coins are that a record helps to spend; empty for others.
@@ -221,10 +213,10 @@ void RecordChooser::Take(Bytes key, const Bytes& value)
         return TakeIfLoadable(key, value, /*must_be_whole=*/false);
 
     const auto sound = ReadRecordByValue(type, value);
-    if (sound && DifferInOneByteAtMost(sound->first, key)) {
-        TakeIfLoadable(sound->first, value, /*must_be_whole=*/false);
-    } else if (sound && sound->first.size() != key.size()) {
+    if (sound && sound->first.size() != key.size()) {
         m_has_nonsense = true;
+    } else if (sound && CountDifferentBytes(sound->first, key) <= 1) {
+        TakeIfLoadable(sound->first, value, /*must_be_whole=*/false);
     } else if (m_lists) {
         m_doubtful.emplace_back(key, value);
     }

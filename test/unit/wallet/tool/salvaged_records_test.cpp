@@ -111,6 +111,20 @@ TEST_F(SalvagedRecordsTest, PostQuantumKeysOutliveThePageThatListsThem)
     EXPECT_EQ(Salvage(file).size(), m_programs.size());
 }
 
+TEST_F(SalvagedRecordsTest, AWrongByteInAHashCostsNothing)
+{
+    const std::string file = ReadWholeFile(m_file).second;
+    for (const auto& [key, value] : m_records) {
+        const bool has_checksum = key.find("ckey") == 1 || key.find("cquorvanep2qrkey") == 1;
+        if (!has_checksum && key.find("quorvanep2qrmultisig") != 1) continue;
+        const std::string& hashed = has_checksum ? value : key;
+        std::string damaged = file;
+        damaged[file.find(hashed) + hashed.size() - 1] ^= 8;
+        EXPECT_EQ(Salvage(damaged).size(), m_records.size()) << key;
+        EXPECT_TRUE(m_warnings.empty());
+    }
+}
+
 TEST_F(SalvagedRecordsTest, TheAddressOfALostKeyIsNamed)
 {
     std::string file = ReadWholeFile(m_file).second;
