@@ -63,7 +63,8 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
         HandleUnconnectingHeaders(node, peer, headers);
         return;
     }
-    peer.m_last_getheaders_time = {};
+    // A second question beside that for the next headers would mix up the answers.
+    if (!presync_goes_on) peer.m_last_getheaders_time = {};
     if (node.HasPermission(NetPermissionFlags::NoBan)) already_validated = true;
     if (!already_validated && TryLowWorkHeadersSync(peer, node, *chain_start, headers, message_is_full))
         return;

@@ -271,6 +271,35 @@ TEST_F(PeerManagerTest, HeadersForAnOldPeerFitAMessage)
     EXPECT_EQ(ReadCompactSize(*headers), 35u);
 }
 
+// The answer to another question would not go on from there, and end the synchronisation.
+TEST_F(PeerManagerTest, WhoIsAskedForProofsAgainIsAskedForNoOtherHeaders)
+{
+    chain.MineBlocks(366);
+    // This chain has enough work, but its proofs do not all find room.
+    CBlockIndex last{*chain.Tip()->GetAncestor(150)};
+    uint256 hash = last.GetBlockHash();
+    std::vector<CBlockHeader> headers;
+    while (headers.size() < 75) {
+        last.phashBlock = &hash;
+        headers.push_back(*MakeMergedMinedBlock(chain, last, /*padding=*/950'000));
+        last.nTime = headers.back().nTime;
+        hash = headers.back().GetHash();
+    }
+    SetMockTime(chain.Tip()->GetBlockTime() + 48 * 60 * 60);
+    ConnectPeer(); // as long as it is there, nobody else is asked for headers first
+    TestPeer& peer = ConnectPeer();
+    for (const bool is_second_time : {false, true}) {
+        for (auto next = headers.begin(); next != headers.end(); next += 5) {
+            if (is_second_time && next + 5 == headers.end()) peers.erase(peers.begin());
+            peer.Heard();
+            peer.Say(NetMsgType::HEADERS,
+                     FieldAs<HeaderListFormatter>(std::vector<CBlockHeader>{next, next + 5}));
+        }
+    }
+    peer.Pass();
+    EXPECT_EQ(peer.HeardTypesAmong({"getheaders"}).size(), 1u);
+}
+
 TEST_F(HeadersByteLimitTest, HoldsForPeersThatKnowOfIt)
 {
     chain.MineBlocks(7);
