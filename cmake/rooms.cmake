@@ -125,18 +125,6 @@ function(quorvane_test_support)
   target_link_libraries(test_support PUBLIC ${validation})
 endfunction()
 
-# Whether several files of these tests may be compiled as one. Tests name their helpers as they like, so this only
-# holds where names were kept apart: in the rooms with the most to compile.
-set(QUORVANE_JOINT_TESTS storage mempool index net/connections net/relay net/peers rpc init wallet wallet/spend
-  qt/models qt/wallet qt functional)
-function(quorvane_join_tests program folder)
-  if(folder IN_LIST QUORVANE_JOINT_TESTS)
-    set_target_properties(${program} PROPERTIES UNITY_BUILD_BATCH_SIZE 4)
-  else()
-    set_target_properties(${program} PROPERTIES UNITY_BUILD OFF)
-  endif()
-endfunction()
-
 # test/unit/ mirrors src/: one test program a room.
 function(quorvane_unit_tests)
   set(supported FALSE)
@@ -151,7 +139,7 @@ function(quorvane_unit_tests)
     quorvane_room_target(${folder} target)
     string(REPLACE "room_" "unit_" program ${target})
     add_executable(${program} ${tests})
-    quorvane_join_tests(${program} ${folder})
+    set_target_properties(${program} PROPERTIES UNITY_BUILD_BATCH_SIZE 6)
     target_include_directories(${program} PRIVATE ${CMAKE_SOURCE_DIR})
     if(supported)
       target_link_libraries(${program} PRIVATE test_support)
@@ -175,7 +163,7 @@ function(quorvane_functional_tests)
   endforeach()
   target_link_libraries(window_hands PRIVATE Qt5::Widgets)
   add_executable(functional_tests ${tests})
-  quorvane_join_tests(functional_tests functional)
+  set_target_properties(functional_tests PROPERTIES UNITY_BUILD_BATCH_SIZE 6)
   target_include_directories(functional_tests PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(functional_tests PRIVATE
     test_support node client GTest::gmock GTest::gtest GTest::gtest_main)

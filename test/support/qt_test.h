@@ -7,6 +7,7 @@
 #include <QElapsedTimer>
 #include <QEventLoop>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QTimer>
@@ -45,6 +46,12 @@ inline bool WaitUntil(const std::function<bool()>& condition)
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     return true;
+}
+
+inline void PressKey(QWidget& widget, int key)
+{
+    QKeyEvent press{QEvent::KeyPress, key, Qt::NoModifier};
+    QCoreApplication::sendEvent(&widget, &press);
 }
 
 // Presses a button of the next message box, and calls `look` before. It lasts until there is one.

@@ -10,7 +10,7 @@
 namespace {
 
 // Blocks whose hash is their number of creation.
-class BlockTree : public testing::Test
+class BlockIndexTree : public testing::Test
 {
 protected:
     CBlockIndex& Extend(CBlockIndex* parent, uint32_t time = 0)
@@ -37,7 +37,7 @@ protected:
     std::deque<uint256> m_hashes;
 };
 
-TEST_F(BlockTree, SkipPointersLeadToEveryAncestor)
+TEST_F(BlockIndexTree, SkipPointersLeadToEveryAncestor)
 {
     CBlockIndex& tip = Branch(nullptr, 1'001);
     const int32_t skips[] = {0, 0, 0, 1, 0, 1, 4, 1, 0, 1, 8, 1, 8, 1, 12, 9, 0};
@@ -51,7 +51,7 @@ TEST_F(BlockTree, SkipPointersLeadToEveryAncestor)
     EXPECT_EQ(tip.GetAncestor(1'002), nullptr);
 }
 
-TEST_F(BlockTree, MedianTimeIsOfElevenBlocks)
+TEST_F(BlockIndexTree, MedianTimeIsOfElevenBlocks)
 {
     CBlockIndex* block = &Extend(nullptr, 50);
     EXPECT_EQ(block->MedianTimePast(), 50);
@@ -61,7 +61,7 @@ TEST_F(BlockTree, MedianTimeIsOfElevenBlocks)
     EXPECT_EQ(block->MedianTimePast(), 6);
 }
 
-TEST_F(BlockTree, AChainFollowsItsTip)
+TEST_F(BlockIndexTree, AChainFollowsItsTip)
 {
     CBlockIndexChain chain;
     EXPECT_EQ(chain.Tip(), nullptr);
@@ -89,7 +89,7 @@ TEST_F(BlockTree, AChainFollowsItsTip)
     EXPECT_FALSE(TestLockPointValidity(chain, {1, 0, &old_tip}));
 }
 
-TEST_F(BlockTree, TimeSearchUsesTheGreatestAncestorTime)
+TEST_F(BlockIndexTree, TimeSearchUsesTheGreatestAncestorTime)
 {
     CBlockIndex* block = nullptr;
     for (const uint32_t time : {10, 30, 20, 40}) block = &Extend(block, time);
@@ -100,7 +100,7 @@ TEST_F(BlockTree, TimeSearchUsesTheGreatestAncestorTime)
     EXPECT_EQ(chain.FirstBlockAtOrAfter(41, 0), nullptr);
 }
 
-TEST_F(BlockTree, LocatorsThinOutTowardsTheGenesisBlock)
+TEST_F(BlockIndexTree, LocatorsThinOutTowardsTheGenesisBlock)
 {
     CBlockIndex& tip = Branch(nullptr, 100);
     std::vector<int32_t> heights;

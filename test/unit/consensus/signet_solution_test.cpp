@@ -5,7 +5,7 @@
 #include "script/sighash.h"
 #include "script/templates.h"
 #include "serialize/streams.h"
-#include "util/hex.h"
+#include "test/unit/script/script_from_hex.h"
 
 #include <gtest/gtest.h>
 
@@ -19,16 +19,10 @@ using Bytes = std::vector<unsigned char>;
 constexpr const char* COMMITMENT =
     "6a24aa21a9ed1111111111111111111111111111111111111111111111111111111111111111";
 
-CScript Script(const std::string& hex)
-{
-    const Bytes bytes{ParseHexBytes(hex)};
-    return CScript(bytes.begin(), bytes.end());
-}
-
 CBlock BlockWithOutputs(const std::vector<CScript>& scripts)
 {
     CMutableTransaction coinbase;
-    coinbase.vin.emplace_back(COutPoint{}, Script("5151"));
+    coinbase.vin.emplace_back(COutPoint{}, ScriptFromHex("5151"));
     for (const CScript& script : scripts) coinbase.vout.emplace_back(0, script);
     CBlock block;
     block.nBits = 1;
@@ -53,16 +47,18 @@ TEST(SignetSolution, AnOpenChallengeNeedsACommitmentAlone)
         std::vector<CScript> outputs;
         bool solved;
     } const cases[]{
-        {"no commitment", {Script("51")}, false},
-        {"no solution", {Script(commitment)}, true},
-        {"header without solution", {Script(commitment + "04ecc7daa2")}, true},
-        {"empty script and witness", {Script(commitment + "06ecc7daa20000")}, true},
-        {"witness missing", {Script(commitment + "05ecc7daa200")}, false},
-        {"a byte too many", {Script(commitment + "07ecc7daa2000000")}, false},
-        {"the last commitment counts", {Script(commitment + "05ecc7daa200"), Script(commitment)}, true},
+        {"no commitment", {ScriptFromHex("51")}, false},
+        {"no solution", {ScriptFromHex(commitment)}, true},
+        {"header without solution", {ScriptFromHex(commitment + "04ecc7daa2")}, true},
+        {"empty script and witness", {ScriptFromHex(commitment + "06ecc7daa20000")}, true},
+        {"witness missing", {ScriptFromHex(commitment + "05ecc7daa200")}, false},
+        {"a byte too many", {ScriptFromHex(commitment + "07ecc7daa2000000")}, false},
+        {"the last commitment counts",
+         {ScriptFromHex(commitment + "05ecc7daa200"), ScriptFromHex(commitment)},
+         true},
     };
     for (const auto& test : cases)
-        EXPECT_EQ(IsSolved(BlockWithOutputs(test.outputs), Script("51")), test.solved) << test.what;
+        EXPECT_EQ(IsSolved(BlockWithOutputs(test.outputs), ScriptFromHex("51")), test.solved) << test.what;
 }
 
 TEST(SignetSolution, TheSignatureCoversTheBlockButNotItsWork)
@@ -74,7 +70,7 @@ TEST(SignetSolution, TheSignatureCoversTheBlockButNotItsWork)
 
     // What is signed holds the header of the solution already.
     const std::string commitment{COMMITMENT};
-    CBlock block{BlockWithOutputs({Script(commitment + "04ecc7daa2")})};
+    CBlock block{BlockWithOutputs({ScriptFromHex(commitment + "04ecc7daa2")})};
     block.nTime = 1'800'000'000;
     const auto txs = BuildSignetTxs(block, challenge);
     ASSERT_TRUE(txs);
@@ -84,7 +80,7 @@ TEST(SignetSolution, TheSignatureCoversTheBlockButNotItsWork)
     signature.push_back(SIGHASH_ALL);
     Bytes solution{0xec, 0xc7, 0xda, 0xa2};
     ByteVectorWriter{solution, solution.size()} << ScriptFromParts(signature) << std::vector<Bytes>{};
-    CScript with_solution{Script(commitment)};
+    CScript with_solution{ScriptFromHex(commitment)};
     with_solution.AppendPushData(solution);
 
     const uint32_t time = block.nTime;

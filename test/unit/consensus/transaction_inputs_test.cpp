@@ -19,7 +19,7 @@ namespace {
 const uint256 PROGRAM{std::vector<unsigned char>(32, 0x22)};
 const COutPoint SPENT{uint256{std::vector<unsigned char>(32, 1)}, 0};
 
-CMutableTransaction Payment(CAmount value = 1'000)
+CMutableTransaction UsualPayment(CAmount value = 1'000)
 {
     CMutableTransaction tx;
     tx.vin.emplace_back(SPENT);
@@ -66,13 +66,13 @@ std::string ReasonAgainst(const CMutableTransaction& tx, const CCoinsViewCache& 
 TEST(TransactionInputs, ValuesMustCoverTheOutputs)
 {
     const CScript script{GetScriptForP2QR(PROGRAM)};
-    EXPECT_EQ(ReasonAgainst(Payment(), OneCoin{1'500, script}, 10), "fee 500");
-    EXPECT_EQ(ReasonAgainst(Payment(), OneCoin{1'000, script}, 10), "fee 0");
-    EXPECT_EQ(ReasonAgainst(Payment(), OneCoin{999, script}, 10),
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), OneCoin{1'500, script}, 10), "fee 500");
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), OneCoin{1'000, script}, 10), "fee 0");
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), OneCoin{999, script}, 10),
               "bad-txns-in-belowout, value in (0.00000999) < value out (0.00001)");
-    EXPECT_EQ(ReasonAgainst(Payment(), OneCoin{MAX_MONEY_AMOUNT + 1, script}, 10),
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), OneCoin{MAX_MONEY_AMOUNT + 1, script}, 10),
               "bad-txns-inputvalues-outofrange");
-    CMutableTransaction unknown{Payment()};
+    CMutableTransaction unknown{UsualPayment()};
     unknown.vin[0].prevout.n = 5;
     EXPECT_EQ(ReasonAgainst(unknown, OneCoin{1'000, script}, 10),
               "bad-txns-inputs-missingorspent, CheckTxInputs: inputs missing/spent");
@@ -84,7 +84,7 @@ TEST(TransactionInputs, LargeTransactionsSpendP2QRCoinsAlone)
         return (CScript{} << OP_HASH160).AppendPushData(ScriptId{redeem_script}) << OP_EQUAL;
     };
     const CScript p2qr = GetScriptForP2QR(PROGRAM);
-    CMutableTransaction tx{Payment()};
+    CMutableTransaction tx{UsualPayment()};
     tx.vin[0].scriptSig = CScript{}.AppendPushData(std::vector<unsigned char>{p2qr.begin(), p2qr.end()});
     const CScript carried = p2sh(p2qr);
     const CScript refused_scripts[]{p2sh(CScript{} << OP_1), CScript{} << OP_1};
@@ -107,10 +107,10 @@ TEST(TransactionInputs, LargeTransactionsSpendP2QRCoinsAlone)
 TEST(TransactionInputs, CoinbasesMatureOnceTheRuleIsActive)
 {
     const OneCoin coinbase{1'000, GetScriptForP2QR(PROGRAM), 50, true};
-    EXPECT_EQ(ReasonAgainst(Payment(), coinbase, 149, 149),
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), coinbase, 149, 149),
               "bad-txns-premature-spends-coinbase, tried to spend coinbase at depth 99");
-    EXPECT_EQ(ReasonAgainst(Payment(), coinbase, 149, 150), "fee 0");
-    EXPECT_EQ(ReasonAgainst(Payment(), coinbase, 150, 0), "fee 0");
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), coinbase, 149, 150), "fee 0");
+    EXPECT_EQ(ReasonAgainst(UsualPayment(), coinbase, 150, 0), "fee 0");
 }
 
 TEST(TransactionInputs, TimeLocksHoldUntilTheirValueIsReached)
@@ -135,9 +135,10 @@ TEST(TransactionInputs, TimeLocksHoldUntilTheirValueIsReached)
          "bad-txns-timelock-bad-version, P2QR-TIMELOCK: unsupported descriptor version 2"},
     };
     for (const auto& test : cases) {
-        EXPECT_EQ(ReasonAgainst(Payment(), OneCoin{1'000, test.script}, test.height, 0, test.median_time),
-                  test.expected);
-        EXPECT_EQ(ReasonAgainst(Payment(), OneCoin{1'000, test.script}, test.height, test.height + 1),
+        EXPECT_EQ(
+            ReasonAgainst(UsualPayment(), OneCoin{1'000, test.script}, test.height, 0, test.median_time),
+            test.expected);
+        EXPECT_EQ(ReasonAgainst(UsualPayment(), OneCoin{1'000, test.script}, test.height, test.height + 1),
                   "fee 0");
     }
 }
@@ -145,7 +146,7 @@ TEST(TransactionInputs, TimeLocksHoldUntilTheirValueIsReached)
 TEST(TransactionInputs, TimeLocksAreCreatedOnlyOnceTheRuleIsActive)
 {
     const OneCoin coin{1'000, GetScriptForP2QR(PROGRAM)};
-    CMutableTransaction tx{Payment()};
+    CMutableTransaction tx{UsualPayment()};
     tx.vout[0].scriptPubKey = TimeLock(0, 300);
     EXPECT_EQ(
         ReasonAgainst(tx, coin, 199, 200),
@@ -177,7 +178,7 @@ TEST(TransactionInputs, LockTimesMakeTransactionsFinal)
         {LOCKTIME_THRESHOLD, 0, 0, int64_t{LOCKTIME_THRESHOLD} + 1, true},
     };
     for (const auto& test : cases) {
-        CMutableTransaction tx{Payment()};
+        CMutableTransaction tx{UsualPayment()};
         tx.nLockTime = test.lock_time;
         tx.vin[0].nSequence = test.sequence;
         EXPECT_EQ(IsFinalTransaction(CTransaction{tx}, test.height, test.time), test.final) << test.lock_time;
@@ -208,7 +209,7 @@ TEST(TransactionInputs, RelativeLocksCountFromTheCoin)
         {2, LOCKTIME_ENFORCE_SEQUENCE, CTxIn::SEQUENCE_LOCK_BY_TIME | 1, {-1, 1'009'400 + 512 - 1}, 100},
     };
     for (const auto& test : cases) {
-        CMutableTransaction tx{Payment()};
+        CMutableTransaction tx{UsualPayment()};
         tx.version = test.version;
         tx.vin[0].nSequence = test.sequence;
         std::vector<int32_t> heights{100};
@@ -223,7 +224,7 @@ TEST(TransactionInputs, CarriedScriptsAreChargedForTheirSignatures)
 {
     const CScript redeem_script{ScriptFromParts(std::vector<unsigned char>(33, 2), OP_CHECKSIG)};
     const OneCoin coin{1'000, ScriptFromParts(OP_HASH160, ScriptId{redeem_script}, OP_EQUAL)};
-    CMutableTransaction tx{Payment()};
+    CMutableTransaction tx{UsualPayment()};
     tx.vin[0].scriptSig.AppendPushData(redeem_script);
     EXPECT_EQ(TransactionSigOpCost(CTransaction{tx}, coin, SCRIPT_VERIFY_P2SH), 4);
     EXPECT_EQ(TransactionSigOpCost(CTransaction{tx}, coin, SCRIPT_VERIFY_NONE), 0);

@@ -11,7 +11,7 @@
 
 namespace {
 
-std::vector<unsigned char> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
+std::vector<unsigned char> BytesOf(std::string_view text) { return {text.begin(), text.end()}; }
 
 // The bytes from `first` up to, but without, `end`.
 std::vector<unsigned char> Range(int first, int end)
@@ -26,7 +26,7 @@ std::string Text(const std::vector<unsigned char>& bytes) { return {bytes.begin(
 template <typename Hmac>
 std::string MacOf(const std::vector<unsigned char>& key, std::string_view message, size_t split = 0)
 {
-    const std::vector<unsigned char> data = Bytes(message);
+    const std::vector<unsigned char> data = BytesOf(message);
     unsigned char mac[Hmac::OUTPUT_SIZE];
     Hmac(key.data(), key.size())
         .Write(data.data(), split)
@@ -47,7 +47,7 @@ TEST(HmacTest, ReproducesThePublishedVectors)
          "b0344c61d8db38535ca8afceaf0bf12b881dc200c9833da726e9376c2e32cff7",
          "87aa7cdea5ef619d4ff0b4241a1d6cb02379f4e2ce4ec2787ad0b30545e17cde"
          "daa833b7d6b8a702038b274eaea3f4e4be9d914eeb61f1702e696c203a126854"},
-        {Bytes("Jefe"), "what do ya want for nothing?",
+        {BytesOf("Jefe"), "what do ya want for nothing?",
          "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843",
          "164b7a7bfcf819e2e395fbe73b56e0a387bd64222e831fd610270cd7ea250554"
          "9758bf75c05a994a6d034f65f8f0e6fdcaeab1a34d4a6b4b636e070a38bce737"},

@@ -9,7 +9,7 @@
 
 namespace {
 
-std::span<const unsigned char> Bytes(std::string_view text)
+std::span<const unsigned char> SpanOf(std::string_view text)
 {
     return {reinterpret_cast<const unsigned char*>(text.data()), text.size()};
 }
@@ -35,27 +35,27 @@ constexpr uint64_t PRIME_DISTANCE = 1103717;
 TEST(MultisetHash3072Test, GivesTheDigestsOfAnIndependentModel)
 {
     EXPECT_EQ(Digest({}), "c85525462fdcf30a2c18d6f4b92923000974355c2477f59594d2c205a1d25add");
-    EXPECT_EQ(Digest(MultisetHash3072{Bytes("a")}),
+    EXPECT_EQ(Digest(MultisetHash3072{SpanOf("a")}),
               "5b7c80c9e37893d9e391c6f91a7df883e4946e566012b40fd890323fef5b6fc8");
     MultisetHash3072 set;
-    set.Insert(Bytes("a")).Insert(Bytes("b")).Remove(Bytes("c"));
+    set.Insert(SpanOf("a")).Insert(SpanOf("b")).Remove(SpanOf("c"));
     EXPECT_EQ(Digest(set), "5d8b54174598a2e955c938ac6c828b3c99f8733b2d07d221257e6a96d7867d69");
-    set.Insert(Bytes("a"));
+    set.Insert(SpanOf("a"));
     EXPECT_EQ(Digest(set), "fa020325060b6f09acf64ae500cfc94cd2073291e503dd4df6fcb7226e8b3aba");
 }
 
 TEST(MultisetHash3072Test, OrderAndRoadDoNotMatter)
 {
     MultisetHash3072 forward, backward;
-    forward.Insert(Bytes("a")).Insert(Bytes("b"));
-    backward.Insert(Bytes("b")).Insert(Bytes("x"));
+    forward.Insert(SpanOf("a")).Insert(SpanOf("b"));
+    backward.Insert(SpanOf("b")).Insert(SpanOf("x"));
     unsigned char unused[32];
     backward.Finalize(unused);
-    backward.Remove(Bytes("x")).Insert(Bytes("a"));
+    backward.Remove(SpanOf("x")).Insert(SpanOf("a"));
     EXPECT_EQ(Digest(forward), Digest(backward));
 
-    MultisetHash3072 joined{Bytes("a")};
-    joined *= MultisetHash3072{Bytes("b")};
+    MultisetHash3072 joined{SpanOf("a")};
+    joined *= MultisetHash3072{SpanOf("b")};
     EXPECT_EQ(Digest(joined), Digest(forward));
     joined /= joined;
     EXPECT_EQ(Digest(joined), Digest({}));
@@ -74,7 +74,7 @@ struct ByteStream {
 TEST(MultisetHash3072Test, AStoredStateGoesOn)
 {
     MultisetHash3072 set, restored;
-    set.Insert(Bytes("a")).Remove(Bytes("b"));
+    set.Insert(SpanOf("a")).Remove(SpanOf("b"));
     ByteStream stream;
     set.Serialize(stream);
     EXPECT_EQ(stream.bytes.size(), 768u);

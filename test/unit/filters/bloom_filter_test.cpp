@@ -11,7 +11,7 @@
 
 namespace {
 
-std::vector<unsigned char> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
+std::vector<unsigned char> BytesOf(std::string_view text) { return {text.begin(), text.end()}; }
 
 std::array<unsigned char, 4> Key(uint32_t number)
 {
@@ -40,9 +40,9 @@ TEST(MurmurHash, GivesThePublishedValues)
 {
     EXPECT_EQ(MurmurHash3(0, {}), 0U);
     EXPECT_EQ(MurmurHash3(0xFBA4C795, {}), 0x6A396F08U);
-    EXPECT_EQ(MurmurHash3(0, Bytes("test")), 0xBA6BD213U);
-    EXPECT_EQ(MurmurHash3(0x9747B28C, Bytes("Hello, world!")), 0x24884CBAU);
-    EXPECT_EQ(MurmurHash3(0x9747B28C, Bytes("The quick brown fox jumps over the lazy dog")), 0x2FA826CDU);
+    EXPECT_EQ(MurmurHash3(0, BytesOf("test")), 0xBA6BD213U);
+    EXPECT_EQ(MurmurHash3(0x9747B28C, BytesOf("Hello, world!")), 0x24884CBAU);
+    EXPECT_EQ(MurmurHash3(0x9747B28C, BytesOf("The quick brown fox jumps over the lazy dog")), 0x2FA826CDU);
 }
 
 TEST(BloomFilter, KeepsWhatIsInsertedAndLittleElse)

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr uint32_t HARD = 0x80000000;
+constexpr uint32_t FIRST_HARDENED = 0x80000000;
 
 CKey KeyFromHex(std::string_view hex, bool compressed = true)
 {
@@ -157,7 +157,7 @@ TEST_F(PrivateKey, DerivationFollowsThePublishedTree)
               "873dff81c02f525623fd1fe5167eac3a55a049de3d314bb42ee227ffed37d508");
 
     ExtKey hardened;
-    ASSERT_TRUE(master.DeriveChild(hardened, HARD));
+    ASSERT_TRUE(master.DeriveChild(hardened, FIRST_HARDENED));
     EXPECT_EQ(Hex(hardened.key), "edb2e14f9ee77d26dd93b4ecede8d16ed408ce149b6cd80b0715a2d911a0afea");
     EXPECT_EQ(BytesToHex(hardened.chain_code),
               "47fdacbd0f1097043b78c63c20c34ef4ed9a111d980047ad16282c7ae6236141");

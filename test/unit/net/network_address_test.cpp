@@ -14,7 +14,7 @@
 namespace {
 
 // The name of the key 00 01 .. 1f.
-const std::string ONION_NAME{"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion"};
+const std::string ONION_ADDRESS{"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion"};
 const std::string I2P_NAME{"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dypq.b32.i2p"};
 
 CNetAddr Address(const std::string& text)
@@ -86,7 +86,7 @@ TEST(NetworkAddressTest, AddressesAreClassified)
         {"2001:0:1:2::fefd:fcfb", true, true, NET_IPV4},
         {"64:ff9b::102:304", true, true, NET_IPV4},
         {"::ffff:0:102:304", true, true, NET_IPV4},
-        {ONION_NAME, true, true, NET_ONION},
+        {ONION_ADDRESS, true, true, NET_ONION},
         {I2P_NAME, true, true, NET_I2P},
     };
     for (const Case& test : cases) {
@@ -137,7 +137,7 @@ TEST(NetworkAddressTest, AddressesAreWrittenInTheirShortestForm)
 
     EXPECT_EQ((CService{Address("1.2.3.4"), 7777}.ToAddrPortString()), "1.2.3.4:7777");
     EXPECT_EQ((CService{Address("::1"), 80}.ToAddrPortString()), "[::1]:80");
-    EXPECT_EQ((CService{Address(ONION_NAME), 1}.ToAddrPortString()), ONION_NAME + ":1");
+    EXPECT_EQ((CService{Address(ONION_ADDRESS), 1}.ToAddrPortString()), ONION_ADDRESS + ":1");
     EXPECT_EQ((CService{Address("1.2.3.4"), 0x1E61}.GetKey()),
               (std::vector<unsigned char>{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 1, 2, 3, 4, 0x1E, 0x61}));
 }
@@ -146,13 +146,13 @@ TEST(NetworkAddressTest, OverlayNamesAreChecked)
 {
     std::vector<unsigned char> key(32);
     for (size_t i = 0; i < key.size(); ++i) key[i] = i;
-    std::string upper_case{ONION_NAME};
+    std::string upper_case{ONION_ADDRESS};
     std::transform(upper_case.begin(), upper_case.end() - 6, upper_case.begin(), toupper);
-    for (const std::string& name : {ONION_NAME, upper_case}) {
+    for (const std::string& name : {ONION_ADDRESS, upper_case}) {
         CNetAddr onion;
         ASSERT_TRUE(onion.SetFromOnionOrI2PName(name));
         EXPECT_EQ(StoredBytes(onion), key);
-        EXPECT_EQ(onion.ToAddrString(), ONION_NAME);
+        EXPECT_EQ(onion.ToAddrString(), ONION_ADDRESS);
     }
     CNetAddr i2p;
     ASSERT_TRUE(i2p.SetFromOnionOrI2PName(I2P_NAME.substr(0, 52) + ".B32.I2P"));
@@ -162,10 +162,10 @@ TEST(NetworkAddressTest, OverlayNamesAreChecked)
     for (const std::string& name : {
              std::string{"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kebd.onion"}, // checksum
              std::string{"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyprozyc.onion"}, // version 2
-             ONION_NAME.substr(0, 56) + ".ONION",
+             ONION_ADDRESS.substr(0, 56) + ".ONION",
              std::string{"aaaqeayeaudaocaj.onion"},
              std::string{".onion"},
-             ONION_NAME + '\0',
+             ONION_ADDRESS + '\0',
              I2P_NAME.substr(1),
              'a' + I2P_NAME,
              std::string{"example.org"},
@@ -179,8 +179,8 @@ TEST(NetworkAddressTest, OverlayNamesAreChecked)
 TEST(NetworkAddressTest, AddressesOrderByNetworkThenBytesThenPort)
 {
     const std::vector<CService> ascending{
-        {Address("1.2.3.4"), 9},      {Address("1.2.3.5"), 1},   {Address("1.2.3.5"), 2},
-        {Address("::1"), 0},          {Address(ONION_NAME), 0},  {Address(I2P_NAME), 0},
+        {Address("1.2.3.4"), 9},      {Address("1.2.3.5"), 1},     {Address("1.2.3.5"), 2},
+        {Address("::1"), 0},          {Address(ONION_ADDRESS), 0}, {Address(I2P_NAME), 0},
         {CjdnsAddress("fc00::1"), 0}, {InternalAddress("x"), 0},
     };
     EXPECT_TRUE(std::is_sorted(ascending.begin(), ascending.end()));
@@ -206,9 +206,9 @@ TEST(NetworkAddressTest, OwnAddressesAreScoredByHowPeersReachThem)
              {"2a01::2", teredo, 3},
              {teredo, "2a01::1", 2},
              {teredo, teredo, 2},
-             {ONION_NAME, ONION_NAME, 6},
-             {ONION_NAME, "9.9.9.9", 1},
-             {ONION_NAME, "127.0.0.1", 6},
+             {ONION_ADDRESS, ONION_ADDRESS, 6},
+             {ONION_ADDRESS, "9.9.9.9", 1},
+             {ONION_ADDRESS, "127.0.0.1", 6},
              {"8.8.8.8", "127.0.0.1", 4},
              {"10.0.0.1", "9.9.9.9", 0},
          }) {
@@ -235,7 +235,7 @@ TEST(NetworkAddressTest, SocketAddressesConvertBothWays)
         length = 20;
         EXPECT_EQ(service.GetSockAddr(reinterpret_cast<sockaddr*>(&storage), &length), service.IsIPv4());
     }
-    EXPECT_EQ((CService{Address(ONION_NAME), 1}.SockAddrFamily()), AF_UNSPEC);
+    EXPECT_EQ((CService{Address(ONION_ADDRESS), 1}.SockAddrFamily()), AF_UNSPEC);
 }
 
 TEST(SubNetTest, RangesMatchWhatTheyName)
@@ -252,14 +252,14 @@ TEST(SubNetTest, RangesMatchWhatTheyName)
              {"1.2.3.4/255.255.254.0", "1.2.2.0/23", "1.2.2.0", "1.2.4.0"},
              {"10.0.0.0/0", "0.0.0.0/0", "9.9.9.9", "2a01::1"},
              {"2a01:4f8::/33", "2a01:4f8::/33", "2a01:4f8:7fff::1", "2a01:4f8:8000::1"},
-             {ONION_NAME, ONION_NAME, ONION_NAME, I2P_NAME},
+             {ONION_ADDRESS, ONION_ADDRESS, ONION_ADDRESS, I2P_NAME},
              {"1.2.3.4/33", "", "", ""},
              {"::1/129", "", "", ""},
              {"1.2.3.4/255.0.255.0", "", "", ""},
              {"1.2.3.4/255.5.0.0", "", "", ""},
              {"1.2.3.4/ffff::", "", "", ""},
              {"1.2.3.4/x", "", "", ""},
-             {ONION_NAME + "/8", "", "", ""},
+             {ONION_ADDRESS + "/8", "", "", ""},
              {"localhost", "", "", ""},
              {std::string{"1.2.3.4\0", 8}, "", "", ""},
          }) {

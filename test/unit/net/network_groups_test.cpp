@@ -16,7 +16,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using Bytes = std::vector<unsigned char>;
 
-CNetAddr Address(const std::string& text) { return *LookupHostFirst(text, false); }
+CNetAddr FirstAddress(const std::string& text) { return *LookupHostFirst(text, false); }
 
 // Packs bits, given in the order in which they are read, as the file of a map does.
 AsmapProgram Pack(const std::string& bits)
@@ -71,14 +71,14 @@ TEST(NetworkGroupsTest, AddressesAreGroupedByPrefix)
              {"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion", {3, 0x0F}},
              {"aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dypq.b32.i2p", {4, 0x0F}},
          }) {
-        EXPECT_EQ(groups.GetGroup(Address(text)), group) << text;
+        EXPECT_EQ(groups.GetGroup(FirstAddress(text)), group) << text;
     }
-    EXPECT_EQ(groups.GetGroup(ToCJDNSIfReachable({Address("fc12:3456::"), 0})), (Bytes{5, 0xFC, 0x1F}));
+    EXPECT_EQ(groups.GetGroup(ToCJDNSIfReachable({FirstAddress("fc12:3456::"), 0})), (Bytes{5, 0xFC, 0x1F}));
     CNetAddr internal;
     internal.SetInternal("seed.example");
     EXPECT_EQ(groups.GetGroup(internal),
               (Bytes{6, 0x7F, 0x3B, 0x46, 0x08, 0x0F, 0x04, 0xC1, 0xC1, 0xA0, 0x91}));
-    EXPECT_EQ(groups.GetMappedAS(Address("1.2.3.4")), 0U);
+    EXPECT_EQ(groups.GetMappedAS(FirstAddress("1.2.3.4")), 0U);
     EXPECT_TRUE(groups.GetAsmapChecksum().IsNull());
 }
 
@@ -118,17 +118,18 @@ TEST(AsMapTest, MappedAddressesAreGroupedBySystem)
                               "0"
                               "11000 "};
     const NetGroupManager groups{Pack(jump_41 + first_branch + RETURN_AS_3)};
-    EXPECT_EQ(groups.GetMappedAS(Address("1.2.3.4")), 1U);
-    EXPECT_EQ(groups.GetMappedAS(Address("2a01::1")), 1U);
-    EXPECT_EQ(groups.GetMappedAS(Address("4a01::1")), 2U);
-    EXPECT_EQ(groups.GetMappedAS(Address("8a01::1")), 3U);
-    EXPECT_EQ(groups.GetMappedAS(Address("64:ff9b::102:304")), 1U);
-    EXPECT_EQ(groups.GetMappedAS(Address("aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion")),
-              0U);
-    EXPECT_EQ(groups.GetGroup(Address("1.2.3.4")), (Bytes{2, 1, 0, 0, 0}));
+    EXPECT_EQ(groups.GetMappedAS(FirstAddress("1.2.3.4")), 1U);
+    EXPECT_EQ(groups.GetMappedAS(FirstAddress("2a01::1")), 1U);
+    EXPECT_EQ(groups.GetMappedAS(FirstAddress("4a01::1")), 2U);
+    EXPECT_EQ(groups.GetMappedAS(FirstAddress("8a01::1")), 3U);
+    EXPECT_EQ(groups.GetMappedAS(FirstAddress("64:ff9b::102:304")), 1U);
+    EXPECT_EQ(
+        groups.GetMappedAS(FirstAddress("aaaqeayeaudaocajbifqydiob4ibceqtcqkrmfyydenbwha5dyp3kead.onion")),
+        0U);
+    EXPECT_EQ(groups.GetGroup(FirstAddress("1.2.3.4")), (Bytes{2, 1, 0, 0, 0}));
 
     const CapturedLog log;
-    groups.ASMapHealthCheck({Address("1.2.3.4"), Address("2a01::1"), Address("10.0.0.1")});
+    groups.ASMapHealthCheck({FirstAddress("1.2.3.4"), FirstAddress("2a01::1"), FirstAddress("10.0.0.1")});
     EXPECT_THAT(log.Text(), HasSubstr("3 clearnet peers are mapped to 1 ASNs with 1 peers being unmapped"));
 }
 

@@ -67,7 +67,7 @@ Verdict Judge(const CMutableTransaction& draft, const RelayPolicy& policy = {})
 }
 
 // Whether an input with this script may spend the output script.
-struct Spend {
+struct SpendingInput {
     CScript script_sig;
     CScript spent_script;
 
@@ -179,7 +179,7 @@ TEST(Standardness, InputsSpendKnownForms)
     for (int i = 0; i < 16; ++i) many_sigops << OP_CHECKSIG;
     const struct {
         const char* what;
-        Spend spend;
+        SpendingInput spend;
         bool standard;
     } cases[]{
         {"P2QR", {ScriptFromParts(SIGNATURE, PUBLIC_KEY), p2qr}, true},

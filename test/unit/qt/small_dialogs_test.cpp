@@ -44,12 +44,6 @@ std::string Printed(bool about)
     return testing::internal::GetCapturedStdout();
 }
 
-void Press(QWidget& widget, int key)
-{
-    QKeyEvent press{QEvent::KeyPress, key, Qt::NoModifier};
-    QCoreApplication::sendEvent(&widget, &press);
-}
-
 } // namespace
 
 TEST_F(SmallDialogs, EveryPictureIsThereAndEachNetworkHasItsOwn)
@@ -113,7 +107,7 @@ TEST_F(SmallDialogs, HelpAndVersionAreShownAndPrinted)
     help.show();
     EXPECT_EQ(options->toPlainText().toStdString() + '\n', Printed(false));
     EXPECT_FALSE(help.findChild<QWidget*>("scrollArea")->isVisible());
-    Press(help, Qt::Key_Escape);
+    PressKey(help, Qt::Key_Escape);
     EXPECT_FALSE(help.isVisible());
 
     HelpMessageDialog about{nullptr, true};
@@ -152,7 +146,7 @@ TEST_F(SmallDialogs, TheSplashTellsWhatTheNodeDoesUntilItIsStopped)
     const auto style = NetworkStyle::Create(ChainType::REGTEST);
     auto splash = std::make_unique<SplashScreen>(style.get());
     splash->show();
-    Press(*splash, Qt::Key_Escape); // there is nothing to stop yet
+    PressKey(*splash, Qt::Key_Escape); // there is nothing to stop yet
     splash->setNode(node);
     const auto picture_after = [&](const std::function<void()>& event) {
         std::thread{event}.join();

@@ -2,6 +2,7 @@
 
 #include "crypto/sha256.h"
 #include "keys/public_key.h"
+#include "test/unit/script/script_from_hex.h"
 #include "util/hex.h"
 
 #include <gtest/gtest.h>
@@ -12,12 +13,6 @@
 namespace {
 
 using Bytes = std::vector<unsigned char>;
-
-CScript Script(const std::string& hex)
-{
-    const Bytes bytes{ParseHexBytes(hex)};
-    return CScript(bytes.begin(), bytes.end());
-}
 
 std::string Repeat(const std::string& hex, int times)
 {
@@ -62,8 +57,8 @@ void Check(const Case& test)
     SCOPED_TRACE(test.what);
     const CScriptWitness witness{test.witness};
     ScriptError_t error = SCRIPT_ERROR_COUNT;
-    const bool valid = VerifyInputScript(Script(test.script_sig), Script(test.script_pub_key), &witness,
-                                         test.flags, TrustingChecker{}, &error);
+    const bool valid = VerifyInputScript(ScriptFromHex(test.script_sig), ScriptFromHex(test.script_pub_key),
+                                         &witness, test.flags, TrustingChecker{}, &error);
     EXPECT_EQ(ScriptErrorText(error), ScriptErrorText(test.expected));
     EXPECT_EQ(valid, test.expected == SCRIPT_ERROR_NONE);
 }
@@ -181,7 +176,7 @@ TEST(InputVerification, WitnessProgramsAreMatchedWithTheirWitness)
 TEST(InputVerification, CarriedProgramsNeedTheirExactPush)
 {
     const std::string program{"0014" + Repeat("11", 20)};
-    const std::string output{"a914" + BytesToHex(ScriptId{Script(program)}) + "87"};
+    const std::string output{"a914" + BytesToHex(ScriptId{ScriptFromHex(program)}) + "87"};
     const std::vector<Bytes> witness{{1}, {1}};
     Check({"pushed with a length byte", "4c16" + program, output, WITNESS,
            SCRIPT_ERROR_WITNESS_P2SH_SCRIPTSIG, witness});
@@ -245,13 +240,15 @@ TEST(InputVerification, WitnessSignatureOperationsAreCounted)
                                                      "0111"
                                                      "0111"
                                                      "53ae")}};
-    EXPECT_EQ(CountWitnessSignatureOps({}, Script("0014" + Repeat("11", 20)), nullptr, WITNESS), 1);
-    EXPECT_EQ(CountWitnessSignatureOps({}, Script("0020" + Repeat("11", 32)), &two_of_three, WITNESS), 3);
+    EXPECT_EQ(CountWitnessSignatureOps({}, ScriptFromHex("0014" + Repeat("11", 20)), nullptr, WITNESS), 1);
+    EXPECT_EQ(CountWitnessSignatureOps({}, ScriptFromHex("0020" + Repeat("11", 32)), &two_of_three, WITNESS),
+              3);
+    EXPECT_EQ(CountWitnessSignatureOps({}, ScriptFromHex("0020" + Repeat("11", 32)), &two_of_three,
+                                       SCRIPT_VERIFY_P2SH),
+              0);
+    EXPECT_EQ(CountWitnessSignatureOps({}, ScriptFromHex(KEY_PROGRAM), &two_of_three, TAPROOT), 0);
+    const CScript carried{ScriptFromHex("160014" + Repeat("11", 20))};
     EXPECT_EQ(
-        CountWitnessSignatureOps({}, Script("0020" + Repeat("11", 32)), &two_of_three, SCRIPT_VERIFY_P2SH),
-        0);
-    EXPECT_EQ(CountWitnessSignatureOps({}, Script(KEY_PROGRAM), &two_of_three, TAPROOT), 0);
-    const CScript carried{Script("160014" + Repeat("11", 20))};
-    EXPECT_EQ(CountWitnessSignatureOps(carried, Script("a914" + Repeat("22", 20) + "87"), nullptr, WITNESS),
-              1);
+        CountWitnessSignatureOps(carried, ScriptFromHex("a914" + Repeat("22", 20) + "87"), nullptr, WITNESS),
+        1);
 }

@@ -2,6 +2,7 @@
 
 #include "crypto/sha256.h"
 #include "primitives/opcodes.h"
+#include "test/unit/script/script_from_hex.h"
 #include "util/hex.h"
 
 #include <gtest/gtest.h>
@@ -18,12 +19,6 @@ ScriptStack StackOf(const Numbers& numbers)
     ScriptStack stack;
     for (const int64_t number : numbers) stack.push_back(CScriptNumber::Encode(number));
     return stack;
-}
-
-CScript Script(const std::string& hex)
-{
-    const auto bytes = ParseHexBytes(hex);
-    return CScript(bytes.begin(), bytes.end());
 }
 
 } // namespace
@@ -113,9 +108,9 @@ TEST(Interpreter, HashesOfNothingAreThePublishedOnes)
 TEST(Interpreter, TapscriptSignaturesUseUpTheBudget)
 {
     // A key of an unknown kind takes any signature, but not for free.
-    const CScript script{Script("0101"
-                                "21" +
-                                std::string(66, '2') + "ac")};
+    const CScript script{ScriptFromHex("0101"
+                                       "21" +
+                                       std::string(66, '2') + "ac")};
     for (const auto& [budget, expected] :
          {std::pair{50, SCRIPT_ERROR_NONE}, {49, SCRIPT_ERROR_VALIDATION_WEIGHT}}) {
         ScriptExecData execution;
@@ -182,8 +177,8 @@ TEST(Interpreter, PatternsAreRemovedWhereOperationsStart)
         {"0302ff030302ff03", "02", "0302ff030302ff03", 0},
     };
     for (const auto& test : cases) {
-        CScript script{Script(test.script)};
-        EXPECT_EQ(ScriptFindAndRemove(script, Script(test.pattern)), test.found);
+        CScript script{ScriptFromHex(test.script)};
+        EXPECT_EQ(ScriptFindAndRemove(script, ScriptFromHex(test.pattern)), test.found);
         EXPECT_EQ(BytesToHex(script), test.rest);
     }
 }

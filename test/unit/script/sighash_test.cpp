@@ -1,6 +1,7 @@
 #include "script/sighash.h"
 
 #include "serialize/streams.h"
+#include "test/unit/script/script_from_hex.h"
 #include "util/hex.h"
 
 #include <gtest/gtest.h>
@@ -9,12 +10,6 @@
 #include <vector>
 
 namespace {
-
-CScript Script(const std::string& hex)
-{
-    const auto bytes = ParseHexBytes(hex);
-    return CScript(bytes.begin(), bytes.end());
-}
 
 // The unsigned transaction of BIP143's first example: two inputs, two outputs.
 CMutableTransaction ExampleTransaction()
@@ -36,8 +31,9 @@ constexpr CAmount SPENT_AMOUNT = 600'000'000;
 
 std::vector<CTxOut> SpentOutputs()
 {
-    return {{625'000'000, Script("2103c9f4836b9a4f77fc0d81f7bcb01b7f1b35916864b9476c241ce9fc198bd25432ac")},
-            {SPENT_AMOUNT, Script("00141d0f172a0ecb48aee1be1f2687d2963ae33f71a1")}};
+    return {{625'000'000,
+             ScriptFromHex("2103c9f4836b9a4f77fc0d81f7bcb01b7f1b35916864b9476c241ce9fc198bd25432ac")},
+            {SPENT_AMOUNT, ScriptFromHex("00141d0f172a0ecb48aee1be1f2687d2963ae33f71a1")}};
 }
 
 } // namespace
@@ -85,7 +81,7 @@ TEST(SignatureHash, ScriptDigestsMatchTheirDefinition)
     precomputed.Init(tx, {}, true);
     for (const auto& test : cases) {
         for (const bool prepared : {false, true}) {
-            const uint256 digest{ComputeScriptSighash(Script(test.script_code), tx, test.input,
+            const uint256 digest{ComputeScriptSighash(ScriptFromHex(test.script_code), tx, test.input,
                                                       test.hash_type, SPENT_AMOUNT, test.version,
                                                       prepared ? &precomputed : nullptr)};
             EXPECT_EQ(BytesToHex(digest), test.digest) << test.script_code << " type " << test.hash_type;
@@ -165,14 +161,14 @@ TEST(SignatureHash, OnlyNeededHashesArePrecomputed)
 
     tx.vin[0].scriptWitness.stack = {{1}};
     std::vector<CTxOut> p2qr{SpentOutputs()};
-    p2qr[0].scriptPubKey = Script("5020" + std::string(64, '1'));
+    p2qr[0].scriptPubKey = ScriptFromHex("5020" + std::string(64, '1'));
     PrecomputedTxData for_p2qr;
     for_p2qr.Init(tx, std::move(p2qr));
     EXPECT_TRUE(for_p2qr.m_segwit_v0_ready);
     EXPECT_FALSE(for_p2qr.m_taproot_ready);
 
     std::vector<CTxOut> taproot{SpentOutputs()};
-    taproot[0].scriptPubKey = Script("5120" + std::string(64, '1'));
+    taproot[0].scriptPubKey = ScriptFromHex("5120" + std::string(64, '1'));
     PrecomputedTxData for_taproot;
     for_taproot.Init(tx, std::move(taproot));
     EXPECT_FALSE(for_taproot.m_segwit_v0_ready);

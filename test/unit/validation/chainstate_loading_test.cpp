@@ -11,7 +11,7 @@
 
 namespace {
 
-const std::vector<CBlock>& Blocks()
+const std::vector<CBlock>& StoredBlocks()
 {
     static const std::vector<CBlock> blocks = MakeRegtestChain(30);
     return blocks;
@@ -22,9 +22,9 @@ class ChainstateLoading : public testing::Test
 protected:
     ChainstateLoading()
     {
-        SetMockTime(Blocks().back().GetBlockTime());
+        SetMockTime(StoredBlocks().back().GetBlockTime());
         chain.Open();
-        for (const CBlock& block : Blocks()) chain.Process(block);
+        for (const CBlock& block : StoredBlocks()) chain.Process(block);
     }
     ~ChainstateLoading() override { SetMockTime(0); }
 
@@ -48,7 +48,7 @@ TEST_F(ChainstateLoading, AChainComesBackAsItWasLeft)
 
 TEST_F(ChainstateLoading, OfEqualTipsTheOldOneStays)
 {
-    std::vector<CBlock> equals(8, Blocks().back());
+    std::vector<CBlock> equals(8, StoredBlocks().back());
     for (size_t i = 1; i < equals.size(); ++i) {
         CBlock& block = equals[i];
         block.nTime += i;
@@ -75,9 +75,9 @@ TEST_F(ChainstateLoading, OfEqualTipsTheOldOneStays)
 TEST_F(ChainstateLoading, WhatCannotBeLoadedIsRefusedWithTheReason)
 {
     chain.Close();
-    SetMockTime(Blocks().back().GetBlockTime() - 7'201);
+    SetMockTime(StoredBlocks().back().GetBlockTime() - 7'201);
     EXPECT_EQ(chain.Open().status, LoadStatus::FAILED_FATAL); // a rebuild would refuse the newest blocks
-    SetMockTime(Blocks().back().GetBlockTime() - 7'200);
+    SetMockTime(StoredBlocks().back().GetBlockTime() - 7'200);
     EXPECT_EQ(chain.Open().status, LoadStatus::OK);
 
     ChainParams stranger = StoredChain::Regtest();

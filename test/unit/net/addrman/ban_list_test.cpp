@@ -16,13 +16,13 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
-constexpr int64_t NOW = 1'700'000'000;
+constexpr int64_t TODAY = 1'700'000'000;
 constexpr int64_t FOREVER = std::numeric_limits<int64_t>::max();
 
 class BanListTest : public testing::Test
 {
 protected:
-    BanListTest() { SetMockTime(NOW); }
+    BanListTest() { SetMockTime(TODAY); }
     ~BanListTest() override { SetMockTime(0); }
 
     BanMap Bans()
@@ -57,13 +57,13 @@ TEST_F(BanListTest, ABanEndsWhenItWasMeantTo)
         bool absolute;
         int64_t end;
     } cases[]{
-        {0, false, NOW + 86'400},
-        {-5, true, NOW + 86'400},
-        {3600, false, NOW + 3600},
-        {NOW + 5, true, NOW + 5},
+        {0, false, TODAY + 86'400},
+        {-5, true, TODAY + 86'400},
+        {3600, false, TODAY + 3600},
+        {TODAY + 5, true, TODAY + 5},
         {FOREVER, false, FOREVER},
-        {FOREVER - NOW, false, FOREVER},
-        {FOREVER - NOW + 1, false, FOREVER},
+        {FOREVER - TODAY, false, FOREVER},
+        {FOREVER - TODAY + 1, false, FOREVER},
     };
     for (const auto& test : cases) {
         m_bans->ClearBanned();
@@ -76,20 +76,20 @@ TEST_F(BanListTest, ABanEndsWhenItWasMeantTo)
 TEST_F(BanListTest, OnlyALongerBanReplacesABan)
 {
     m_bans->Ban(m_subnet, 100);
-    SetMockTime(NOW + 10);
+    SetMockTime(TODAY + 10);
     m_bans->Ban(m_subnet, 90);
-    EXPECT_EQ(Bans().at(m_subnet).m_created, NOW);
+    EXPECT_EQ(Bans().at(m_subnet).m_created, TODAY);
     m_bans->Ban(m_subnet, 91);
-    EXPECT_EQ(Bans().at(m_subnet).m_created, NOW + 10);
+    EXPECT_EQ(Bans().at(m_subnet).m_created, TODAY + 10);
 
     EXPECT_TRUE(m_bans->IsBanned(m_address));
     EXPECT_FALSE(m_bans->IsBanned(CSubNet{m_address}));
     EXPECT_FALSE(m_bans->Unban(m_address));
     // It ends with its last second, and is then forgotten.
-    SetMockTime(NOW + 101);
+    SetMockTime(TODAY + 101);
     EXPECT_FALSE(m_bans->IsBanned(m_address));
     EXPECT_EQ(Bans().size(), 1u);
-    SetMockTime(NOW + 102);
+    SetMockTime(TODAY + 102);
     EXPECT_TRUE(Bans().empty());
 }
 

@@ -24,12 +24,6 @@ void Type(QWidget* widget, const QString& text)
     }
 }
 
-void Press(QWidget* widget, int key)
-{
-    QKeyEvent press{QEvent::KeyPress, key, Qt::NoModifier};
-    QCoreApplication::sendEvent(widget, &press);
-}
-
 void Focus(QWidget* widget, QEvent::Type type)
 {
     QFocusEvent event{type, Qt::TabFocusReason};
@@ -199,12 +193,12 @@ TEST_F(AmountField, StepsWithinItsLimits)
     field.setMinimumValue(50'000);
     field.setMaximumValue(220'000);
     field.setValue(150'000);
-    Press(number, Qt::Key_Up);
+    PressKey(*number, Qt::Key_Up);
     EXPECT_EQ(field.value(), 220'000);
-    Press(number, Qt::Key_Up);
+    PressKey(*number, Qt::Key_Up);
     EXPECT_EQ(field.value(), 220'000);
-    Press(number, Qt::Key_Down);
-    Press(number, Qt::Key_Down);
+    PressKey(*number, Qt::Key_Down);
+    PressKey(*number, Qt::Key_Down);
     EXPECT_EQ(field.value(), 50'000);
 }
 

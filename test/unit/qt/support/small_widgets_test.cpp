@@ -21,12 +21,6 @@ using SmallWidgets = QtTest;
 
 namespace {
 
-void Press(QWidget* widget, int key)
-{
-    QKeyEvent press{QEvent::KeyPress, key, Qt::NoModifier};
-    QCoreApplication::sendEvent(widget, &press);
-}
-
 QMessageBox* OpenBox()
 {
     for (QWidget* widget : QApplication::topLevelWidgets()) {
@@ -119,9 +113,9 @@ TEST_F(SmallWidgets, ReturnOnAFreshQuestionMeansNo)
         QCoreApplication::processEvents();
     };
     QMessageBox* box = ask();
-    close(box, [&] { Press(box->defaultButton(), Qt::Key_Return); });
+    close(box, [&] { PressKey(*box->defaultButton(), Qt::Key_Return); });
     box = ask();
-    close(box, [&] { Press(box, Qt::Key_Escape); });
+    close(box, [&] { PressKey(*box, Qt::Key_Escape); });
     EXPECT_EQ(accepted + others, 0);
 
     const auto click = [&](const QString& text) {
@@ -208,10 +202,10 @@ TEST_F(SmallWidgets, SpaceTicksTheCurrentCoin)
     auto* coin = new QTreeWidgetItem(&tree);
     coin->setCheckState(0, Qt::Unchecked);
     tree.setCurrentItem(coin, 0);
-    Press(&tree, Qt::Key_Space);
+    PressKey(tree, Qt::Key_Space);
     EXPECT_EQ(coin->checkState(0), Qt::Checked);
     coin->setDisabled(true);
-    Press(&tree, Qt::Key_Space);
+    PressKey(tree, Qt::Key_Space);
     EXPECT_EQ(coin->checkState(0), Qt::Checked);
 }
 

@@ -1,5 +1,7 @@
 #include "rpc/framework/argument_parsing.h"
 
+#include "test/unit/rpc/framework/thrown_error.h"
+
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -8,17 +10,6 @@
 namespace {
 
 UniValue Json(const char* text) { return UniValue::Parse(text).value(); }
-
-// "CODE MESSAGE", or nothing.
-std::string ErrorOf(const std::function<void()>& parse)
-{
-    try {
-        parse();
-    } catch (const UniValue& error) {
-        return error["code"].get_number_text() + " " + error["message"].get_str();
-    }
-    return "";
-}
 
 constexpr const char* KEY = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
 

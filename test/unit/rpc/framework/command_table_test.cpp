@@ -1,5 +1,6 @@
 #include "rpc/framework/command_table.h"
 
+#include "test/unit/rpc/framework/short_names.h"
 #include "test/unit/rpc/framework/thrown_error.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +12,6 @@
 #include <vector>
 
 namespace {
-
-constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
 
 // Gives its parameters back.
 RPCHelpMan echo()
@@ -81,8 +80,7 @@ TEST_F(CommandTable, NamedParametersFindTheirPlaces)
         {R"({"args":[1,2],"b":3})", "Parameter b|c specified twice both as positional and named argument"},
     };
     for (const auto& [given, message] : errors) {
-        EXPECT_EQ(ErrorOf([&, text = given] { Run("echo", text); }),
-                  R"({"code":-8,"message":")" + std::string{message} + "\"}");
+        EXPECT_EQ(ErrorOf([&, text = given] { Run("echo", text); }), "-8 " + std::string{message});
     }
 }
 
@@ -103,7 +101,7 @@ TEST_F(CommandTable, ACommandMayLeaveTheCallToTheNext)
     EXPECT_FALSE(m_table.dropCommand("shared", m_commands[1].get()));
     EXPECT_EQ(Run("shared"), UniValue{"first"});
     m_table.dropCommand("shared", m_commands[0].get());
-    EXPECT_EQ(ErrorOf([&] { Run("shared"); }), R"({"code":-32601,"message":"Method not found"})");
+    EXPECT_EQ(ErrorOf([&] { Run("shared"); }), "-32601 Method not found");
     EXPECT_EQ(m_table.listCommands(), (std::vector<std::string>{"echo", "shared"}));
 }
 
@@ -136,9 +134,9 @@ TEST_F(CommandTable, ExceptionsBecomeErrorObjects)
     Add("x", "other", [](const JSONRPCRequest&, UniValue&, bool) -> bool { throw std::runtime_error{"o"}; });
     Add("x", "own",
         [](const JSONRPCRequest&, UniValue&, bool) -> bool { throw JSONRPCErrorObject(-5, "5"); });
-    EXPECT_EQ(ErrorOf([&] { Run("type"); }), R"({"code":-3,"message":"t"})");
-    EXPECT_EQ(ErrorOf([&] { Run("other"); }), R"({"code":-1,"message":"o"})");
-    EXPECT_EQ(ErrorOf([&] { Run("own"); }), R"({"code":-5,"message":"5"})");
+    EXPECT_EQ(ErrorOf([&] { Run("type"); }), "-3 t");
+    EXPECT_EQ(ErrorOf([&] { Run("other"); }), "-1 o");
+    EXPECT_EQ(ErrorOf([&] { Run("own"); }), "-5 5");
 }
 
 TEST_F(CommandTable, HelpListsMethodsUnderTheirHeadings)

@@ -1,13 +1,10 @@
 #include "rpc/framework/help_text.h"
 
+#include "test/unit/rpc/framework/short_names.h"
+
 #include <gtest/gtest.h>
 
 namespace {
-
-using Arg = RPCArg::Type;
-using Result = RPCResult::Type;
-constexpr RPCArg::Presence REQUIRED = RPCArg::Presence::REQUIRED;
-constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
 
 std::string Help(std::vector<RPCArg> args, RPCResultSet results = RPCResult{Result::UNCHECKED, "", ""},
                  std::string examples = "")

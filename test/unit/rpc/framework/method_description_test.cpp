@@ -1,5 +1,7 @@
 #include "rpc/framework/method_description.h"
 
+#include "test/unit/rpc/framework/short_names.h"
+
 #include "common/args.h"
 #include "util/checks.h"
 
@@ -11,11 +13,6 @@
 #include <string>
 
 namespace {
-
-using Arg = RPCArg::Type;
-using Result = RPCResult::Type;
-constexpr RPCArg::Presence REQUIRED = RPCArg::Presence::REQUIRED;
-constexpr RPCArg::Presence OPTIONAL = RPCArg::Presence::OPTIONAL_NO_DEFAULT;
 
 RPCHelpMan Method(std::vector<RPCArg> args, RPCHelpMan::Handler handler = {},
                   RPCResultSet results = RPCResult{Result::UNCHECKED, "", ""})

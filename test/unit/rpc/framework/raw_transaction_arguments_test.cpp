@@ -1,5 +1,7 @@
 #include "rpc/framework/raw_transaction_arguments.h"
 
+#include "test/unit/rpc/framework/thrown_error.h"
+
 #include "address/address_text.h"
 #include "codec/json_encoding.h"
 #include "kernel/chain_selection.h"
@@ -24,17 +26,6 @@ UniValue Json(const std::string& text)
 UniValue Inputs(const std::string& more = "")
 {
     return Json(std::string{R"([{"txid":")"} + TXID + R"(","vout":0)" + more + "}]");
-}
-
-// The code and message of the error that a call throws.
-std::string ErrorOf(const auto& call)
-{
-    try {
-        call();
-    } catch (const UniValue& error) {
-        return error["code"].get_number_text() + " " + error["message"].get_str();
-    }
-    return "none";
 }
 
 class RawTransactionArguments : public testing::Test
@@ -136,12 +127,12 @@ TEST_F(RawTransactionArguments, PreviousOutputsBringTheirScripts)
     const std::string redeem = R"(,"redeemScript":"51")";
     const std::string witness = R"(,"witnessScript":"51")";
     const std::string program = R"(,"redeemScript":")" + BytesToHex(m_witness_form) + "\"";
-    EXPECT_EQ(Load(m_script, ""), "none");
+    EXPECT_EQ(Load(m_script, ""), "");
     EXPECT_EQ(m_coins.begin()->second.out.nValue, MAX_MONEY_AMOUNT);
     EXPECT_TRUE(m_provider.script_map.empty());
     // What is known stays known.
     for (const std::string amount : {R"(,"amount":1)", ""}) {
-        EXPECT_EQ(Load(m_script, amount), "none");
+        EXPECT_EQ(Load(m_script, amount), "");
         EXPECT_EQ(m_coins.begin()->second.out.nValue, COIN);
     }
 
@@ -150,9 +141,9 @@ TEST_F(RawTransactionArguments, PreviousOutputsBringTheirScripts)
         std::string more;
         std::string error;
     } cases[]{
-        {m_p2sh, redeem, "none"},
-        {m_witness_form, witness, "none"},
-        {m_wrapped, witness + program, "none"},
+        {m_p2sh, redeem, ""},
+        {m_witness_form, witness, ""},
+        {m_wrapped, witness + program, ""},
         {m_p2sh, "", "-8 Missing redeemScript/witnessScript"},
         {m_wrapped, R"(,"redeemScript":"52")" + witness,
          "-8 redeemScript does not correspond to witnessScript"},
@@ -162,7 +153,7 @@ TEST_F(RawTransactionArguments, PreviousOutputsBringTheirScripts)
         m_coins.clear();
         m_provider.script_map.clear();
         EXPECT_EQ(Load(test.output, test.more), test.error);
-        if (test.error == "none") {
+        if (test.error.empty()) {
             EXPECT_EQ(m_provider.script_map.size(), 2);
         }
     }
@@ -172,7 +163,7 @@ TEST_F(RawTransactionArguments, PreviousOutputsDoNotChangeTheirScript)
 {
     EXPECT_EQ(ErrorOf([this] { LoadPrevoutsFromJson(Json("[1]"), nullptr, m_coins); }),
               "-22 expected object with {\"txid'\",\"vout\",\"scriptPubKey\"}");
-    EXPECT_EQ(Load(m_script, ""), "none");
+    EXPECT_EQ(Load(m_script, ""), "");
     EXPECT_EQ(Load(ScriptFromParts(OP_2), ""), "-22 Previous output scriptPubKey mismatch:\n1\nvs:\n2");
 }
 

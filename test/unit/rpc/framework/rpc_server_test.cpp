@@ -27,7 +27,7 @@ TEST_F(RpcServer, CallsWaitForTheEndOfTheWarmUpAndAreListedWhileTheyRun)
     const CRPCCommand command{"x", "list", list_active, {}, 1};
     m_server.EditCommands().appendCommand(command.name, &command);
     m_server.SetWarmupStatus("Loading");
-    EXPECT_EQ(ErrorOf([&] { m_server.Execute({.method = "list"}); }), R"({"code":-28,"message":"Loading"})");
+    EXPECT_EQ(ErrorOf([&] { m_server.Execute({.method = "list"}); }), "-28 Loading");
     m_server.FinishWarmup();
     m_server.Execute({.method = "list"});
     EXPECT_EQ(active, "list ");
@@ -56,8 +56,7 @@ TEST_F(RpcServer, TimersAreReplacedByNameAndEndWithTheServer)
         m_server.RunLater(
             name, [] {}, seconds);
     };
-    EXPECT_EQ(ErrorOf([&] { run_later("a", 1); }),
-              R"({"code":-32603,"message":"No timer handler registered for RPC"})");
+    EXPECT_EQ(ErrorOf([&] { run_later("a", 1); }), "-32603 No timer handler registered for RPC");
     m_server.SetTimerInterface(&timers);
     m_server.SetTimerInterfaceIfUnset(&other);
     m_server.ClearTimerInterface(&other);
@@ -73,7 +72,7 @@ TEST_F(RpcServer, TimersAreReplacedByNameAndEndWithTheServer)
     EXPECT_EQ(timers.alive, 0);
     m_server.Start();
     EXPECT_FALSE(m_server.IsRunning());
-    EXPECT_EQ(ErrorOf([&] { m_server.ThrowIfInterrupted(); }), R"({"code":-9,"message":"Shutting down"})");
+    EXPECT_EQ(ErrorOf([&] { m_server.ThrowIfInterrupted(); }), "-9 Shutting down");
     m_server.Interrupt();
     m_server.Stop();
     m_server.ClearTimerInterface(&timers);

@@ -5,13 +5,13 @@
 #include <functional>
 #include <string>
 
-// The error object that a call throws, or nothing.
+// "CODE MESSAGE" of the error that a call throws, or nothing.
 inline std::string ErrorOf(const std::function<void()>& call)
 {
     try {
         call();
     } catch (const UniValue& error) {
-        return error.Write();
+        return error["code"].get_number_text() + " " + error["message"].get_str();
     }
     return "";
 }

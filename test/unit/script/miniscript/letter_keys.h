@@ -14,6 +14,9 @@
 #include <string_view>
 #include <vector>
 
+inline constexpr MsContext P2WSH = MsContext::P2WSH;
+inline constexpr MsContext TAPSCRIPT = MsContext::TAPSCRIPT;
+
 inline const std::vector<unsigned char> PREIMAGE(32, 7);
 
 // Writes the digests of the preimage for "H".

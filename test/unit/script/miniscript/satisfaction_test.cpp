@@ -12,9 +12,6 @@ using namespace miniscript;
 
 namespace {
 
-constexpr MsContext P2WSH = MsContext::P2WSH;
-constexpr MsContext TAPSCRIPT = MsContext::TAPSCRIPT;
-
 using Bytes = std::vector<unsigned char>;
 
 Bytes SignatureOf(char letter) { return Bytes(64, letter); }

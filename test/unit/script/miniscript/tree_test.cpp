@@ -9,9 +9,6 @@ using namespace miniscript;
 
 namespace {
 
-constexpr MsContext P2WSH = MsContext::P2WSH;
-constexpr MsContext TAPSCRIPT = MsContext::TAPSCRIPT;
-
 NodePtr Parse(const std::string& text, MsContext context = P2WSH)
 {
     LetterKeys keys{context};

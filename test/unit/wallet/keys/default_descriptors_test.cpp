@@ -15,7 +15,7 @@ namespace wallet {
 namespace {
 
 // The seed of "abandon abandon ... about", which BIP49, BIP84 and BIP86 use for their vectors.
-ExtKey KnownMasterKey()
+ExtKey MasterKeyOfWords()
 {
     ExtKey key;
     key.InitFromSeed(ParseHexBytes("5eb00bbddcf069084889a8ab9155568165f5c453ccb85e70811aaed6f6da5fc1"
@@ -26,8 +26,8 @@ ExtKey KnownMasterKey()
 std::string FirstScript(const Descriptor& descriptor)
 {
     FlatSigningProvider keys;
-    const CPubKey pubkey = KnownMasterKey().key.ComputePubKey();
-    keys.key_map[pubkey.ComputeKeyId()] = KnownMasterKey().key;
+    const CPubKey pubkey = MasterKeyOfWords().key.ComputePubKey();
+    keys.key_map[pubkey.ComputeKeyId()] = MasterKeyOfWords().key;
     std::vector<CScript> scripts;
     EXPECT_TRUE(descriptor.ExpandAt(0, keys, scripts, keys));
     return BytesToHex(scripts.at(0));
@@ -57,7 +57,7 @@ TEST(DefaultDescriptors, FollowTheStandardOfTheirAddressType)
     };
     for (const auto& [chain, type, internal, script, before, after] : CASES) {
         SelectChainParams(chain);
-        const ExtPubKey master = KnownMasterKey().ToExtPubKey();
+        const ExtPubKey master = MasterKeyOfWords().ToExtPubKey();
         const WalletDescriptor descriptor = GenerateDefaultDescriptor(master, type, internal);
         EXPECT_EQ(FirstScript(*descriptor.descriptor), script);
         const std::string text = descriptor.descriptor->PublicText();
@@ -65,7 +65,7 @@ TEST(DefaultDescriptors, FollowTheStandardOfTheirAddressType)
         EXPECT_EQ(descriptor.range_end, 0);
         EXPECT_EQ(descriptor.id, GenerateDefaultDescriptor(master, type, internal).id);
     }
-    EXPECT_THROW(GenerateDefaultDescriptor(KnownMasterKey().ToExtPubKey(), OutputType::P2QR, false),
+    EXPECT_THROW(GenerateDefaultDescriptor(MasterKeyOfWords().ToExtPubKey(), OutputType::P2QR, false),
                  std::runtime_error);
 }
 

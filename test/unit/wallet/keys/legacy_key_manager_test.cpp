@@ -19,7 +19,7 @@ namespace wallet {
 
 namespace {
 
-constexpr int KEYPOOL_SIZE = 4;
+constexpr int LEGACY_KEYPOOL_SIZE = 4;
 
 class LegacyKeyManager : public testing::Test
 {
@@ -68,7 +68,7 @@ protected:
 
     const SigningContext m_context;
     FakeWalletStorage m_storage;
-    LegacyScriptPubKeyMan m_manager{m_storage, KEYPOOL_SIZE};
+    LegacyScriptPubKeyMan m_manager{m_storage, LEGACY_KEYPOOL_SIZE};
 };
 
 CScript P2SH(const CScript& script) { return ScriptForDestination(ScriptHash{script}); }
@@ -161,7 +161,7 @@ TEST_F(LegacyKeyManager, WatchesWhatItIsToldTo)
 TEST_F(LegacyKeyManager, HandsOutKeysOfItsSeedInOrder)
 {
     SetUpKeys();
-    EXPECT_EQ(m_manager.KeyPoolSize(), 2 * KEYPOOL_SIZE);
+    EXPECT_EQ(m_manager.KeyPoolSize(), 2 * LEGACY_KEYPOOL_SIZE);
     CKey seed;
     ASSERT_TRUE(m_manager.GetKey(m_manager.ActiveChain().seed_id, seed));
     ExtKey master;
@@ -174,7 +174,7 @@ TEST_F(LegacyKeyManager, HandsOutKeysOfItsSeedInOrder)
         return WitnessV0KeyHash{child.key.ComputePubKey()};
     };
 
-    for (uint32_t i = 0; i < 2 * KEYPOOL_SIZE; ++i) {
+    for (uint32_t i = 0; i < 2 * LEGACY_KEYPOOL_SIZE; ++i) {
         const TxDestination address = NewAddress();
         EXPECT_EQ(address, TxDestination{derive(0, i)});
         EXPECT_EQ(m_manager.IsMine(ScriptForDestination(address)), ISMINE_SPENDABLE);
@@ -205,7 +205,7 @@ TEST_F(LegacyKeyManager, AUsedKeyTakesAllBeforeItOutOfThePool)
     ASSERT_EQ(used.size(), 9);
     EXPECT_EQ(used[6].destination, address);
     EXPECT_EQ(used[0].internal, false);
-    EXPECT_EQ(m_manager.ExternalKeyPoolCount(), KEYPOOL_SIZE);
+    EXPECT_EQ(m_manager.ExternalKeyPoolCount(), LEGACY_KEYPOOL_SIZE);
     EXPECT_TRUE(SeeInBlock(address).empty());
 }
 
@@ -213,10 +213,10 @@ TEST_F(LegacyKeyManager, ALostTransactionLeavesNoKeysInThePool)
 {
     SetUpKeys();
     m_storage.Store().refuse_commit = true;
-    EXPECT_THROW(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE), std::runtime_error);
+    EXPECT_THROW(m_manager.RefillKeyPool(2 * LEGACY_KEYPOOL_SIZE), std::runtime_error);
     m_storage.Store().refuse_commit = false;
-    EXPECT_EQ(m_manager.KeyPoolSize(), 2 * KEYPOOL_SIZE);
-    for (int i = 0; i < 2 * KEYPOOL_SIZE; ++i) NewAddress();
+    EXPECT_EQ(m_manager.KeyPoolSize(), 2 * LEGACY_KEYPOOL_SIZE);
+    for (int i = 0; i < 2 * LEGACY_KEYPOOL_SIZE; ++i) NewAddress();
 }
 
 TEST_F(LegacyKeyManager, FollowsTheChainOfAnEarlierSeed)
@@ -231,19 +231,20 @@ TEST_F(LegacyKeyManager, FollowsTheChainOfAnEarlierSeed)
 
     EXPECT_TRUE(SeeInBlock(old_address).empty());
     EXPECT_EQ(m_manager.InactiveChains()[0].next_external_index, 1);
-    EXPECT_GE(m_manager.InactiveChains()[0].external_counter, std::max<uint32_t>(known, 1 + KEYPOOL_SIZE));
+    EXPECT_GE(m_manager.InactiveChains()[0].external_counter,
+              std::max<uint32_t>(known, 1 + LEGACY_KEYPOOL_SIZE));
 }
 
 TEST_F(LegacyKeyManager, AnUpgradeUsesOldKeysUpFirst)
 {
     m_storage.version = FEATURE_COMPRESSED_KEYS;
     ASSERT_TRUE(m_manager.RefillKeyPool());
-    EXPECT_EQ(m_manager.KeyPoolSize(), KEYPOOL_SIZE) << "no keys for change";
+    EXPECT_EQ(m_manager.KeyPoolSize(), LEGACY_KEYPOOL_SIZE) << "no keys for change";
     bilingual_str error;
     const int before = std::exchange(m_storage.version, LATEST_WALLET_VERSION);
     ASSERT_TRUE(m_manager.UpgradeToVersion(before, LATEST_WALLET_VERSION, error));
     EXPECT_TRUE(m_manager.HasHDGeneration());
-    EXPECT_EQ(m_manager.KeyPoolSize(), 2 * KEYPOOL_SIZE);
+    EXPECT_EQ(m_manager.KeyPoolSize(), 2 * LEGACY_KEYPOOL_SIZE);
 
     // Without a new seed the old pool stays.
     m_storage.version = FEATURE_HD;
@@ -276,12 +277,12 @@ TEST_F(LegacyKeyManager, AnEncryptedOneNeedsTheMasterKeyToSign)
     EXPECT_FALSE(m_manager.SignTx(tx, coins, SIGHASH_ALL, errors));
     EXPECT_EQ(m_manager.SignMessageText("text", std::get<PKHash>(address), signature),
               MessageSigningResult::PrivateKeyNotAvailable);
-    EXPECT_FALSE(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE));
+    EXPECT_FALSE(m_manager.RefillKeyPool(2 * LEGACY_KEYPOOL_SIZE));
     m_storage.master_key = master_key;
     EXPECT_TRUE(m_manager.SignTx(tx, coins, SIGHASH_ALL, errors));
     EXPECT_EQ(m_manager.SignMessageText("text", std::get<PKHash>(address), signature),
               MessageSigningResult::Ok);
-    EXPECT_TRUE(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE));
+    EXPECT_TRUE(m_manager.RefillKeyPool(2 * LEGACY_KEYPOOL_SIZE));
 }
 
 TEST_F(LegacyKeyManager, ADamagedKeyKeepsNothingElseFromItsWork)
@@ -299,7 +300,7 @@ TEST_F(LegacyKeyManager, ADamagedKeyKeepsNothingElseFromItsWork)
     const KeyCheck check = m_manager.CheckDecryptionKey(m_storage.master_key);
     EXPECT_TRUE(check.any_opened);
     EXPECT_EQ(check.unopened.size(), 2);
-    EXPECT_FALSE(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE)) << "the seed is lost";
+    EXPECT_FALSE(m_manager.RefillKeyPool(2 * LEGACY_KEYPOOL_SIZE)) << "the seed is lost";
 
     const auto import = [&] {
         return m_manager.ImportPrivateKeys({{pubkey.ComputeKeyId(), KnownKey(1)}}, 1);
@@ -368,7 +369,7 @@ TEST_F(LegacyKeyManager, RefusesAMixtureOfPlainAndEncryptedKeys)
     ASSERT_TRUE(m_manager.LoadKey(KnownKey(1), pubkey));
     EXPECT_FALSE(m_manager.LoadCryptedKey(pubkey, std::vector<unsigned char>(48), true));
     EXPECT_FALSE(m_manager.CheckDecryptionKey(SecureBytes(32, 1)).any_opened);
-    LegacyScriptPubKeyMan other{m_storage, KEYPOOL_SIZE};
+    LegacyScriptPubKeyMan other{m_storage, LEGACY_KEYPOOL_SIZE};
     ASSERT_TRUE(other.LoadCryptedKey(pubkey, std::vector<unsigned char>(48), true));
     EXPECT_FALSE(other.LoadKey(KnownKey(1), pubkey));
 }
@@ -388,11 +389,11 @@ TEST_F(LegacyKeyManager, DamageThatForbidsNewKeysIsAnErrorNotTheEnd)
 {
     SetUpKeys();
     m_storage.flags = WALLET_FLAG_BLANK_WALLET;
-    EXPECT_THROW(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE), std::runtime_error);
+    EXPECT_THROW(m_manager.RefillKeyPool(2 * LEGACY_KEYPOOL_SIZE), std::runtime_error);
     m_storage.flags = 0;
     m_manager.AcceptKeyPoolEntry(std::numeric_limits<int64_t>::max(),
                                  {KnownPubKey(1), /*is_internal=*/false});
-    EXPECT_THROW(m_manager.RefillKeyPool(2 * KEYPOOL_SIZE), std::runtime_error);
+    EXPECT_THROW(m_manager.RefillKeyPool(2 * LEGACY_KEYPOOL_SIZE), std::runtime_error);
 }
 
 } // namespace wallet

@@ -19,11 +19,9 @@ namespace {
 // The private key 1, its public key, and their addresses.
 const std::string K = "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA";
 const std::string PUBKEY = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
-const std::string ADDRESS = "mrCDrCybB6J1vRfbwM5hemdJz73FwDBC8r";
+const std::string PRIVATE_KEY_ADDRESS = "mrCDrCybB6J1vRfbwM5hemdJz73FwDBC8r";
 const std::string WRAPPED = "2NAUYAHhujozruyzpsFRP63mbrdaU5wnEpN";
 const std::string WITNESS = "zdrt1qw508d6qejxtdg4y5r3zarvary0c5xw7k9xu0cy";
-
-std::string Quoted(const std::string& text) { return "\"" + text + "\""; }
 
 class LegacyImports : public WalletMethodTest
 {
@@ -62,7 +60,7 @@ TEST_F(LegacyImports, AKeyBringsItsPaymentsAndKeepsItsLabels)
     EXPECT_EQ(CallText(importprivkey(), "[" + Quoted(K) + R"(,"a b%c"])"), "null");
     EXPECT_EQ(Trusted(), 2);
     CallText(importprivkey(), "[" + Quoted(K) + ",null,false]");
-    for (const std::string& address : {ADDRESS, WRAPPED, WITNESS}) {
+    for (const std::string& address : {PRIVATE_KEY_ADDRESS, WRAPPED, WITNESS}) {
         EXPECT_EQ(OwnershipOf(address), ISMINE_SPENDABLE);
         EXPECT_EQ(LabelOf(address), "a b%c");
         EXPECT_EQ(Call(dumpprivkey(), "[" + Quoted(address) + "]").get_str(), K);
@@ -82,15 +80,15 @@ TEST_F(LegacyImports, WatchedScriptsLastOrTheCallFails)
     CallText(importaddress(), "[" + Quoted(p2qr) + R"(,"",false])");
     EXPECT_TRUE(Reload());
     for (const std::string& address :
-         {ADDRESS, WRAPPED, WITNESS, p2qr, std::string{"2ND8PB9RrfCaAcjfjP1Y6nAgFd9zWHYX4DN"}}) {
+         {PRIVATE_KEY_ADDRESS, WRAPPED, WITNESS, p2qr, std::string{"2ND8PB9RrfCaAcjfjP1Y6nAgFd9zWHYX4DN"}}) {
         EXPECT_NE(OwnershipOf(address) & ISMINE_WATCHED, 0) << address;
     }
-    EXPECT_EQ(CallError(dumpprivkey(), "[" + Quoted(ADDRESS) + "]"),
-              "-4 Private key for address " + ADDRESS + " is not known");
+    EXPECT_EQ(CallError(dumpprivkey(), "[" + Quoted(PRIVATE_KEY_ADDRESS) + "]"),
+              "-4 Private key for address " + PRIVATE_KEY_ADDRESS + " is not known");
     EXPECT_EQ(CallText(importprivkey(), "[" + Quoted(K) + R"(,"",false])"), "null");
-    EXPECT_EQ(OwnershipOf(ADDRESS), ISMINE_SPENDABLE);
+    EXPECT_EQ(OwnershipOf(PRIVATE_KEY_ADDRESS), ISMINE_SPENDABLE);
     for (const auto& [params, error] : std::initializer_list<std::pair<std::string, std::string>>{
-             {Quoted(ADDRESS) + R"(,"",false,true)",
+             {Quoted(PRIVATE_KEY_ADDRESS) + R"(,"",false,true)",
               "-5 Cannot use the p2sh flag with an address - use a script instead"},
              {R"("0","",false)", "-5 Invalid Quorvane address or script"},
          }) {
@@ -123,8 +121,8 @@ TEST_F(LegacyImports, ADumpBringsEveryKeyAndScriptIntoAnotherWallet)
     EXPECT_EQ(std::filesystem::status(path).permissions(),
               std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
     const std::string text = ReadWholeFile(path).second;
-    EXPECT_THAT(text, HasSubstr("\n" + K + " 1970-01-01T00:00:01Z label=a%20b%25c # addr=" + ADDRESS + "," +
-                                WRAPPED + "," + WITNESS + "\n"));
+    EXPECT_THAT(text, HasSubstr("\n" + K + " 1970-01-01T00:00:01Z label=a%20b%25c # addr=" +
+                                PRIVATE_KEY_ADDRESS + "," + WRAPPED + "," + WITNESS + "\n"));
     EXPECT_THAT(text,
                 HasSubstr("\n51 1970-01-01T00:00:01Z script=1 # addr=2ND8PB9RrfCaAcjfjP1Y6nAgFd9zWHYX4DN\n"));
     EXPECT_THAT(text, HasSubstr(" hdseed=1 # addr="));
@@ -142,7 +140,7 @@ TEST_F(LegacyImports, ADumpBringsEveryKeyAndScriptIntoAnotherWallet)
     EXPECT_EQ(CallText(importwallet(), "[" + Quoted(path) + "]"), "null");
     EXPECT_EQ(wallet->LegacyKeyManager()->ListKeyIds(), keys);
     EXPECT_TRUE(wallet->LegacyKeyManager()->HasScript(ScriptId{CScript{} << OP_1}));
-    EXPECT_EQ(LabelOf(ADDRESS), "a b%c");
+    EXPECT_EQ(LabelOf(PRIVATE_KEY_ADDRESS), "a b%c");
     EXPECT_EQ(LabelOf(WITNESS), "-");
 }
 
@@ -163,8 +161,8 @@ TEST_F(LegacyImports, DumpsOfPeopleAndOtherSystemsAreUnderstood)
     ASSERT_TRUE(WriteWholeFile(path, " " + K + " 0\r\n# " + K + " 0\r\n" + K + "\r\n\r\n" + K +
                                          " 2023-11-14T22:13:20Z change=1 label=%41%zz%4 #label=x\r\n51"));
     CallText(importwallet(), "[" + Quoted(path) + "]");
-    EXPECT_EQ(LabelOf(ADDRESS), "A3%4");
-    EXPECT_EQ(OwnershipOf(ADDRESS), ISMINE_SPENDABLE);
+    EXPECT_EQ(LabelOf(PRIVATE_KEY_ADDRESS), "A3%4");
+    EXPECT_EQ(OwnershipOf(PRIVATE_KEY_ADDRESS), ISMINE_SPENDABLE);
     EXPECT_EQ(CallError(importwallet(), "[" + Quoted(folder.Path().string()) + "]"),
               "-8 Cannot open wallet dump file");
     EXPECT_EQ(EscapeDumpLabel("é\x7f"), "%c3%a9\x7f");
@@ -183,7 +181,7 @@ TEST_F(LegacyImports, ADumpIsReadWhileOthersUseTheWallet)
     };
     CallText(importwallet(), "[" + Quoted(path) + "]");
     EXPECT_GT(reports, 3);
-    EXPECT_EQ(OwnershipOf(ADDRESS), ISMINE_SPENDABLE);
+    EXPECT_EQ(OwnershipOf(PRIVATE_KEY_ADDRESS), ISMINE_SPENDABLE);
 }
 
 TEST_F(LegacyImports, RequestsTakeOnlyWhatTheirOutputNeeds)
@@ -202,13 +200,13 @@ TEST_F(LegacyImports, RequestsTakeOnlyWhatTheirOutputNeeds)
     const std::tuple<std::string, std::vector<std::string>> cases[]{
         {address + p2sh + R"("},"redeemscript":"51")",
          {"Importing as non-solvable: redeemScript does not match the scriptPubKey" + non_solvable}},
-        {address + ADDRESS + R"("},"redeemscript":"51")",
+        {address + PRIVATE_KEY_ADDRESS + R"("},"redeemscript":"51")",
          {missing, "Importing as non-solvable: some required keys are missing" + non_solvable}},
         {address + p2sh + R"("},"redeemscript":")" + multisig + R"(","pubkeys":[")" + PUBKEY + "\"]",
          {missing,
           "Ignoring public key \"751e76e8199196d454941c45d1b3a323f1433bd6\" as it doesn't appear inside "
           "P2PKH or P2WPKH."}},
-        {address + ADDRESS + R"("},"redeemscript":"51","watchonly":true,"keys":[")" + K + "\"]",
+        {address + PRIVATE_KEY_ADDRESS + R"("},"redeemscript":"51","watchonly":true,"keys":[")" + K + "\"]",
          {"All private keys are provided, outputs will be considered spendable. If this is intentional, do "
           "not "
           "specify the watchonly flag.",
@@ -219,8 +217,9 @@ TEST_F(LegacyImports, RequestsTakeOnlyWhatTheirOutputNeeds)
         for (const std::string& warning : warnings) expected.Append(warning);
         EXPECT_EQ(Multi(request), R"({"success":true,"warnings":)" + expected.Write() + "}");
     }
-    EXPECT_EQ(OwnershipOf(ADDRESS), ISMINE_SPENDABLE);
-    EXPECT_THAT(Multi(address + ADDRESS + "\"}"), HasSubstr("The wallet already contains the private key"));
+    EXPECT_EQ(OwnershipOf(PRIVATE_KEY_ADDRESS), ISMINE_SPENDABLE);
+    EXPECT_THAT(Multi(address + PRIVATE_KEY_ADDRESS + "\"}"),
+                HasSubstr("The wallet already contains the private key"));
 }
 
 TEST_F(LegacyImports, RequestsThatContradictThemselvesFailAlone)

@@ -47,6 +47,7 @@ protected:
     bool has_client_given_up{false};
 };
 
-inline std::string Quoted(const uint256& hash) { return "\"" + hash.ToString() + "\""; }
+inline std::string Quoted(const std::string& text) { return "\"" + text + "\""; }
+inline std::string Quoted(const uint256& hash) { return Quoted(hash.ToString()); }
 
 } // namespace wallet
