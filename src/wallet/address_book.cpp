@@ -3,6 +3,7 @@
 #include "address/address_text.h"
 #include "util/build_info.h"
 #include "util/checks.h"
+#include "wallet/address_forms.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -148,6 +149,14 @@ std::vector<TxDestination> CWallet::ListAddrBookAddresses(const std::optional<Ad
     return destinations;
 }
 
+// Addresses that were given to somebody have a label, be it an empty one.
+bool CWallet::IsChangeScript(const CScript& script) const
+{
+    if (IsMine(script) == ISMINE_NO) return false;
+    TxDestination destination;
+    return !DestinationFromScript(script, destination) || !FindEntryOfAnyForm(*this, destination);
+}
+
 // ---- Used addresses ----
 
 bool CWallet::IsDestinationUsed(const TxDestination& destination) const
@@ -250,49 +259,6 @@ bool CWallet::UnlockAllOutputs()
         batch.WhenStored([this] { m_locked_outputs.clear(); });
         return std::ranges::all_of(m_locked_outputs, [&](const COutPoint& outpoint) {
             return batch.EraseLockedOutputRecord(outpoint);
-        });
-    });
-}
-
-// ---- Imports of legacy wallets ----
-
-bool CWallet::ImportPrivateKeys(const std::map<CKeyID, CKey>& keys, int64_t timestamp)
-{
-    const UniqueLock lock{m_wallet_mutex};
-    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-    return legacy && legacy->ImportPrivateKeys(keys, timestamp);
-}
-
-bool CWallet::ImportRedeemScripts(const std::set<CScript>& scripts, int64_t timestamp)
-{
-    const UniqueLock lock{m_wallet_mutex};
-    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-    return legacy && legacy->ImportRedeemScripts(scripts, timestamp);
-}
-
-bool CWallet::ImportPublicKeys(const std::vector<std::pair<CKeyID, bool>>& ordered_keys,
-                               const std::map<CKeyID, CPubKey>& pubkeys,
-                               const std::map<CKeyID, std::pair<CPubKey, KeyOrigin>>& origins,
-                               bool add_keypool, int64_t timestamp)
-{
-    const UniqueLock lock{m_wallet_mutex};
-    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-    return legacy && legacy->ImportPublicKeys(ordered_keys, pubkeys, origins, add_keypool, timestamp);
-}
-
-bool CWallet::ImportScriptsWithLabel(const std::string& label, const std::set<CScript>& scripts,
-                                     bool have_solving_data, bool apply_label, int64_t timestamp)
-{
-    const UniqueLock lock{m_wallet_mutex};
-    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-    if (!legacy || !legacy->ImportOutputScripts(scripts, have_solving_data, timestamp)) return false;
-    if (!apply_label) return true;
-    return RunWithinTxn(Database(), "labels of imported scripts", [&](WalletBatch& batch) {
-        return std::ranges::all_of(scripts, [&](const CScript& script) {
-            TxDestination destination;
-            DestinationFromScript(script, destination);
-            return !DestinationHasAddress(destination) ||
-                   StoreAddressBookEntryInBatch(batch, destination, label, AddressPurpose::RECEIVE);
         });
     });
 }

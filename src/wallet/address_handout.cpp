@@ -13,9 +13,6 @@ namespace wallet {
 
 namespace {
 
-constexpr std::array POOLED_OUTPUT_TYPES{OutputType::LEGACY, OutputType::P2SH_SEGWIT, OutputType::BECH32,
-                                         OutputType::BECH32M};
-
 bilingual_str NoAddressesError(OutputType type)
 {
     return formatBilingual(Tr("Error: No %s addresses available."), OutputTypeToString(type));
@@ -71,26 +68,6 @@ void AddressReservation::Keep()
 {
     if (m_index != -1) m_manager->KeepReservedDestination(m_index, m_type);
     m_index = -1;
-}
-
-// ---- Pools ----
-
-bool CWallet::CanHandOutAddresses(bool internal) const
-{
-    const UniqueLock lock{m_wallet_mutex};
-    return std::any_of(POOLED_OUTPUT_TYPES.begin(), POOLED_OUTPUT_TYPES.end(), [&](OutputType type) {
-        const ScriptPubKeyMan* manager = ActiveKeyManagerFor(type, internal);
-        return manager && manager->CanHandOutAddresses(internal);
-    });
-}
-
-bool CWallet::RefillKeyPools(unsigned int size)
-{
-    const UniqueLock lock{m_wallet_mutex};
-    bool complete = true;
-    for (ScriptPubKeyMan* manager : ActiveKeyManagers())
-        if (!manager->RefillKeyPool(size)) complete = false;
-    return complete;
 }
 
 // ---- New addresses ----

@@ -229,7 +229,7 @@ void CWallet::blockAttached(ChainstateRole role, const interfaces::BlockInfo& bl
         m_attaching_chain = true;
     }
     SetLastBlockProcessed(block.height, block.hash);
-    if (block.max_time >= m_birth_time - BIRTH_TIME_TOLERANCE) {
+    if (block.max_time >= BirthTime() - BIRTH_TIME_TOLERANCE) {
         SyncBlock(*block.data, block.hash, block.height);
     }
     // What a disk did not take is written as soon as it does.

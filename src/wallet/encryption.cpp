@@ -138,7 +138,7 @@ bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)
             if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager))
                 descriptor_manager->MendKeys([this](const CKeyID& id) { return GetKey(id); });
         }
-        if (m_p2qr_key_manager && !m_p2qr_key_manager->MigratePlaintextSeeds(master_key)) {
+        if (P2QRKeyManager() && !P2QRKeyManager()->MigratePlaintextSeeds(master_key)) {
             WalletLogPrintf(
                 "Warning: failed to migrate plaintext ZEMT P2QR seed(s) to encrypted-at-rest; will "
                 "retry on next unlock\n");
@@ -207,7 +207,7 @@ bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& re
         if (!batch.WriteMasterKeyRecord(id, record)) return false;
         for (ScriptPubKeyMan* manager : AllKeyManagers())
             if (!manager->EncryptKeys(master_key, batch)) return false;
-        RaiseMinVersion(m_p2qr_key_manager ? LATEST_WALLET_VERSION : FEATURE_ENCRYPTION, &batch);
+        RaiseMinVersion(P2QRKeyManager() ? LATEST_WALLET_VERSION : FEATURE_ENCRYPTION, &batch);
         return batch.WriteDueRecord(record_type::REWRITE_DUE) &&
                (!wants_new_keys || batch.WriteDueRecord(record_type::NEW_KEYS_DUE));
     });

@@ -1,7 +1,7 @@
-#include "psbt/external_signer.h"
+#include "wallet/key_manager_registry.h"
+
 #include "script/descriptor/descriptor.h"
 #include "util/checks.h"
-#include "wallet/wallet.h"
 
 #include <algorithm>
 #include <array>
@@ -30,7 +30,7 @@ ExtKey NewMasterKey()
 
 // ---- Look-ups ----
 
-KeyManagers CWallet::ActiveKeyManagers() const
+KeyManagers KeyManagerRegistry::ActiveKeyManagers() const
 {
     KeyManagers managers;
     for (const auto& [id, manager] : m_spk_managers)
@@ -38,7 +38,7 @@ KeyManagers CWallet::ActiveKeyManagers() const
     return managers;
 }
 
-KeyManagers CWallet::AllKeyManagers() const
+KeyManagers KeyManagerRegistry::AllKeyManagers() const
 {
     KeyManagers managers;
     for (const auto& [id, manager] : m_spk_managers) managers.push_back(manager.get());
@@ -46,27 +46,27 @@ KeyManagers CWallet::AllKeyManagers() const
     return managers;
 }
 
-ScriptPubKeyMan* CWallet::KeyManagerById(const uint256& id) const
+ScriptPubKeyMan* KeyManagerRegistry::KeyManagerById(const uint256& id) const
 {
     const auto entry = m_spk_managers.find(id);
     return entry == m_spk_managers.end() ? nullptr : entry->second.get();
 }
 
-ScriptPubKeyMan* CWallet::ActiveKeyManagerFor(OutputType type, bool internal) const
+ScriptPubKeyMan* KeyManagerRegistry::ActiveKeyManagerFor(OutputType type, bool internal) const
 {
     const auto& managers = internal ? m_internal_spk_managers : m_external_spk_managers;
     const auto entry = managers.find(type);
     return entry == managers.end() ? nullptr : entry->second;
 }
 
-bool CWallet::IsActiveKeyManager(const ScriptPubKeyMan& manager) const
+bool KeyManagerRegistry::IsActiveKeyManager(const ScriptPubKeyMan& manager) const
 {
     const auto is_it = [&manager](const auto& entry) { return entry.second == &manager; };
     return std::any_of(m_external_spk_managers.begin(), m_external_spk_managers.end(), is_it) ||
            std::any_of(m_internal_spk_managers.begin(), m_internal_spk_managers.end(), is_it);
 }
 
-std::optional<bool> CWallet::IsInternalScriptPubKeyMan(const ScriptPubKeyMan& manager) const
+std::optional<bool> KeyManagerRegistry::IsInternalScriptPubKeyMan(const ScriptPubKeyMan& manager) const
 {
     if (IsLegacy() || !IsActiveKeyManager(manager)) return std::nullopt;
     const auto* descriptor_manager = dynamic_cast<const DescriptorScriptPubKeyMan*>(&manager);
@@ -78,24 +78,25 @@ std::optional<bool> CWallet::IsInternalScriptPubKeyMan(const ScriptPubKeyMan& ma
     return ActiveKeyManagerFor(type, /*internal=*/true) == &manager;
 }
 
-DescriptorScriptPubKeyMan* CWallet::DescriptorKeyManagerFor(const WalletDescriptor& descriptor) const
+DescriptorScriptPubKeyMan*
+KeyManagerRegistry::DescriptorKeyManagerFor(const WalletDescriptor& descriptor) const
 {
     auto* manager = dynamic_cast<DescriptorScriptPubKeyMan*>(KeyManagerById(descriptor.id));
     return manager && manager->MatchesWalletDescriptor(descriptor) ? manager : nullptr;
 }
 
-LegacyDataSPKM* CWallet::LegacyDataKeyManager() const
+LegacyDataSPKM* KeyManagerRegistry::LegacyDataKeyManager() const
 {
     if (!IsLegacy()) return nullptr;
     return dynamic_cast<LegacyDataSPKM*>(ActiveKeyManagerFor(OutputType::LEGACY, /*internal=*/true));
 }
 
-LegacyScriptPubKeyMan* CWallet::LegacyKeyManager() const
+LegacyScriptPubKeyMan* KeyManagerRegistry::LegacyKeyManager() const
 {
     return dynamic_cast<LegacyScriptPubKeyMan*>(LegacyDataKeyManager());
 }
 
-bool CWallet::AllManagersHaveHDGeneration() const
+bool KeyManagerRegistry::AllManagersHaveHDGeneration() const
 {
     const KeyManagers managers = ActiveKeyManagers();
     return !managers.empty() &&
@@ -103,44 +104,23 @@ bool CWallet::AllManagersHaveHDGeneration() const
                        [](const ScriptPubKeyMan* manager) { return manager->HasHDGeneration(); });
 }
 
-bool CWallet::HasCryptedKeys() const
+bool KeyManagerRegistry::HasCryptedKeys() const
 {
     const KeyManagers managers = AllKeyManagers();
     return std::any_of(managers.begin(), managers.end(),
                        [](const ScriptPubKeyMan* manager) { return manager->HasCryptedKeys(); });
 }
 
-unsigned int CWallet::KeyPoolSize() const
+void KeyManagerRegistry::NoteBirthTime(int64_t time)
 {
-    unsigned int size = 0;
-    for (const ScriptPubKeyMan* manager : ActiveKeyManagers()) size += manager->KeyPoolSize();
-    return size;
-}
-
-size_t CWallet::ExternalKeyPoolCount() const
-{
-    if (const LegacyScriptPubKeyMan* legacy = LegacyKeyManager()) return legacy->ExternalKeyPoolCount();
-    size_t count = 0;
-    for (const auto& [type, manager] : m_external_spk_managers) count += manager->KeyPoolSize();
-    return count;
-}
-
-std::optional<int64_t> CWallet::OldestKeyPoolTime() const
-{
-    const UniqueLock lock{m_wallet_mutex};
-    if (m_spk_managers.empty()) return std::nullopt;
-    int64_t oldest = std::numeric_limits<int64_t>::max();
-    for (const auto& [id, manager] : m_spk_managers) {
-        const std::optional<int64_t> time = manager->OldestKeyPoolTime();
-        if (!time) return std::nullopt;
-        oldest = std::min(oldest, *time);
+    int64_t known = m_birth_time;
+    while (time < known && !m_birth_time.compare_exchange_weak(known, time)) {
     }
-    return oldest;
 }
 
 // ---- Coming and going ----
 
-void CWallet::AddScriptPubKeyMan(const uint256& id, std::unique_ptr<ScriptPubKeyMan> manager)
+void KeyManagerRegistry::AddScriptPubKeyMan(const uint256& id, std::unique_ptr<ScriptPubKeyMan> manager)
 {
     const int64_t first_key_time = manager->FirstKeyTime();
     if (!m_spk_managers.try_emplace(id, std::move(manager)).second)
@@ -148,7 +128,7 @@ void CWallet::AddScriptPubKeyMan(const uint256& id, std::unique_ptr<ScriptPubKey
     NoteBirthTime(first_key_time);
 }
 
-void CWallet::ForgetScriptsOf(const ScriptPubKeyMan& manager)
+void KeyManagerRegistry::ForgetScriptsOf(const ScriptPubKeyMan& manager)
 {
     for (auto entry = m_managers_by_script.begin(); entry != m_managers_by_script.end();) {
         KeyManagers& managers = entry->second;
@@ -157,7 +137,7 @@ void CWallet::ForgetScriptsOf(const ScriptPubKeyMan& manager)
     }
 }
 
-void CWallet::ForgetKeyManager(const uint256& id)
+void KeyManagerRegistry::ForgetKeyManager(const uint256& id)
 {
     const UniqueLock lock{m_wallet_mutex};
     const auto entry = m_spk_managers.find(id);
@@ -169,7 +149,7 @@ void CWallet::ForgetKeyManager(const uint256& id)
     m_spk_managers.erase(entry);
 }
 
-QuorvaneP2QRScriptPubKeyMan& CWallet::GetOrCreateP2QRKeyManager()
+QuorvaneP2QRScriptPubKeyMan& KeyManagerRegistry::GetOrCreateP2QRKeyManager()
 {
     if (!m_p2qr_key_manager) {
         m_p2qr_key_manager = std::make_unique<QuorvaneP2QRScriptPubKeyMan>(*this);
@@ -180,14 +160,14 @@ QuorvaneP2QRScriptPubKeyMan& CWallet::GetOrCreateP2QRKeyManager()
     return *m_p2qr_key_manager;
 }
 
-void CWallet::SetupLegacyScriptPubKeyMan()
+void KeyManagerRegistry::SetupLegacyScriptPubKeyMan()
 {
     if (!IsLegacy() || !m_spk_managers.empty()) return;
     std::unique_ptr<ScriptPubKeyMan> manager;
     if (Database().FormatName() == "bdb_ro") {
         manager = std::make_unique<LegacyDataSPKM>(*this);
     } else {
-        manager = std::make_unique<LegacyScriptPubKeyMan>(*this, m_settings.keypool_size);
+        manager = std::make_unique<LegacyScriptPubKeyMan>(*this, NewKeyPoolSize());
     }
     for (const OutputType type : LEGACY_OUTPUT_TYPES)
         m_internal_spk_managers[type] = m_external_spk_managers[type] = manager.get();
@@ -195,34 +175,34 @@ void CWallet::SetupLegacyScriptPubKeyMan()
     AddScriptPubKeyMan(id, std::move(manager));
 }
 
-LegacyDataSPKM* CWallet::GetOrCreateLegacyDataKeyManager()
+LegacyDataSPKM* KeyManagerRegistry::GetOrCreateLegacyDataKeyManager()
 {
     SetupLegacyScriptPubKeyMan();
     return LegacyDataKeyManager();
 }
 
-LegacyScriptPubKeyMan* CWallet::GetOrCreateLegacyKeyManager()
+LegacyScriptPubKeyMan* KeyManagerRegistry::GetOrCreateLegacyKeyManager()
 {
     SetupLegacyScriptPubKeyMan();
     return LegacyKeyManager();
 }
 
-DescriptorScriptPubKeyMan& CWallet::LoadDescriptorKeyManager(const uint256& id, WalletDescriptor descriptor)
+DescriptorScriptPubKeyMan& KeyManagerRegistry::LoadDescriptorKeyManager(const uint256& id,
+                                                                        WalletDescriptor descriptor)
 {
     std::unique_ptr<DescriptorScriptPubKeyMan> manager;
     if (IsWalletFlagSet(WALLET_FLAG_EXTERNAL_SIGNER)) {
-        manager = std::make_unique<ExternalSignerScriptPubKeyMan>(*this, std::move(descriptor),
-                                                                  m_settings.keypool_size);
+        manager =
+            std::make_unique<ExternalSignerScriptPubKeyMan>(*this, std::move(descriptor), NewKeyPoolSize());
     } else {
-        manager = std::make_unique<DescriptorScriptPubKeyMan>(*this, std::move(descriptor),
-                                                              m_settings.keypool_size);
+        manager = std::make_unique<DescriptorScriptPubKeyMan>(*this, std::move(descriptor), NewKeyPoolSize());
     }
     DescriptorScriptPubKeyMan& loaded = *manager;
     AddScriptPubKeyMan(id, std::move(manager));
     return loaded;
 }
 
-void CWallet::ConnectKeyManagerSignals()
+void KeyManagerRegistry::ConnectKeyManagerSignals()
 {
     const UniqueLock lock{m_wallet_mutex};
     m_key_manager_connections.clear();
@@ -240,7 +220,7 @@ void CWallet::ConnectKeyManagerSignals()
 
 // ---- Active managers ----
 
-void CWallet::LoadActiveScriptPubKeyMan(const uint256& id, OutputType type, bool internal)
+void KeyManagerRegistry::LoadActiveScriptPubKeyMan(const uint256& id, OutputType type, bool internal)
 {
     const UniqueLock lock{m_wallet_mutex};
     // A damaged file may have it otherwise.
@@ -256,15 +236,15 @@ void CWallet::LoadActiveScriptPubKeyMan(const uint256& id, OutputType type, bool
     NotifyAddressSupplyChanged();
 }
 
-void CWallet::AddActiveScriptPubKeyMan(const uint256& id, OutputType type, bool internal)
+void KeyManagerRegistry::AddActiveScriptPubKeyMan(const uint256& id, OutputType type, bool internal)
 {
     WalletBatch batch{Database()};
     AddActiveScriptPubKeyManWithDb(batch, id, type, internal);
 }
 
 // Active from the commit on: until then nobody may be given an address of a manager that can still be lost.
-void CWallet::AddActiveScriptPubKeyManWithDb(WalletBatch& batch, const uint256& id, OutputType type,
-                                             bool internal)
+void KeyManagerRegistry::AddActiveScriptPubKeyManWithDb(WalletBatch& batch, const uint256& id,
+                                                        OutputType type, bool internal)
 {
     const ScriptPubKeyMan* other = ActiveKeyManagerFor(type, !internal);
     const bool changes_sides = other && other == KeyManagerById(id);
@@ -275,7 +255,7 @@ void CWallet::AddActiveScriptPubKeyManWithDb(WalletBatch& batch, const uint256& 
     batch.WhenStored([this, id, type, internal] { LoadActiveScriptPubKeyMan(id, type, internal); });
 }
 
-void CWallet::DeactivateScriptPubKeyMan(const uint256& id, OutputType type, bool internal)
+void KeyManagerRegistry::DeactivateScriptPubKeyMan(const uint256& id, OutputType type, bool internal)
 {
     const UniqueLock lock{m_wallet_mutex};
     const ScriptPubKeyMan* manager = ActiveKeyManagerFor(type, internal);
@@ -292,16 +272,16 @@ void CWallet::DeactivateScriptPubKeyMan(const uint256& id, OutputType type, bool
 
 // ---- New descriptors ----
 
-DescriptorScriptPubKeyMan& CWallet::SetupDescriptorScriptPubKeyMan(WalletBatch& batch,
-                                                                   const ExtKey& master_key, OutputType type,
-                                                                   bool internal)
+DescriptorScriptPubKeyMan& KeyManagerRegistry::SetupDescriptorScriptPubKeyMan(WalletBatch& batch,
+                                                                              const ExtKey& master_key,
+                                                                              OutputType type, bool internal)
 {
     const UniqueLock lock{m_wallet_mutex};
     if (IsKeysLocked()) {
         throw std::runtime_error{
             "SetupDescriptorScriptPubKeyMan: Wallet is locked, cannot setup new descriptors"};
     }
-    auto manager = std::make_unique<DescriptorScriptPubKeyMan>(*this, m_settings.keypool_size);
+    auto manager = std::make_unique<DescriptorScriptPubKeyMan>(*this, NewKeyPoolSize());
     DescriptorScriptPubKeyMan& made = *manager;
     try {
         if (!made.SetupDescriptorGeneration(batch, master_key, type, internal)) {
@@ -324,14 +304,14 @@ DescriptorScriptPubKeyMan& CWallet::SetupDescriptorScriptPubKeyMan(WalletBatch& 
     return made;
 }
 
-void CWallet::SetupDescriptorScriptPubKeyMans(WalletBatch& batch, const ExtKey& master_key)
+void KeyManagerRegistry::SetupDescriptorScriptPubKeyMans(WalletBatch& batch, const ExtKey& master_key)
 {
     for (const bool internal : {false, true})
         for (const OutputType type : DESCRIPTOR_OUTPUT_TYPES)
             SetupDescriptorScriptPubKeyMan(batch, master_key, type, internal);
 }
 
-void CWallet::SetupDescriptorScriptPubKeyMans()
+void KeyManagerRegistry::SetupDescriptorScriptPubKeyMans()
 {
     const UniqueLock lock{m_wallet_mutex};
     if (IsWalletFlagSet(WALLET_FLAG_EXTERNAL_SIGNER)) {
@@ -345,90 +325,78 @@ void CWallet::SetupDescriptorScriptPubKeyMans()
     ConnectKeyManagerSignals();
 }
 
-DescriptorScriptPubKeyMan* CWallet::AddWalletDescriptor(WalletDescriptor descriptor,
-                                                        const FlatSigningProvider& private_keys,
-                                                        const std::string& label, bool internal)
+// ---- Key pools ----
+
+bool KeyManagerRegistry::CanHandOutAddresses(bool internal) const
 {
     const UniqueLock lock{m_wallet_mutex};
-    if (IsLegacy()) {
-        WalletLogPrintf("Cannot add WalletDescriptor to a non-descriptor wallet\n");
-        return nullptr;
-    }
-    DescriptorScriptPubKeyMan* manager = DescriptorKeyManagerFor(descriptor);
-    const bool is_new = !manager;
-    if (is_new) {
-        const uint256 id = descriptor.id;
-        manager = &LoadDescriptorKeyManager(id, std::move(descriptor));
-    } else {
-        WalletLogPrintf("Update existing descriptor: %s\n", descriptor.descriptor->PublicText());
-        manager->UpdateWalletDescriptor(std::move(descriptor));
-    }
-
-    const bool stored = RunWithinTxn(Database(), "descriptor import", [&](WalletBatch& batch) {
-        try {
-            return StoreImportedDescriptor(batch, *manager, private_keys, label, internal);
-        } catch (const std::runtime_error& error) {
-            WalletLogPrintf("Could not import a descriptor: %s\n", error.what());
-            return false;
-        }
+    return std::any_of(DESCRIPTOR_OUTPUT_TYPES.begin(), DESCRIPTOR_OUTPUT_TYPES.end(), [&](OutputType type) {
+        const ScriptPubKeyMan* manager = ActiveKeyManagerFor(type, internal);
+        return manager && manager->CanHandOutAddresses(internal);
     });
-    if (stored) {
-        ConnectKeyManagerSignals();
-        ResetCachedAmounts();
-        return manager;
-    }
-    if (is_new) ForgetKeyManager(manager->ManagerId());
-    return nullptr;
 }
 
-bool CWallet::StoreImportedDescriptor(WalletBatch& batch, DescriptorScriptPubKeyMan& manager,
-                                      const FlatSigningProvider& private_keys, const std::string& label,
-                                      bool internal)
+bool KeyManagerRegistry::RefillKeyPools(unsigned int size)
 {
-    for (const auto& [id, key] : private_keys.key_map)
-        if (!manager.AddDescriptorKeyWithDB(batch, key, key.ComputePubKey())) return false;
-    if (!manager.TopUpWithDB(batch)) {
-        WalletLogPrintf("Could not top up scriptPubKeys\n");
-        return false;
-    }
-    ClearBlankFlag(batch);
-    if (manager.HasHDGeneration()) return true;
-
-    const ScriptSet scripts = manager.ScriptPubKeySet();
-    if (scripts.empty()) {
-        WalletLogPrintf("Could not generate scriptPubKeys (cache is empty)\n");
-        return false;
-    }
-    if (internal) return true;
-    for (const CScript& script : scripts) {
-        TxDestination destination;
-        if (DestinationFromScript(script, destination) &&
-            !StoreAddressBookEntryInBatch(batch, destination, label, AddressPurpose::RECEIVE)) {
-            return false;
-        }
-    }
-    return true;
+    const UniqueLock lock{m_wallet_mutex};
+    bool complete = true;
+    for (ScriptPubKeyMan* manager : ActiveKeyManagers())
+        if (!manager->RefillKeyPool(size)) complete = false;
+    return complete;
 }
 
-// ---- What older programs left out ----
-
-void CWallet::UpgradeLegacyKeyMetadata()
+unsigned int KeyManagerRegistry::KeyPoolSize() const
 {
-    if (IsKeysLocked() || IsWalletFlagSet(WALLET_FLAG_KEY_ORIGIN_METADATA)) return;
-    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
-    if (!legacy) return;
-    legacy->AddKeyOriginsToMetadata();
-    SetWalletFlag(WALLET_FLAG_KEY_ORIGIN_METADATA);
+    unsigned int size = 0;
+    for (const ScriptPubKeyMan* manager : ActiveKeyManagers()) size += manager->KeyPoolSize();
+    return size;
 }
 
-void CWallet::UpgradeDescriptorCaches()
+size_t KeyManagerRegistry::ExternalKeyPoolCount() const
 {
-    if (IsLegacy() || IsKeysLocked() || IsWalletFlagSet(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED)) return;
+    if (const LegacyScriptPubKeyMan* legacy = LegacyKeyManager()) return legacy->ExternalKeyPoolCount();
+    size_t count = 0;
+    for (const auto& [type, manager] : m_external_spk_managers) count += manager->KeyPoolSize();
+    return count;
+}
+
+std::optional<int64_t> KeyManagerRegistry::OldestKeyPoolTime() const
+{
+    const UniqueLock lock{m_wallet_mutex};
+    if (m_spk_managers.empty()) return std::nullopt;
+    int64_t oldest = std::numeric_limits<int64_t>::max();
     for (const auto& [id, manager] : m_spk_managers) {
-        if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager.get()))
-            descriptor_manager->UpgradeDescriptorCache();
+        const std::optional<int64_t> time = manager->OldestKeyPoolTime();
+        if (!time) return std::nullopt;
+        oldest = std::min(oldest, *time);
     }
-    SetWalletFlag(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED);
+    return oldest;
+}
+
+// ---- Imports of legacy wallets ----
+
+bool KeyManagerRegistry::ImportPrivateKeys(const std::map<CKeyID, CKey>& keys, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    return legacy && legacy->ImportPrivateKeys(keys, timestamp);
+}
+
+bool KeyManagerRegistry::ImportRedeemScripts(const std::set<CScript>& scripts, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    return legacy && legacy->ImportRedeemScripts(scripts, timestamp);
+}
+
+bool KeyManagerRegistry::ImportPublicKeys(const std::vector<std::pair<CKeyID, bool>>& ordered_keys,
+                                          const std::map<CKeyID, CPubKey>& pubkeys,
+                                          const std::map<CKeyID, std::pair<CPubKey, KeyOrigin>>& origins,
+                                          bool add_keypool, int64_t timestamp)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    return legacy && legacy->ImportPublicKeys(ordered_keys, pubkeys, origins, add_keypool, timestamp);
 }
 
 } // namespace wallet

@@ -1,14 +1,15 @@
+#include "wallet/key_manager_registry.h"
+
 #include "script/descriptor/descriptor.h"
 #include "script/signing/input_signatures.h"
 #include "util/checks.h"
-#include "wallet/address_forms.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
 
 namespace wallet {
 
-void CWallet::OnKeyPoolTopUp(const ScriptSet& scripts, ScriptPubKeyMan& manager)
+void KeyManagerRegistry::OnKeyPoolTopUp(const ScriptSet& scripts, ScriptPubKeyMan& manager)
 {
     const UniqueLock lock{m_wallet_mutex};
     m_managers_by_script.reserve(m_managers_by_script.size() + scripts.size());
@@ -19,7 +20,7 @@ void CWallet::OnKeyPoolTopUp(const ScriptSet& scripts, ScriptPubKeyMan& manager)
     }
 }
 
-IsMineResult CWallet::IsMine(const CScript& script) const
+IsMineResult KeyManagerRegistry::IsMine(const CScript& script) const
 {
     if (m_p2qr_key_manager) {
         if (const IsMineResult result = m_p2qr_key_manager->IsMine(script); result != ISMINE_NO)
@@ -35,33 +36,18 @@ IsMineResult CWallet::IsMine(const CScript& script) const
     return legacy ? legacy->IsMine(script) : ISMINE_NO;
 }
 
-IsMineResult CWallet::IsMineDestination(const TxDestination& destination) const
+IsMineResult KeyManagerRegistry::IsMineDestination(const TxDestination& destination) const
 {
     return IsMine(ScriptForDestination(destination));
 }
 
-IsMineResult CWallet::IsMineOutPoint(const COutPoint& outpoint) const
-{
-    const CWalletTx* wtx = GetWalletTx(outpoint.hash);
-    if (!wtx || outpoint.n >= wtx->tx->vout.size()) return ISMINE_NO;
-    return IsMineOutput(wtx->tx->vout[outpoint.n]);
-}
-
-bool CWallet::TransactionHasOwnOutput(const CTransaction& tx) const
+bool KeyManagerRegistry::TransactionHasOwnOutput(const CTransaction& tx) const
 {
     return std::any_of(tx.vout.begin(), tx.vout.end(),
                        [this](const CTxOut& output) { return IsMineOutput(output) != ISMINE_NO; });
 }
 
-// Addresses that were given to somebody have a label, be it an empty one.
-bool CWallet::IsChangeScript(const CScript& script) const
-{
-    if (IsMine(script) == ISMINE_NO) return false;
-    TxDestination destination;
-    return !DestinationFromScript(script, destination) || !FindEntryOfAnyForm(*this, destination);
-}
-
-KeyManagers CWallet::KeyManagersForScript(const CScript& script) const
+KeyManagers KeyManagerRegistry::KeyManagersForScript(const CScript& script) const
 {
     KeyManagers managers;
     if (const auto entry = m_managers_by_script.find(script); entry != m_managers_by_script.end()) {
@@ -78,7 +64,7 @@ KeyManagers CWallet::KeyManagersForScript(const CScript& script) const
     return managers;
 }
 
-std::unique_ptr<SigningProvider> CWallet::GetSolvingProvider(const CScript& script) const
+std::unique_ptr<SigningProvider> KeyManagerRegistry::GetSolvingProvider(const CScript& script) const
 {
     if (const auto entry = m_managers_by_script.find(script); entry != m_managers_by_script.end())
         return entry->second.front()->SolvingProviderFor(script);
@@ -87,7 +73,7 @@ std::unique_ptr<SigningProvider> CWallet::GetSolvingProvider(const CScript& scri
     return legacy && legacy->CanProvideFor(script, data) ? legacy->SolvingProviderFor(script) : nullptr;
 }
 
-std::vector<WalletDescriptor> CWallet::DescriptorsForScript(const CScript& script) const
+std::vector<WalletDescriptor> KeyManagerRegistry::DescriptorsForScript(const CScript& script) const
 {
     std::vector<WalletDescriptor> descriptors;
     for (const ScriptPubKeyMan* manager : KeyManagersForScript(script)) {
@@ -97,7 +83,7 @@ std::vector<WalletDescriptor> CWallet::DescriptorsForScript(const CScript& scrip
     return descriptors;
 }
 
-std::optional<CKey> CWallet::GetKey(const CKeyID& id) const
+std::optional<CKey> KeyManagerRegistry::GetKey(const CKeyID& id) const
 {
     FATAL_CHECK(IsWalletFlagSet(WALLET_FLAG_DESCRIPTORS));
     for (const auto& [manager_id, manager] : m_spk_managers) {
@@ -108,7 +94,7 @@ std::optional<CKey> CWallet::GetKey(const CKeyID& id) const
     return std::nullopt;
 }
 
-std::set<ExtPubKey> CWallet::GetActiveHDPubKeys() const
+std::set<ExtPubKey> KeyManagerRegistry::GetActiveHDPubKeys() const
 {
     FATAL_CHECK(IsWalletFlagSet(WALLET_FLAG_DESCRIPTORS));
     std::set<CPubKey> pubkeys;
@@ -118,6 +104,13 @@ std::set<ExtPubKey> CWallet::GetActiveHDPubKeys() const
             descriptor_manager->CopyWalletDescriptor().descriptor->CollectRootKeys(pubkeys, xpubs);
     }
     return xpubs;
+}
+
+IsMineResult CWallet::IsMineOutPoint(const COutPoint& outpoint) const
+{
+    const CWalletTx* wtx = GetWalletTx(outpoint.hash);
+    if (!wtx || outpoint.n >= wtx->tx->vout.size()) return ISMINE_NO;
+    return IsMineOutput(wtx->tx->vout[outpoint.n]);
 }
 
 } // namespace wallet

@@ -322,7 +322,7 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
         int start = rescan_required ? 0 : chain.findLocatorForkHeight(stored).value_or(0);
         if (HasBirthTime()) {
             int first_with_coins = tip_height;
-            chain.findFirstBlockAtOrAfter(m_birth_time - TIME_WINDOW, start,
+            chain.findFirstBlockAtOrAfter(BirthTime() - TIME_WINDOW, start,
                                           FoundBlock().height(first_with_coins));
             start = first_with_coins;
         }
@@ -400,13 +400,6 @@ void CWallet::StoreBestBlock(const uint256& hash)
 }
 
 // ---- Birth times ----
-
-void CWallet::NoteBirthTime(int64_t time)
-{
-    int64_t known = m_birth_time;
-    while (time < known && !m_birth_time.compare_exchange_weak(known, time)) {
-    }
-}
 
 std::map<CKeyID, int64_t> CWallet::GetKeyBirthTimes() const
 {

@@ -158,4 +158,25 @@ bool CWallet::UpgradeWallet(int version, bilingual_str& error)
     return true;
 }
 
+// ---- What older programs left out ----
+
+void CWallet::UpgradeLegacyKeyMetadata()
+{
+    if (IsKeysLocked() || IsWalletFlagSet(WALLET_FLAG_KEY_ORIGIN_METADATA)) return;
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    if (!legacy) return;
+    legacy->AddKeyOriginsToMetadata();
+    SetWalletFlag(WALLET_FLAG_KEY_ORIGIN_METADATA);
+}
+
+void CWallet::UpgradeDescriptorCaches()
+{
+    if (IsLegacy() || IsKeysLocked() || IsWalletFlagSet(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED)) return;
+    for (ScriptPubKeyMan* manager : AllKeyManagers()) {
+        if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager))
+            descriptor_manager->UpgradeDescriptorCache();
+    }
+    SetWalletFlag(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED);
+}
+
 } // namespace wallet
