@@ -5,18 +5,11 @@
 
 namespace wallet {
 
-const AddressBookEntry* FindEntryOfAnyForm(const CWallet& wallet, const TxDestination& destination)
-{
-    if (const AddressBookEntry* entry = wallet.LookupAddressBookEntry(destination)) return entry;
-    const auto info = wallet.GetP2QRSpendInfo(ScriptForDestination(destination));
-    return info ? wallet.LookupAddressBookEntry(QuorvaneP2QRDestination{info->program}) : nullptr;
-}
-
 const AddressBookEntry* FindEntryOfPayment(const CWallet& wallet, const TxDestination& destination)
 {
     if (const AddressBookEntry* entry = wallet.LookupAddressBookEntry(destination)) return entry;
     const bool is_closed = TimeLocks{wallet}.StateOf(ScriptForDestination(destination)) == TimeLock::Closed;
-    return is_closed ? nullptr : FindEntryOfAnyForm(wallet, destination);
+    return is_closed ? nullptr : wallet.FindEntryOfAnyForm(destination);
 }
 
 } // namespace wallet

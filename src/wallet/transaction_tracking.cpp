@@ -109,7 +109,7 @@ void CWallet::MarkSpentAddressesUsed(WalletBatch& batch, const CTransaction& tx)
         if (!spent || input.prevout.n >= spent->tx->vout.size()) continue;
         if (!DestinationFromScript(spent->tx->vout[input.prevout.n].scriptPubKey, destination)) continue;
         if (IsDestinationUsed(destination) || IsMineDestination(destination) == ISMINE_NO) continue;
-        m_address_book[destination].used = true;
+        LoadAddressUsedMark(destination);
         if (!batch.WriteAddressUsedRecord(destination, true)) ++m_missed_writes;
         marked = true;
     }

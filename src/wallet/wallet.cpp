@@ -24,7 +24,8 @@ void RequireFlagsWritten(bool written, const char* operation)
 } // namespace
 
 CWallet::CWallet(interfaces::Chain* chain, std::string name, std::unique_ptr<WalletDatabase> database)
-    : m_chain{chain}, m_name{std::move(name)}, m_database{std::move(database)}
+    : AddressBookStore{static_cast<KeyManagerRegistry&>(*this)}, m_chain{chain}, m_name{std::move(name)},
+      m_database{std::move(database)}
 {
 }
 
