@@ -198,7 +198,7 @@ bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& re
     // A damaged file may have lost the master key of encrypted keys.
     if (HasMasterKeys() || HasCryptedKeys()) return false;
     const uint32_t id = m_max_master_key_id + 1;
-    const int version_before = m_wallet_version;
+    const int version_before = GetVersion();
     const LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
     const bool wants_new_keys =
         !IsWalletFlagSet(WALLET_FLAG_BLANK_WALLET | WALLET_FLAG_DISABLE_PRIVATE_KEYS) &&
@@ -214,7 +214,7 @@ bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& re
     if (stored) {
         LoadMasterKey(id, record);
     } else {
-        m_wallet_version = version_before;
+        LoadMinVersion(version_before);
     }
     return stored;
 }

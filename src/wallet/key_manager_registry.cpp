@@ -8,6 +8,8 @@
 #include <limits>
 #include <stdexcept>
 
+using tinyformat::formatBilingual;
+
 namespace wallet {
 
 namespace {
@@ -397,6 +399,60 @@ bool KeyManagerRegistry::ImportPublicKeys(const std::vector<std::pair<CKeyID, bo
     const UniqueLock lock{m_wallet_mutex};
     LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
     return legacy && legacy->ImportPublicKeys(ordered_keys, pubkeys, origins, add_keypool, timestamp);
+}
+
+// ---- What older programs left out ----
+
+bool KeyManagerRegistry::UpgradeWallet(int version, bilingual_str& error)
+{
+    const UniqueLock lock{m_wallet_mutex};
+    const int previous_version = m_wallet_version;
+    if (version == 0) {
+        version = LATEST_WALLET_VERSION;
+        WalletLogPrintf("Performing wallet upgrade to %i\n", version);
+    } else {
+        WalletLogPrintf("Allowing wallet upgrade up to %i\n", version);
+    }
+    if (version < previous_version) {
+        error = formatBilingual(
+            Tr("Cannot downgrade wallet from version %i to version %i. Wallet version unchanged."),
+            previous_version, version);
+        return false;
+    }
+    // These versions split the chains of keys before they split the pool.
+    if (!CanSupportFeature(FEATURE_HD_SPLIT) && version >= FEATURE_HD_SPLIT &&
+        version < FEATURE_PRE_SPLIT_KEYPOOL) {
+        error =
+            formatBilingual(Tr("Cannot upgrade a non HD split wallet from version %i to version %i without "
+                               "upgrading to support pre-split keypool. Please use version %i or no "
+                               "version specified."),
+                            previous_version, version, FEATURE_PRE_SPLIT_KEYPOOL);
+        return false;
+    }
+    RaiseMinVersion(ClosestWalletFeature(version));
+    for (ScriptPubKeyMan* manager : ActiveKeyManagers()) {
+        if (!manager->UpgradeToVersion(previous_version, version, error)) return false;
+    }
+    return true;
+}
+
+void KeyManagerRegistry::UpgradeLegacyKeyMetadata()
+{
+    if (IsKeysLocked() || IsWalletFlagSet(WALLET_FLAG_KEY_ORIGIN_METADATA)) return;
+    LegacyScriptPubKeyMan* legacy = LegacyKeyManager();
+    if (!legacy) return;
+    legacy->AddKeyOriginsToMetadata();
+    SetWalletFlag(WALLET_FLAG_KEY_ORIGIN_METADATA);
+}
+
+void KeyManagerRegistry::UpgradeDescriptorCaches()
+{
+    if (IsLegacy() || IsKeysLocked() || IsWalletFlagSet(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED)) return;
+    for (const auto& [id, manager] : m_spk_managers) {
+        if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager.get()))
+            descriptor_manager->UpgradeDescriptorCache();
+    }
+    SetWalletFlag(WALLET_FLAG_LAST_HARDENED_XPUB_CACHED);
 }
 
 } // namespace wallet

@@ -2,14 +2,12 @@
 
 #include "address/output_type.h"
 #include "common/message_codes.h"
-#include "util/locks.h"
+#include "wallet/file_backed_storage.h"
 #include "wallet/keys/descriptor_key_manager.h"
 #include "wallet/keys/key_manager.h"
 #include "wallet/keys/legacy_key_manager.h"
 #include "wallet/keys/p2qr_key_manager.h"
 #include "wallet/p2qr_spending.h"
-#include "wallet/records/record_batch.h"
-#include "wallet/records/wallet_features.h"
 
 #include <boost/signals2/signal.hpp>
 
@@ -33,13 +31,10 @@ using KeyManagers = std::vector<ScriptPubKeyMan*>;
 // A wallet's key managers: which there are, which of them hand out addresses, and whose a script is.
 //
 // An operation takes the wallet's mutex itself, unless it stands under "With the mutex held".
-class KeyManagerRegistry : public WalletStorage
+class KeyManagerRegistry : public FileBackedStorage
 {
 public:
-    // Guards the whole wallet, not only what stands here.
-    mutable RecursiveMutex m_wallet_mutex;
-
-    bool IsLegacy() const { return !IsWalletFlagSet(WALLET_FLAG_DESCRIPTORS); }
+    using FileBackedStorage::FileBackedStorage;
 
     // ---- Look-ups; with the mutex held ----
 
@@ -146,6 +141,14 @@ public:
                           const std::map<CKeyID, CPubKey>& pubkeys,
                           const std::map<CKeyID, std::pair<CPubKey, KeyOrigin>>& origins, bool add_keypool,
                           int64_t timestamp);
+
+    // ---- What older programs left out ----
+
+    // Version 0 stands for the latest one.
+    bool UpgradeWallet(int version, bilingual_str& error);
+    // These two wait until the keys are unlocked.
+    void UpgradeLegacyKeyMetadata();
+    void UpgradeDescriptorCaches();
 
     boost::signals2::signal<void(bool has_watch_only)> NotifyWatchOnlyState;
     boost::signals2::signal<void()> NotifyAddressSupplyChanged;

@@ -380,7 +380,7 @@ bilingual_str CWallet::MissingBlocksError(int tip_height) const
                "the whole blockchain again in case of pruned node) while this wallet is loaded: restart with "
                "-reindex -wallet=%s. A backup that was refused must first be copied into the wallet "
                "directory, as wallet.dat in a folder of this name."),
-            m_name);
+            GetName());
     }
     int missing = tip_height;
     while (missing > 0 && chain().hasBlockDataAtHeight(missing)) --missing;
