@@ -5,7 +5,6 @@
 #include "util/paths.h"
 #include "util/steady_time.h"
 #include "wallet/keys/key_crypter.h"
-#include "wallet/wallet.h"
 #include "wallet/wallet_files.h"
 
 #include <algorithm>
@@ -72,25 +71,25 @@ std::optional<CMasterKey> MakeMasterKey(const SecureText& passphrase, SecureByte
     return ProtectMasterKey(master_key, passphrase, record) ? std::optional{record} : std::nullopt;
 }
 
-bool CWallet::HasMasterKeys() const
+bool WalletEncryption::HasMasterKeys() const
 {
     const UniqueLock lock{m_wallet_mutex};
     return !m_master_keys.empty();
 }
 
-bool CWallet::IsKeysLocked() const
+bool WalletEncryption::IsKeysLocked() const
 {
     const UniqueLock lock{m_wallet_mutex};
     return !m_master_keys.empty() && m_master_key.empty();
 }
 
-bool CWallet::WithMasterKey(const std::function<bool(const SecureBytes& master_key)>& function) const
+bool WalletEncryption::WithMasterKey(const std::function<bool(const SecureBytes& master_key)>& function) const
 {
     const UniqueLock lock{m_wallet_mutex};
     return function(m_master_key);
 }
 
-bool CWallet::LoadMasterKey(uint32_t id, const CMasterKey& key)
+bool WalletEncryption::LoadMasterKey(uint32_t id, const CMasterKey& key)
 {
     m_max_master_key_id = std::max(m_max_master_key_id, id);
     return m_master_keys.try_emplace(id, key).second;
@@ -98,7 +97,7 @@ bool CWallet::LoadMasterKey(uint32_t id, const CMasterKey& key)
 
 // ---- Locking ----
 
-bool CWallet::LockKeys()
+bool WalletEncryption::LockKeys()
 {
     if (!HasMasterKeys()) return false;
     {
@@ -107,18 +106,18 @@ bool CWallet::LockKeys()
         // The old memory is wiped when it goes.
         SecureBytes{}.swap(m_master_key);
     }
-    NotifyLockStateChanged(this);
+    OnLockStateChanged();
     return true;
 }
 
-bool CWallet::IsUnlockTimeOver() const
+bool WalletEncryption::IsUnlockTimeOver() const
 {
     const int64_t end = m_relock_time;
     // An unlock late in a second also lasts into its last one.
     return end != 0 && SteadySecondsNow().count() > end;
 }
 
-bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)
+bool WalletEncryption::UnlockWithKeyingMaterial(const SecureBytes& master_key)
 {
     {
         const UniqueLock lock{m_wallet_mutex};
@@ -144,11 +143,11 @@ bool CWallet::UnlockWithKeyingMaterial(const SecureBytes& master_key)
                 "retry on next unlock\n");
         }
     }
-    NotifyLockStateChanged(this);
+    OnLockStateChanged();
     return true;
 }
 
-bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
+bool WalletEncryption::UnlockWithPassphrase(const SecureText& passphrase)
 {
     const UniqueLock lock{m_wallet_mutex};
     for (const auto& [id, record] : m_master_keys) {
@@ -170,7 +169,7 @@ bool CWallet::UnlockWithPassphrase(const SecureText& passphrase)
 
 // ---- Encryption ----
 
-bool CWallet::EncryptWithPassphrase(const SecureText& passphrase)
+bool WalletEncryption::EncryptWithPassphrase(const SecureText& passphrase)
 {
     if (HasMasterKeys()) return false;
     SecureBytes master_key;
@@ -188,12 +187,12 @@ bool CWallet::EncryptWithPassphrase(const SecureText& passphrase)
         LockKeys();
         RemoveDeletedKeys();
     }
-    NotifyLockStateChanged(this);
+    OnLockStateChanged();
     return renewed;
 }
 
 // All of them or none.
-bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& record)
+bool WalletEncryption::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& record)
 {
     // A damaged file may have lost the master key of encrypted keys.
     if (HasMasterKeys() || HasCryptedKeys()) return false;
@@ -219,7 +218,7 @@ bool CWallet::EncryptAllKeys(const SecureBytes& master_key, const CMasterKey& re
     return stored;
 }
 
-void CWallet::RemoveDeletedKeys()
+void WalletEncryption::RemoveDeletedKeys()
 {
     if (!WalletBatch{Database()}.HasDueRecord(record_type::REWRITE_DUE)) return;
     RemoveUnfinishedMigration(PathFromUtf8String(Database().FilePathText()));
@@ -229,7 +228,7 @@ void CWallet::RemoveDeletedKeys()
 }
 
 // Whoever saw the file before it was encrypted must not know the addresses that come.
-void CWallet::MakeDueKeys()
+void WalletEncryption::MakeDueKeys()
 {
     if (!WalletBatch{Database()}.HasDueRecord(record_type::NEW_KEYS_DUE)) return;
     if (!IsLegacy()) {
@@ -241,7 +240,7 @@ void CWallet::MakeDueKeys()
         WalletBatch{Database()}.EraseDueRecord(record_type::NEW_KEYS_DUE);
 }
 
-bool CWallet::ChangePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase)
+bool WalletEncryption::ChangePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase)
 {
     const UniqueLock relock_lock{m_relock_mutex};
     const UniqueLock lock{m_wallet_mutex};

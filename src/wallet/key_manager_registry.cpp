@@ -406,7 +406,7 @@ bool KeyManagerRegistry::ImportPublicKeys(const std::vector<std::pair<CKeyID, bo
 bool KeyManagerRegistry::UpgradeWallet(int version, bilingual_str& error)
 {
     const UniqueLock lock{m_wallet_mutex};
-    const int previous_version = m_wallet_version;
+    const int previous_version = GetVersion();
     if (version == 0) {
         version = LATEST_WALLET_VERSION;
         WalletLogPrintf("Performing wallet upgrade to %i\n", version);

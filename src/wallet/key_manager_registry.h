@@ -1,7 +1,6 @@
 #pragma once
 
 #include "address/output_type.h"
-#include "common/message_codes.h"
 #include "wallet/file_backed_storage.h"
 #include "wallet/keys/descriptor_key_manager.h"
 #include "wallet/keys/key_manager.h"

@@ -8,7 +8,7 @@
 namespace wallet {
 
 CWallet::CWallet(interfaces::Chain* chain, std::string name, std::unique_ptr<WalletDatabase> database)
-    : KeyManagerRegistry{std::move(name), std::move(database)},
+    : WalletEncryption{std::move(name), std::move(database)},
       AddressBookStore{static_cast<KeyManagerRegistry&>(*this)}, m_chain{chain}
 {
 }

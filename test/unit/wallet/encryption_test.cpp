@@ -13,10 +13,10 @@
 
 namespace wallet {
 
-class WalletEncryption : public StoredWallet
+class EncryptedWallet : public StoredWallet
 {
 protected:
-    WalletEncryption() { wallet->SetupDescriptorScriptPubKeyMans(); }
+    EncryptedWallet() { wallet->SetupDescriptorScriptPubKeyMans(); }
 
     // Whether the wallet can make the private key of the address.
     bool CanSignFor(const TxDestination& address)
@@ -27,7 +27,7 @@ protected:
     }
 };
 
-TEST_F(WalletEncryption, KeepsKeysAndSeedsFromWhoeverReadsTheFile)
+TEST_F(EncryptedWallet, KeepsKeysAndSeedsFromWhoeverReadsTheFile)
 {
     const TxDestination address = NewAddress(OutputType::LEGACY);
     const uint256 program = wallet->GetNewP2QRDestination("")->program;
@@ -56,7 +56,7 @@ TEST_F(WalletEncryption, KeepsKeysAndSeedsFromWhoeverReadsTheFile)
     }
 }
 
-TEST_F(WalletEncryption, NewAddressesComeFromASeedThatWasNeverPlain)
+TEST_F(EncryptedWallet, NewAddressesComeFromASeedThatWasNeverPlain)
 {
     const auto seeds = [this] {
         const UniqueLock lock{wallet->m_wallet_mutex};
@@ -73,7 +73,7 @@ TEST_F(WalletEncryption, NewAddressesComeFromASeedThatWasNeverPlain)
 }
 
 // As on a full disk, whichever write is the first to find it so.
-TEST_F(WalletEncryption, StaysPlainUntilAllIsStored)
+TEST_F(EncryptedWallet, StaysPlainUntilAllIsStored)
 {
     const TxDestination address = NewAddress(OutputType::LEGACY);
     const uint256 program = wallet->GetNewP2QRDestination("")->program;
@@ -101,7 +101,7 @@ TEST_F(WalletEncryption, StaysPlainUntilAllIsStored)
 }
 
 // From a damaged file.
-TEST_F(WalletEncryption, KeysWithoutTheirMasterKeyAreNotEncryptedAgain)
+TEST_F(EncryptedWallet, KeysWithoutTheirMasterKeyAreNotEncryptedAgain)
 {
     ASSERT_TRUE(wallet->EncryptWithPassphrase("secret"));
     ASSERT_TRUE(WalletBatch{wallet->Database()}.EraseMasterKeyRecord(1));
@@ -110,7 +110,7 @@ TEST_F(WalletEncryption, KeysWithoutTheirMasterKeyAreNotEncryptedAgain)
     EXPECT_FALSE(wallet->EncryptWithPassphrase("other"));
 }
 
-TEST_F(WalletEncryption, ADamagedKeyDoesNotMakeThePassphraseWrong)
+TEST_F(EncryptedWallet, ADamagedKeyDoesNotMakeThePassphraseWrong)
 {
     wallet->GetNewP2QRDestination("");
     ASSERT_TRUE(wallet->EncryptWithPassphrase("secret"));
@@ -147,7 +147,7 @@ TEST_F(WalletEncryption, ADamagedKeyDoesNotMakeThePassphraseWrong)
 }
 
 // The program ended, or the disk was full, before the new seed was stored.
-TEST_F(WalletEncryption, NewKeysAreMadeLaterWhenTheyCouldNotBeStored)
+TEST_F(EncryptedWallet, NewKeysAreMadeLaterWhenTheyCouldNotBeStored)
 {
     const auto seeds = [this] {
         const UniqueLock lock{wallet->m_wallet_mutex};
@@ -242,7 +242,7 @@ TEST_P(EncryptedFile, ForgetsItsPlainKeysEvenAfterAKill)
 INSTANTIATE_TEST_SUITE_P(Formats, EncryptedFile,
                          testing::Values(WalletFileFormat::Sqlite, WalletFileFormat::Berkeley));
 
-TEST_F(WalletEncryption, AnOldPassphraseHoldsUntilTheNewOneIsStored)
+TEST_F(EncryptedWallet, AnOldPassphraseHoldsUntilTheNewOneIsStored)
 {
     ASSERT_TRUE(wallet->EncryptWithPassphrase("old"));
     EXPECT_FALSE(wallet->ChangePassphrase("wrong", "new"));
