@@ -14,8 +14,9 @@ namespace {
 
 // Clocks of miners and of the one who made the key may differ by this much.
 constexpr int64_t BIRTH_TIME_TOLERANCE = 4 * 60 * 60;
-// A wallet whose file takes no more data must not fill the disk with blocks: after a week they may go.
-constexpr int MAX_BLOCKS_KEPT = 1'008;
+// A wallet whose file takes no more data must not fill the disk with blocks: after two days they may go. The
+// stored block can be a day old when it begins.
+constexpr int MAX_BLOCKS_KEPT = 2'880;
 
 class MempoolReader final : public interfaces::Chain::Notifications
 {

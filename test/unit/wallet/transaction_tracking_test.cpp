@@ -310,7 +310,7 @@ TEST_F(TransactionTracking, PruningWaitsForAFailedDiskButNotForEver)
     store->refuse_commit = true;
     chain.Connect({payment});
     EXPECT_EQ(chain.kept_from, std::multiset{0});
-    for (int blocks = 1'008; blocks > 0; --blocks) chain.Connect({});
+    for (int blocks = 2'880; blocks > 0; --blocks) chain.Connect({});
     EXPECT_TRUE(chain.kept_from.empty());
 }
 
