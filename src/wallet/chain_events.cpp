@@ -262,6 +262,9 @@ void CWallet::blockDisconnected(const interfaces::BlockInfo& block)
     RecordEvent([&](WalletBatch& batch) {
         for (const TransactionRef& tx : block.data->vtx) {
             SyncWalletTransaction(batch, tx, TxInactive{});
+            // Of a long chain of payments, all mempools take back only the first ones.
+            const auto undone = mapWallet.find(tx->GetHash());
+            if (undone != mapWallet.end()) undone->second.awaits_relay = true;
             ReviveConflicts(batch, *tx, block.height);
         }
         // If the block comes back while the wallet is closed, the next start must read it again. A wallet

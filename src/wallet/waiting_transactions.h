@@ -1,7 +1,8 @@
 // Transactions that wait for their block, and how they come back to a node that has refused or lost them.
 //
 // The node's own mempool gets them as soon as it may take them: their change counts only there. Its peers
-// hear of them once or twice a day, at a time that tells nobody whose they are.
+// hear of them once or twice a day, at a time that tells nobody whose they are; at once only of those that no
+// mempool has taken yet, or none has taken back when their block was undone.
 #pragma once
 
 #include "wallet/loaded_wallets.h"

@@ -12,6 +12,7 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -64,6 +65,7 @@ void PeerManagerImpl::BlockConnected(ChainstateRole role, const std::shared_ptr<
 
     // What the background chainstate connects has long been known to the mempool.
     if (role == ChainstateRole::BACKGROUND) return;
+    m_is_undoing_blocks = false;
     const UniqueLock lock{m_tx_download_lock};
     m_tx_download->BlockConnected(*block);
 }
@@ -71,6 +73,7 @@ void PeerManagerImpl::BlockConnected(ChainstateRole role, const std::shared_ptr<
 void PeerManagerImpl::BlockDisconnected(const std::shared_ptr<const CBlock>& /*block*/,
                                         const CBlockIndex* /*index*/)
 {
+    if (!std::exchange(m_is_undoing_blocks, true)) ForgetWhatPeersKnow();
     const UniqueLock lock{m_tx_download_lock};
     m_tx_download->BlockDisconnected();
 }

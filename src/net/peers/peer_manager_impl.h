@@ -301,6 +301,7 @@ private:
                                                       bool first_time_failure);
     void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result);
     static void MarkTxKnown(const Peer& peer, const uint256& id);
+    void ForgetWhatPeersKnow();
     // In ten to fifteen minutes, and then again and again.
     void ScheduleInitialBroadcast(CScheduler& scheduler);
     // Announces what this node sent itself and no peer has fetched yet.
@@ -427,6 +428,7 @@ private:
     std::atomic<int32_t> m_best_height{-1};
     std::atomic<std::chrono::seconds> m_best_block_time{std::chrono::seconds{0}};
     std::atomic<std::chrono::seconds> m_last_tip_update{std::chrono::seconds{0}};
+    bool m_is_undoing_blocks{false}; // only for the thread that brings events
 
     ProofMemory m_proof_memory; // outlives the peers
 

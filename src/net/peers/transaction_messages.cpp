@@ -126,6 +126,18 @@ void PeerManagerImpl::MarkTxKnown(const Peer& peer, const uint256& id)
     tx_relay->m_known_inventory.Insert(id);
 }
 
+// Of a long chain of payments in undone blocks, every mempool takes back only the first ones. The others come
+// again once there is room for them, and must then go through the network a second time.
+void PeerManagerImpl::ForgetWhatPeersKnow()
+{
+    for (const PeerRef& peer : AllPeers()) {
+        TxRelayState* const tx_relay = TxRelayOf(*peer);
+        if (!tx_relay) continue;
+        const UniqueLock lock{tx_relay->m_inventory_lock};
+        tx_relay->m_known_inventory.Reset();
+    }
+}
+
 // ---- Verdicts of the mempool ----
 
 void PeerManagerImpl::ProcessValidTx(NodeId peer_id, const TransactionRef& tx,

@@ -165,6 +165,15 @@ TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken
     EXPECT_THAT(chain.relayed, ElementsAre(payment));
 }
 
+TEST_F(WaitingTransactionsTest, WhatAnUndoneBlockHeldIsRelayedAgain)
+{
+    const TransactionRef payment = Pay({Fund(3)}, {{3, foreign}});
+    chain.Connect({payment});
+    chain.DisconnectTip();
+    OfferWaitingPayments(context);
+    EXPECT_THAT(chain.relayed, ElementsAre(payment));
+}
+
 TEST_F(WaitingTransactionsTest, APaymentFromTheFutureIsOld)
 {
     SetMockTime(1'800'000'000);

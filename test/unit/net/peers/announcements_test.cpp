@@ -171,3 +171,20 @@ TEST_F(TransactionAnnouncementsTest, LeaveOutWhatThePeerKnowsOrFindsTooCheap)
     peer.Pass();
     EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{&good, 1})));
 }
+
+TEST_F(TransactionAnnouncementsTest, ComeAgainAfterAReorganisation)
+{
+    TestPeer& peer = ConnectPeer(trusted, {});
+    const TransactionRef tx = Submit(RegtestChain::Spend(*coins[0], 100'000));
+    const auto announce = [&] {
+        manager->AnnounceTransaction(tx->GetHash(), tx->GetWitnessHash());
+        peer.Pass();
+        return peer.HeardItems(NetMsgType::INV);
+    };
+    EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
+    EXPECT_THAT(announce(), IsEmpty());
+    BlockValidationState state;
+    ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
+    chain.signals.SyncWithValidationInterfaceQueue();
+    EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
+}
