@@ -169,13 +169,13 @@ bool UpdateDepth(TransactionRow& row, int tip_height)
     const int depth = tip_height - row.block_height + 1;
     if (depth == row.depth) return false;
     row.depth = depth;
-    if (row.state == Model::Immature) {
-        if (row.blocks_to_maturity > 0) {
-            row.blocks_to_maturity = std::max(0, COINBASE_MATURITY + 1 - depth);
-        }
-        if (row.blocks_to_maturity > 0 || row.is_locked) return true;
+    // After a reorganisation a tip may be lower than the last one.
+    if (row.type == Model::Mined) row.blocks_to_maturity = std::max(0, COINBASE_MATURITY + 1 - depth);
+    if (row.blocks_to_maturity > 0) {
+        row.state = Model::Immature;
+    } else if (row.state != Model::Immature || !row.is_locked) {
+        row.state = StateForDepth(depth);
     }
-    row.state = StateForDepth(depth);
     return true;
 }
 

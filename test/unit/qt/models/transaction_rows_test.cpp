@@ -173,12 +173,17 @@ TEST_F(TransactionRows, GrowSafeWithTheChain)
 
     status.is_coinbase = true;
     status.blocks_to_maturity = 100;
-    row = MakeTransactionRows(Record(0, true, {{5, true, false}}), status).at(0);
+    interfaces::WalletTxRecord reward = Record(0, true, {{5, true, false}});
+    reward.is_coinbase = true;
+    row = MakeTransactionRows(reward, status).at(0);
     EXPECT_EQ(row.state, Model::Immature);
     UpdateDepth(row, 108);
     EXPECT_EQ(row.blocks_to_maturity, 2);
     UpdateDepth(row, 110);
     EXPECT_EQ(row.state, Model::Confirmed);
+    UpdateDepth(row, 109);
+    EXPECT_EQ(row.state, Model::Immature);
+    EXPECT_EQ(row.blocks_to_maturity, 1);
 }
 
 } // namespace
