@@ -20,6 +20,16 @@ UniValue::UniValue(double number)
     m_content = NumberText{{digits, end}};
 }
 
+UniValue::UniValue(std::string text) : m_content{std::move(text)} {}
+
+UniValue::UniValue(std::string_view text) : m_content{std::string{text}} {}
+
+UniValue::UniValue(const char* text) : m_content{std::string{text}} {}
+
+UniValue::UniValue(std::vector<UniValue> elements) : m_content{std::move(elements)} {}
+
+UniValue UniValue::Array() { return std::vector<UniValue>{}; }
+
 UniValue UniValue::ArrayMadeWhenWritten(ElementMaker maker)
 {
     UniValue array;

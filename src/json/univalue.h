@@ -42,18 +42,15 @@ public:
     {
     }
     template <std::integral T>
-    requires(!std::same_as<T, bool> && !std::same_as<T, char>) UniValue(T number)
-        : m_content{NumberText{IntegerText(number)}}
-    {
-    }
+    requires(!std::same_as<T, bool> && !std::same_as<T, char>) UniValue(T number);
     // At most 16 significant digits; null when not finite, which JSON cannot express.
     UniValue(double number);
-    UniValue(std::string text) : m_content{std::move(text)} {}
-    UniValue(std::string_view text) : m_content{std::string{text}} {}
-    UniValue(const char* text) : m_content{std::string{text}} {}
-    UniValue(std::vector<UniValue> elements) : m_content{std::move(elements)} {}
+    UniValue(std::string text);
+    UniValue(std::string_view text);
+    UniValue(const char* text);
+    UniValue(std::vector<UniValue> elements);
 
-    static UniValue Array() { return UniValue{std::vector<UniValue>{}}; }
+    static UniValue Array();
     // Writing makes one element after the other, so that they never lie in memory together. Whoever reads the
     // array gets all of them made first.
     static UniValue ArrayMadeWhenWritten(ElementMaker maker);
@@ -147,6 +144,12 @@ struct UniValue::Member {
 
     bool operator==(const Member&) const = default;
 };
+
+template <std::integral T>
+requires(!std::same_as<T, bool> && !std::same_as<T, char>) UniValue::UniValue(T number)
+    : m_content{NumberText{IntegerText(number)}}
+{
+}
 
 template <std::integral T>
 T UniValue::get_int() const

@@ -30,7 +30,7 @@ constexpr auto CONNECTION_TIME = 5s;
 constexpr qint64 MAX_CONNECTION_BYTES = 64 * 1'024;
 constexpr int MAX_SHOWN_ADDRESS = 100;
 
-constexpr QLatin1String SCHEME{"quorvane:"};
+constexpr QStringView SCHEME{u"quorvane:"};
 constexpr const char* TAKEN = "ok\n";
 
 QStringList& RememberedLinks()

@@ -8,7 +8,7 @@
 namespace GUIUtil {
 namespace {
 
-constexpr QLatin1String REQUIRED_PREFIX{"req-"};
+constexpr QStringView REQUIRED_PREFIX{u"req-"};
 
 bool ReadAmount(const QString& text, CAmount& amount)
 {

@@ -87,7 +87,7 @@ OpCounts ComputeOpCounts(const Node& node)
         uint32_t static_ops = 0;
         for (const NodePtr& sub : node.subs) static_ops += sub->op_counts.static_ops + 1;
         const auto worst = WorstOfThresh(node, OptCount{0}, OptCount{0}, [](const Node& sub) {
-            return WorstWays{sub.op_counts.sat_ops, sub.op_counts.nsat_ops};
+            return WorstWays<OptCount>{sub.op_counts.sat_ops, sub.op_counts.nsat_ops};
         });
         return {static_ops, worst.sat, worst.nsat};
     }
@@ -140,7 +140,7 @@ StackBounds ComputeStackBounds(const Node& node)
         return {(x.sat + TAKE_ONE + y.sat) | (x.nsat + TAKE_ONE + z.sat), x.nsat + TAKE_ONE + z.nsat};
     case Fragment::THRESH: {
         const auto worst = WorstOfThresh(node, NOTHING, TAKE_ONE, [](const Node& sub) {
-            return WorstWays{sub.stack_bounds.sat, sub.stack_bounds.nsat};
+            return WorstWays<StackEffect>{sub.stack_bounds.sat, sub.stack_bounds.nsat};
         });
         return {worst.sat + PUSH + TAKE_ONE, worst.nsat + PUSH + TAKE_ONE};
     }
@@ -184,7 +184,7 @@ WitnessBounds ComputeWitnessBounds(const Node& node)
     case Fragment::ANDOR: return {(x.sat + y.sat) | (x.nsat + z.sat), x.nsat + z.nsat};
     case Fragment::THRESH: {
         const auto worst = WorstOfThresh(node, OptCount{0}, OptCount{0}, [](const Node& sub) {
-            return WorstWays{sub.witness_bounds.sat, sub.witness_bounds.nsat};
+            return WorstWays<OptCount>{sub.witness_bounds.sat, sub.witness_bounds.nsat};
         });
         return {worst.sat, worst.nsat};
     }
