@@ -94,7 +94,7 @@ void ArgsManager::AddArg(std::string_view name, std::string description, uint32_
     const std::string option_name{name.substr(0, name_length)};
     OptionInfo info{std::string{name.substr(name_length)}, std::move(description), flags};
 
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     const bool inserted = m_registry[category].emplace(option_name, std::move(info)).second;
     FATAL_CHECK(inserted);
     if (flags & PER_NETWORK) m_per_network_options.insert(option_name);
@@ -104,7 +104,7 @@ void ArgsManager::AddCommand(std::string_view verb, std::string description)
 {
     FATAL_CHECK(!verb.empty() && !verb.starts_with('-') && verb.find('=') == std::string_view::npos);
 
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     m_any_command_allowed = false;
     const bool inserted = m_registry[OptionCategory::Commands]
                               .emplace(verb, OptionInfo{"", std::move(description), COMMAND})
@@ -125,7 +125,7 @@ void ArgsManager::RegisterHelpOptions()
 
 std::optional<uint32_t> ArgsManager::OptionFlags(std::string_view name) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     for (const auto& [category, options] : m_registry) {
         if (const OptionInfo* info = common::FindNamedEntry(options, name)) return info->flags;
     }
@@ -134,13 +134,13 @@ std::optional<uint32_t> ArgsManager::OptionFlags(std::string_view name) const
 
 bool ArgsManager::DefaultSectionApplies(std::string_view name) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     return m_active_network == ChainTypeName(ChainType::MAIN) || !m_per_network_options.contains(name);
 }
 
 UniValue ArgsManager::EffectiveSetting(std::string_view name) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     return common::ResolveSetting(m_layers, m_active_network, WithoutDash(name),
                                   /*ignore_default_section=*/!DefaultSectionApplies(name),
                                   /*ignore_non_persistent=*/false, /*chain_type_reading=*/false);
@@ -148,14 +148,14 @@ UniValue ArgsManager::EffectiveSetting(std::string_view name) const
 
 std::vector<UniValue> ArgsManager::EffectiveSettingsList(std::string_view name) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     return common::ResolveSettingsList(m_layers, m_active_network, WithoutDash(name),
                                        /*ignore_default_section=*/!DefaultSectionApplies(name));
 }
 
 UniValue ArgsManager::PersistentSetting(std::string_view name) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     return common::ResolveSetting(m_layers, m_active_network, name,
                                   /*ignore_default_section=*/!DefaultSectionApplies("-" + std::string{name}),
                                   /*ignore_non_persistent=*/true, /*chain_type_reading=*/false);
@@ -216,13 +216,13 @@ bool ArgsManager::IsHelpRequested() const
 
 void ArgsManager::ForceOption(std::string_view name, std::string value)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     m_layers.forced.insert_or_assign(std::string{WithoutDash(name)}, std::move(value));
 }
 
 bool ArgsManager::SetOptionIfUnset(std::string_view name, std::string value)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     if (IsOptionSet(name)) return false;
     ForceOption(name, std::move(value));
     return true;
@@ -235,7 +235,7 @@ bool ArgsManager::SetFlagIfUnset(std::string_view name, bool flag)
 
 bool ArgsManager::ChainSwitch(std::string_view name) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     const UniValue value =
         common::ResolveSetting(m_layers, /*section=*/"", name, /*ignore_default_section=*/false,
                                /*ignore_non_persistent=*/false, /*chain_type_reading=*/true);
@@ -278,13 +278,13 @@ ChainType ArgsManager::SelectedChain() const
 
 void ArgsManager::SetActiveNetwork(std::string name)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     m_active_network = std::move(name);
 }
 
 std::vector<ConfigSectionRecord> ArgsManager::UnknownConfigSections() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     std::vector<ConfigSectionRecord> unknown;
     std::ranges::copy_if(m_seen_sections, std::back_inserter(unknown),
                          [](const auto& record) { return !ChainTypeFromName(record.section_name); });
@@ -293,7 +293,7 @@ std::vector<ConfigSectionRecord> ArgsManager::UnknownConfigSections() const
 
 std::set<std::string> ArgsManager::NetworkOnlyOptionsInDefaultSection() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     if (m_active_network.empty() || m_active_network == ChainTypeName(ChainType::MAIN)) return {};
     std::set<std::string> names;
     for (const std::string& name : m_per_network_options) {
@@ -304,7 +304,7 @@ std::set<std::string> ArgsManager::NetworkOnlyOptionsInDefaultSection() const
 
 std::optional<ChosenCommand> ArgsManager::SelectedCommand() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     if (m_command_words.empty()) return std::nullopt;
     if (m_any_command_allowed) return ChosenCommand{"", m_command_words};
     return ChosenCommand{m_command_words.front(), {m_command_words.begin() + 1, m_command_words.end()}};
@@ -312,7 +312,7 @@ std::optional<ChosenCommand> ArgsManager::SelectedCommand() const
 
 void ArgsManager::CheckSingleClientCommand() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     const auto* commands = common::FindNamedEntry(m_registry, OptionCategory::ClientCommands);
     if (!commands) return;
     size_t count = 0;
@@ -327,14 +327,14 @@ void ArgsManager::CheckSingleClientCommand() const
 
 std::filesystem::path ArgsManager::GetConfigFilePath() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     FATAL_CHECK(m_config_path);
     return *m_config_path;
 }
 
 void ArgsManager::RecordConfigFilePath(std::filesystem::path path)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     FATAL_CHECK(!m_config_path);
     m_config_path = std::move(path);
 }

@@ -2,13 +2,13 @@
 
 #include "common/chain_type.h"
 #include "common/settings_layers.h"
+#include "util/locks.h"
 #include "json/univalue.h"
 
 #include <cstdint>
 #include <filesystem>
 #include <istream>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -137,7 +137,7 @@ public:
     template <typename Function>
     decltype(auto) WithSettings(Function&& function)
     {
-        const std::lock_guard lock{m_mutex};
+        const UniqueLock lock{m_mutex};
         return std::forward<Function>(function)(m_layers);
     }
 
@@ -173,19 +173,19 @@ private:
     void logArgsPrefix(const std::string& prefix, const std::string& section,
                        const common::SettingsListMap& values) const;
 
-    mutable std::recursive_mutex m_mutex;
-    common::SettingsLayers m_layers;
-    std::vector<std::string> m_command_words;
-    std::string m_active_network;
-    std::set<std::string, std::less<>> m_per_network_options;
-    std::map<OptionCategory, std::map<std::string, OptionInfo, std::less<>>> m_registry;
-    bool m_any_command_allowed{true};
-    std::vector<ConfigSectionRecord> m_seen_sections;
-    std::optional<std::filesystem::path> m_config_path;
+    mutable RecursiveMutex m_mutex;
+    common::SettingsLayers m_layers GUARDED_BY(m_mutex);
+    std::vector<std::string> m_command_words GUARDED_BY(m_mutex);
+    std::string m_active_network GUARDED_BY(m_mutex);
+    std::set<std::string, std::less<>> m_per_network_options GUARDED_BY(m_mutex);
+    std::map<OptionCategory, std::map<std::string, OptionInfo, std::less<>>> m_registry GUARDED_BY(m_mutex);
+    bool m_any_command_allowed GUARDED_BY(m_mutex){true};
+    std::vector<ConfigSectionRecord> m_seen_sections GUARDED_BY(m_mutex);
+    std::optional<std::filesystem::path> m_config_path GUARDED_BY(m_mutex);
     // Empty until computed.
-    mutable std::filesystem::path m_blocks_dir_cache;
-    mutable std::filesystem::path m_data_dir_cache;
-    mutable std::filesystem::path m_network_data_dir_cache;
+    mutable std::filesystem::path m_blocks_dir_cache GUARDED_BY(m_mutex);
+    mutable std::filesystem::path m_data_dir_cache GUARDED_BY(m_mutex);
+    mutable std::filesystem::path m_network_data_dir_cache GUARDED_BY(m_mutex);
 };
 
 // The options of this process.

@@ -58,7 +58,7 @@ std::optional<UniValue> InterpretValue(const OptionKey& key, const std::string* 
 
 bool ArgsManager::ParseCommandLine(int argc, const char* const argv[], std::string& error)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     m_layers.command_line.clear();
     for (int i = 1; i < argc; ++i) {
         const std::string argument{argv[i]};

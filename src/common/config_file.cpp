@@ -118,7 +118,7 @@ bool IsConfSupported(const OptionKey& key, std::string& error)
 bool ArgsManager::ReadConfigStream(std::istream& stream, const std::string& file_name, std::string& error,
                                    bool ignore_invalid_keys)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     std::vector<std::pair<std::string, std::string>> options;
     if (!ConfigLineParser(stream, file_name, error, options, m_seen_sections)) return false;
     if (stream.bad()) {
@@ -146,7 +146,7 @@ bool ArgsManager::ReadConfigStream(std::istream& stream, const std::string& file
 bool ArgsManager::ReadConfigFiles(std::string& error, bool ignore_invalid_keys)
 {
     {
-        const std::lock_guard lock{m_mutex};
+        const UniqueLock lock{m_mutex};
         m_layers.config_file.clear();
         m_seen_sections.clear();
         m_config_path =
@@ -181,7 +181,7 @@ bool ArgsManager::ReadConfigFiles(std::string& error, bool ignore_invalid_keys)
 bool ArgsManager::ReadConfigIncludes(std::string& error, bool ignore_invalid_keys)
 {
     {
-        const std::lock_guard lock{m_mutex};
+        const UniqueLock lock{m_mutex};
         if (const auto* includes = common::FindNamedEntry(m_layers.command_line, "includeconf")) {
             FATAL_CHECK(common::SettingsSpan(*includes).last_negated());
             return true;
@@ -224,7 +224,7 @@ bool ArgsManager::ReadConfigIncludes(std::string& error, bool ignore_invalid_key
 size_t ArgsManager::CollectIncludes(const std::string& section, size_t skip,
                                     std::vector<std::string>& names) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     const auto* options = common::FindNamedEntry(m_layers.config_file, section);
     const auto* includes = options ? common::FindNamedEntry(*options, "includeconf") : nullptr;
     if (!includes) return 0;

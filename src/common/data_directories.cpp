@@ -30,7 +30,7 @@ fs::path DefaultDataDirectory()
 
 fs::path ArgsManager::DataDirectory(bool per_network) const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     fs::path& cache = per_network ? m_network_data_dir_cache : m_data_dir_cache;
     if (!cache.empty()) return cache;
 
@@ -48,7 +48,7 @@ fs::path ArgsManager::DataDirectory(bool per_network) const
 
 fs::path ArgsManager::BlocksDirectory() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     if (!m_blocks_dir_cache.empty()) return m_blocks_dir_cache;
 
     fs::path directory;
@@ -68,7 +68,7 @@ fs::path ArgsManager::BlocksDirectory() const
 
 void ArgsManager::ResetCachedPaths()
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     m_data_dir_cache.clear();
     m_network_data_dir_cache.clear();
     m_blocks_dir_cache.clear();

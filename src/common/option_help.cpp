@@ -45,7 +45,7 @@ std::string ArgsManager::HelpText() const
 {
     const bool show_debug = OptionBool("-help-debug", false);
     std::string text;
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     for (const auto& [category, options] : m_registry) {
         if (category == OptionCategory::Hidden) break;
         if (category != OptionCategory::WalletDebug || show_debug) {
@@ -61,7 +61,7 @@ std::string ArgsManager::HelpText() const
 
 void ArgsManager::LogArgs() const
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     for (const auto& [section, values] : m_layers.config_file)
         logArgsPrefix("Config file arg:", section, values);
     for (const auto& [name, value] : m_layers.rw_settings) {

@@ -107,7 +107,7 @@ bool ArgsManager::ReadSettingsFile(std::vector<std::string>* errors)
     fs::path path;
     if (!SettingsFilePath(&path)) return true;
 
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     std::vector<std::string> read_errors;
     if (!common::ReadJsonSettingsFile(path, m_layers.rw_settings, read_errors)) {
         SaveErrors(read_errors, errors);
@@ -130,7 +130,7 @@ bool ArgsManager::SaveSettingsFile(std::vector<std::string>* errors, bool backup
         throw std::logic_error{"Attempt to write settings file when dynamic settings are disabled."};
     }
 
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     std::vector<std::string> write_errors;
     if (!common::WriteJsonSettingsFile(temporary_path, m_layers.rw_settings, write_errors)) {
         SaveErrors(write_errors, errors);

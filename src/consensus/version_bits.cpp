@@ -151,7 +151,7 @@ ThresholdState VersionBitsCache::DeploymentState(const CBlockIndex* parent,
                                                  const Consensus::ConsensusParams& params,
                                                  Consensus::DeploymentPosition position)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     return VersionBitsConditionChecker{position}.GetStateFor(parent, params, m_caches[position]);
 }
 
@@ -159,7 +159,7 @@ int32_t VersionBitsCache::DeploymentStateSince(const CBlockIndex* parent,
                                                const Consensus::ConsensusParams& params,
                                                Consensus::DeploymentPosition position)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     return VersionBitsConditionChecker{position}.GetStateSinceHeightFor(parent, params, m_caches[position]);
 }
 
@@ -180,7 +180,7 @@ uint32_t VersionBitsCache::BitMask(const Consensus::ConsensusParams& params,
 int32_t VersionBitsCache::NextBlockVersion(const CBlockIndex* parent,
                                            const Consensus::ConsensusParams& params)
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     uint32_t version = VERSIONBITS_TOP_BITS;
     for (const auto position : {Consensus::DEPLOYMENT_TESTDUMMY, Consensus::DEPLOYMENT_TAPROOT}) {
         const ThresholdState state =
@@ -193,7 +193,7 @@ int32_t VersionBitsCache::NextBlockVersion(const CBlockIndex* parent,
 
 void VersionBitsCache::Reset()
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     for (ThresholdCache& cache : m_caches) cache.clear();
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "consensus/params.h"
+#include "util/locks.h"
 
 #include <array>
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <vector>
 
 class CBlockIndex;
@@ -84,8 +84,8 @@ public:
     void Reset();
 
 private:
-    std::mutex m_mutex;
-    std::array<ThresholdCache, Consensus::DEPLOYMENT_COUNT> m_caches;
+    Mutex m_mutex;
+    std::array<ThresholdCache, Consensus::DEPLOYMENT_COUNT> m_caches GUARDED_BY(m_mutex);
 };
 
 // Watches a version bit that this node does not know, to warn of rules that it does not enforce.

@@ -343,5 +343,5 @@ size_t HTTPConnections::BusyCount() const
 void HTTPConnections::WaitUntilIdle(std::chrono::seconds limit) const
 {
     UniqueLock lock{m_mutex};
-    m_idle.wait_for(lock, limit, [this] { return m_busy == 0; });
+    m_idle.wait_for(lock, limit, [this]() REQUIRES(m_mutex) { return m_busy == 0; });
 }

@@ -78,22 +78,21 @@ private:
 
     void Admit(evhttp_connection* handle);
     void MakeRoom(evhttp_connection* newcomer);
-    // These three with the mutex.
-    void CutOff(Connection& connection);
-    void CountInput(Connection& connection, size_t bytes);
-    void ForgetBytes(Connection& connection);
+    void CutOff(Connection& connection) REQUIRES(m_mutex);
+    void CountInput(Connection& connection, size_t bytes) REQUIRES(m_mutex);
+    void ForgetBytes(Connection& connection) REQUIRES(m_mutex);
     void LookForCredentials(Connection& connection, std::string_view bytes);
     static bool FetchesSlowly(const Connection& connection);
     void FinishRequest(evhttp_request* request);
     void Remove(const evhttp_connection* handle);
-    void EndRequests(Connection& connection);
+    void EndRequests(Connection& connection) REQUIRES(m_mutex);
 
     AddressRule m_is_allowed;
     Authorizer m_authorizer;
     mutable Mutex m_mutex;
     mutable std::condition_variable m_idle;
-    Connections m_connections;
-    size_t m_busy{0};
-    size_t m_received{0}; // from strangers
-    size_t m_unsent{0};   // to strangers
+    Connections m_connections GUARDED_BY(m_mutex);
+    size_t m_busy GUARDED_BY(m_mutex){0};
+    size_t m_received GUARDED_BY(m_mutex){0}; // from strangers
+    size_t m_unsent GUARDED_BY(m_mutex){0};   // to strangers
 };

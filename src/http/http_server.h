@@ -100,7 +100,7 @@ private:
     friend class HTTPWorkerBreak;
     void ChangeWorkersOnBreak(int change);
     // Starts threads until enough are there for those that do not wait.
-    void CompleteWorkers();
+    void CompleteWorkers() REQUIRES(m_workers_mutex);
 
     const Options m_options;
     const ShutdownSignal& m_shutdown;
@@ -108,7 +108,7 @@ private:
     std::atomic<bool> m_is_interrupted{false};
 
     Mutex m_handlers_mutex;
-    std::vector<Handler> m_handlers;
+    std::vector<Handler> m_handlers GUARDED_BY(m_handlers_mutex);
     WorkQueue<HTTPClosure> m_work_queue;
     std::chrono::steady_clock::time_point m_next_queue_warning{};
 
@@ -117,9 +117,9 @@ private:
     std::unique_ptr<evhttp, void (*)(evhttp*)> m_library_server;
     std::vector<evhttp_bound_socket*> m_bound_sockets;
     std::thread m_event_thread;
-    Mutex m_workers_mutex; // guards the rest
-    std::vector<std::thread> m_worker_threads;
-    int m_workers_on_break{0};
+    Mutex m_workers_mutex;
+    std::vector<std::thread> m_worker_threads GUARDED_BY(m_workers_mutex);
+    int m_workers_on_break GUARDED_BY(m_workers_mutex){0};
 };
 
 // Made by a handler that waits for something to happen: meanwhile another thread works in its place, so that

@@ -54,7 +54,7 @@ private:
     std::unique_ptr<WorkItem> Next()
     {
         UniqueLock lock{m_mutex};
-        m_wakeup.wait(lock, [this] { return !m_running || !m_queue.empty(); });
+        m_wakeup.wait(lock, [this]() REQUIRES(m_mutex) { return !m_running || !m_queue.empty(); });
         if (m_queue.empty()) return nullptr;
         std::unique_ptr<WorkItem> item = std::move(m_queue.front());
         m_queue.pop_front();
@@ -63,7 +63,7 @@ private:
 
     Mutex m_mutex;
     std::condition_variable m_wakeup;
-    std::deque<std::unique_ptr<WorkItem>> m_queue;
-    bool m_running{true};
+    std::deque<std::unique_ptr<WorkItem>> m_queue GUARDED_BY(m_mutex);
+    bool m_running GUARDED_BY(m_mutex){true};
     const size_t m_max_depth;
 };

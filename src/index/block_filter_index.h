@@ -77,5 +77,6 @@ private:
 
     // Headers of every 1,000th block, which peers ask for again and again.
     mutable Mutex m_header_cache_lock;
-    mutable std::unordered_map<uint256, uint256, TxidSipHasher> m_header_cache;
+    mutable std::unordered_map<uint256, uint256, TxidSipHasher>
+        m_header_cache GUARDED_BY(m_header_cache_lock);
 };

@@ -179,7 +179,7 @@ bool StartLogging(const ArgsManager& args)
         log.ShrinkDebugFile();
     if (!log.StartLogging()) {
         return InitError(
-            UntranslatedString(formatString("Could not open debug log file %s", log.m_file_path)));
+            UntranslatedString(formatString("Could not open debug log file %s", *log.m_file_path)));
     }
     if (!log.m_show_timestamps) LOG_INFO("Startup time: %s\n", FormatUtcDateTime(GetMockableTimeSeconds()));
     LOG_INFO("Default data directory %s\n", PathToUtf8String(DefaultDataDirectory()));

@@ -409,8 +409,9 @@ bool NodeStart::AwaitTip()
 
     node::KernelNotifications& notifications = *m_node.notifications;
     UniqueLock lock{notifications.m_tip_block_mutex};
-    notifications.m_tip_block_cv.wait(lock,
-                                      [&] { return notifications.TipBlock() || ShutdownRequested(m_node); });
+    notifications.m_tip_block_cv.wait(lock, [&]() REQUIRES(notifications.m_tip_block_mutex) {
+        return notifications.TipBlock() || ShutdownRequested(m_node);
+    });
     return !ShutdownRequested(m_node);
 }
 

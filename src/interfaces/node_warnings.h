@@ -31,7 +31,7 @@ public:
 
 private:
     mutable Mutex m_mutex;
-    std::map<WarningId, bilingual_str> m_warnings;
+    std::map<WarningId, bilingual_str> m_warnings GUARDED_BY(m_mutex);
 };
 
 // All messages in a list; the deprecated form is the last one alone, or an empty text.

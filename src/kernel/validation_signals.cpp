@@ -157,16 +157,16 @@ private:
         }
     }
 
-    void Release(Entries::iterator entry)
+    void Release(Entries::iterator entry) REQUIRES(m_mutex)
     {
         if (--entry->count == 0) m_entries.erase(entry);
     }
 
     Mutex m_mutex;
-    Entries m_entries; // in the order of registration
-    std::unordered_map<CValidationInterface*, Entries::iterator> m_by_address;
+    Entries m_entries GUARDED_BY(m_mutex); // in the order of registration
+    std::unordered_map<CValidationInterface*, Entries::iterator> m_by_address GUARDED_BY(m_mutex);
     Mutex m_waiting_mutex;
-    std::deque<Waiting> m_waiting;
+    std::deque<Waiting> m_waiting GUARDED_BY(m_waiting_mutex);
     const std::unique_ptr<util::TaskRunnerInterface> m_task_runner;
 };
 

@@ -129,7 +129,7 @@ void LogManager::Emit(std::string_view message, const LogSite& site)
         escaped = EscapeLogText(message);
         message = escaped;
     }
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     EmitLocked(message, site);
 }
 
@@ -194,11 +194,9 @@ void LogManager::AppendTimestamp(std::string& line, std::chrono::system_clock::t
 {
     using namespace std::chrono;
     const auto second = floor<seconds>(time);
-    if (const int64_t count = second.time_since_epoch().count(); count != m_shown_second) {
-        m_shown_second_text = FormatUtcDateTime(count);
-        m_shown_second = count;
-    }
-    line += m_shown_second_text;
+    const int64_t count = second.time_since_epoch().count();
+    if (!m_shown_second || m_shown_second->count != count) m_shown_second = {count, FormatUtcDateTime(count)};
+    line += m_shown_second->text;
     if (m_show_microseconds && line.ends_with('Z')) {
         std::string fraction = std::to_string(1'000'000 + duration_cast<microseconds>(time - second).count());
         fraction.front() = '.';
@@ -228,12 +226,12 @@ void LogManager::AppendCategoryLevel(std::string& line, LogCategory category, Lo
 
 bool LogManager::StartLogging()
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     FATAL_CHECK(m_buffering);
     FATAL_CHECK(m_fileout == nullptr);
     if (m_to_file) {
-        FATAL_CHECK(!m_file_path.empty());
-        m_fileout = OpenFileAtPath(m_file_path, "a");
+        FATAL_CHECK(m_file_path.has_value());
+        m_fileout = OpenFileAtPath(*m_file_path, "a");
         if (!m_fileout) return false;
         // Each line reaches the operating system at once, in one write.
         std::setbuf(m_fileout, nullptr);
@@ -257,11 +255,11 @@ bool LogManager::StartLogging()
 
 void LogManager::ShrinkDebugFile()
 {
-    FATAL_CHECK(!m_file_path.empty());
+    FATAL_CHECK(m_file_path.has_value());
     std::error_code error;
-    const uint64_t size = std::filesystem::file_size(m_file_path, error);
+    const uint64_t size = std::filesystem::file_size(*m_file_path, error);
     if (error || size <= SHRINK_THRESHOLD_BYTES) return;
-    std::FILE* file = OpenFileAtPath(m_file_path, "r");
+    std::FILE* file = OpenFileAtPath(*m_file_path, "r");
     if (!file) return;
 
     std::string tail(SHRINK_KEEP_BYTES, '\0');
@@ -271,7 +269,7 @@ void LogManager::ShrinkDebugFile()
     std::fclose(file);
     if (!complete) return;
 
-    file = OpenFileAtPath(m_file_path, "w");
+    file = OpenFileAtPath(*m_file_path, "w");
     if (!file) return;
     std::fwrite(tail.data(), 1, tail.size(), file);
     std::fclose(file);
@@ -286,7 +284,7 @@ void LogManager::DisableAllOutput()
 
 void LogManager::ResetToBuffering()
 {
-    const std::lock_guard lock{m_mutex};
+    const UniqueLock lock{m_mutex};
     m_buffering = true;
     if (m_fileout) std::fclose(std::exchange(m_fileout, nullptr));
     m_early_lines.reset();

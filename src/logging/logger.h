@@ -2,6 +2,7 @@
 
 #include "logging/categories.h"
 #include "util/format.h"
+#include "util/locks.h"
 #include "util/source_path.h"
 
 #include <array>
@@ -12,7 +13,7 @@
 #include <cstdio>
 #include <deque>
 #include <memory>
-#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -107,7 +108,7 @@ public:
     // Set before StartLogging().
     std::atomic<bool> m_to_console{false};
     std::atomic<bool> m_to_file{false};
-    std::string m_file_path;
+    std::optional<std::string> m_file_path;
     bool m_show_timestamps{true};
     bool m_show_microseconds{false};
     bool m_show_thread_names{false};
@@ -127,13 +128,14 @@ private:
         return own == 0 ? m_global_level.load(std::memory_order_relaxed) : static_cast<LogLevel>(own - 1);
     }
 
-    void EmitLocked(std::string_view text, const LogSite& site);
-    void Buffer(BufferedLogLine line);
-    void Write(std::string_view line);
+    void EmitLocked(std::string_view text, const LogSite& site) REQUIRES(m_mutex);
+    void Buffer(BufferedLogLine line) REQUIRES(m_mutex);
+    void Write(std::string_view line) REQUIRES(m_mutex);
     std::string DecorateLine(std::string_view text, const LogSite& site, std::string_view thread_name,
-                             std::chrono::system_clock::time_point time, std::chrono::seconds mock_time);
+                             std::chrono::system_clock::time_point time, std::chrono::seconds mock_time)
+        REQUIRES(m_mutex);
     void AppendTimestamp(std::string& line, std::chrono::system_clock::time_point time,
-                         std::chrono::seconds mock_time);
+                         std::chrono::seconds mock_time) REQUIRES(m_mutex);
     void AppendCategoryLevel(std::string& line, LogCategory category, LogLevel level) const;
 
     std::atomic<uint64_t> m_active_categories{0};
@@ -141,17 +143,20 @@ private:
     // The level plus one, or zero, for each bit and for lines of ALL.
     std::array<std::atomic<int8_t>, 65> m_category_levels{};
 
-    // Guards everything below, and every write.
-    std::mutex m_mutex;
+    // Also for every write.
+    Mutex m_mutex;
     std::atomic<bool> m_buffering{true};
-    std::FILE* m_fileout{nullptr};
+    std::FILE* m_fileout GUARDED_BY(m_mutex){nullptr};
     // Made with the first line.
-    std::unique_ptr<std::deque<BufferedLogLine>> m_early_lines;
-    uint64_t m_early_used_bytes{0};
-    uint64_t m_early_dropped_lines{0};
-    // The last second that was shown, as text.
-    int64_t m_shown_second{-1};
-    std::string m_shown_second_text;
+    std::unique_ptr<std::deque<BufferedLogLine>> m_early_lines GUARDED_BY(m_mutex);
+    uint64_t m_early_used_bytes GUARDED_BY(m_mutex){0};
+    uint64_t m_early_dropped_lines GUARDED_BY(m_mutex){0};
+    // The one that the last line showed.
+    struct ShownSecond {
+        int64_t count;
+        std::string text;
+    };
+    std::optional<ShownSecond> m_shown_second GUARDED_BY(m_mutex);
 };
 
 // Holds the logger without ever destroying it, and ready before any code runs.

@@ -148,8 +148,8 @@ public:
     const MempoolEntryMap& Entries() const { return mapTx; }
     // Every transaction, in no particular order.
     const std::vector<ListedTransaction>& RandomizedTransactions() const { return txns_randomized; }
-    uint64_t TotalTxSize() const { return m_total_tx_size; }
-    CAmount TotalFee() const { return m_total_fee; }
+    uint64_t TotalTxSize() const REQUIRES(cs_mempool) { return m_total_tx_size; }
+    CAmount TotalFee() const REQUIRES(cs_mempool) { return m_total_fee; }
 
     // Counters.
 
@@ -157,8 +157,8 @@ public:
     uint32_t UpdateCounter() const { return m_updates; }
     void BumpUpdateCounter(uint32_t count) { m_updates += count; }
     // Numbers what enters and leaves, for those who must know what came first.
-    uint64_t GetSequence() const { return m_sequence; }
-    uint64_t GetAndIncrementSequence() { return m_sequence++; }
+    uint64_t GetSequence() const REQUIRES(cs_mempool) { return m_sequence; }
+    uint64_t GetAndIncrementSequence() REQUIRES(cs_mempool) { return m_sequence++; }
     // Locks.
     size_t DynamicMemoryUsage() const;
 
@@ -167,7 +167,7 @@ public:
     // Locks.
     void PrioritiseTransaction(const uint256& txid, CAmount delta);
     void ApplyDelta(const uint256& txid, CAmount& fee) const;
-    void ClearFeeDelta(const uint256& txid) { m_fee_deltas.erase(txid); }
+    void ClearFeeDelta(const uint256& txid) REQUIRES(cs_mempool) { m_fee_deltas.erase(txid); }
     // Locks.
     std::vector<PrioritisedTxInfo> ListFeeDeltas() const;
 
@@ -237,72 +237,77 @@ private:
 
     // The only way to change what the orders of entries depend on.
     template <typename Change>
-    void Modify(const CTxMemPoolEntry& entry, const Change& change)
+    void Modify(const CTxMemPoolEntry& entry, const Change& change) REQUIRES(cs_mempool)
     {
         mapTx.modify(mapTx.iterator_to(entry), change);
     }
 
     // mempool.cpp
-    void addNewTransaction(const CTxMemPoolEntry& entry, const EntrySet& ancestors);
-    void UpdateChildLink(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& child, bool add);
-    void UpdateParentLink(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& parent, bool add);
-    void UpdateLink(EntrySet& links, const CTxMemPoolEntry& relative, bool add);
-    void AdjustAncestorsOf(const CTxMemPoolEntry& entry, const EntrySet& ancestors, bool add);
-    void AddAncestorTotals(const CTxMemPoolEntry& entry, const EntrySet& ancestors);
+    void addNewTransaction(const CTxMemPoolEntry& entry, const EntrySet& ancestors) REQUIRES(cs_mempool);
+    void UpdateChildLink(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& child, bool add)
+        REQUIRES(cs_mempool);
+    void UpdateParentLink(const CTxMemPoolEntry& entry, const CTxMemPoolEntry& parent, bool add)
+        REQUIRES(cs_mempool);
+    void UpdateLink(EntrySet& links, const CTxMemPoolEntry& relative, bool add) REQUIRES(cs_mempool);
+    void AdjustAncestorsOf(const CTxMemPoolEntry& entry, const EntrySet& ancestors, bool add)
+        REQUIRES(cs_mempool);
+    void AddAncestorTotals(const CTxMemPoolEntry& entry, const EntrySet& ancestors) REQUIRES(cs_mempool);
 
     // relatives.cpp
     util::Outcome<EntrySet> CheckAncestorDescendantLimits(int64_t entry_size, uint64_t entry_count,
                                                           EntrySet staged_parents,
-                                                          const MemPoolLimits& limits) const;
-    EntrySet FindParents(const CTransaction& tx) const;
+                                                          const MemPoolLimits& limits) const
+        REQUIRES(cs_mempool);
+    EntrySet FindParents(const CTransaction& tx) const REQUIRES(cs_mempool);
     // The entries and all their ancestors, or all their descendants.
-    EntrySet WithRelatives(EntryList entries, Relatives relatives) const;
-    EntrySet WithAncestors(EntryList entries) const;
-    EntrySet WithDescendants(EntryList entries) const;
-    uint64_t MaxRootDescendantCount(const CTxMemPoolEntry& entry) const;
+    EntrySet WithRelatives(const EntryList& entries, Relatives relatives) const REQUIRES(cs_mempool);
+    EntrySet WithAncestors(const EntryList& entries) const REQUIRES(cs_mempool);
+    EntrySet WithDescendants(const EntryList& entries) const REQUIRES(cs_mempool);
+    uint64_t MaxRootDescendantCount(const CTxMemPoolEntry& entry) const REQUIRES(cs_mempool);
     using DescendantCache = std::unordered_map<const CTxMemPoolEntry*, EntryList>;
-    EntryList CollectWithCache(const CTxMemPoolEntry& entry, const DescendantCache& cache) const;
+    EntryList CollectWithCache(const CTxMemPoolEntry& entry, const DescendantCache& cache) const
+        REQUIRES(cs_mempool);
     void RelinkDescendants(const CTxMemPoolEntry& entry, DescendantCache& cache,
-                           const std::set<uint256>& exclude, std::set<uint256>& to_drop);
+                           const std::set<uint256>& exclude, std::set<uint256>& to_drop) REQUIRES(cs_mempool);
 
     // removal.cpp
-    void RemoveSet(const EntrySet& entries, bool update_descendants, MemPoolRemovalReason reason);
-    void UpdateForRemoveFromMempool(const EntrySet& entries, bool update_descendants);
-    void removeUnchecked(const CTxMemPoolEntry& entry, MemPoolRemovalReason reason);
-    void RemoveFromRandomizedList(const CTxMemPoolEntry& entry);
-    void RemoveConflicts(const CTransaction& tx);
-    void TrackRemovedFeeRate(CFeeRatePerKvB feerate);
+    void RemoveSet(const EntrySet& entries, bool update_descendants, MemPoolRemovalReason reason)
+        REQUIRES(cs_mempool);
+    void UpdateForRemoveFromMempool(const EntrySet& entries, bool update_descendants) REQUIRES(cs_mempool);
+    void removeUnchecked(const CTxMemPoolEntry& entry, MemPoolRemovalReason reason) REQUIRES(cs_mempool);
+    void RemoveFromRandomizedList(const CTxMemPoolEntry& entry) REQUIRES(cs_mempool);
+    void RemoveConflicts(const CTransaction& tx) REQUIRES(cs_mempool);
+    void TrackRemovedFeeRate(CFeeRatePerKvB feerate) REQUIRES(cs_mempool);
 
     // pending_changes.cpp
-    void ApplyPendingChanges(PendingChanges& changes);
+    void ApplyPendingChanges(PendingChanges& changes) REQUIRES(cs_mempool);
 
     // consistency_check.cpp
-    void CheckLinks(const CTxMemPoolEntry& entry) const;
-    void CheckAncestorTotals(const CTxMemPoolEntry& entry) const;
+    void CheckLinks(const CTxMemPoolEntry& entry) const REQUIRES(cs_mempool);
+    void CheckAncestorTotals(const CTxMemPoolEntry& entry) const REQUIRES(cs_mempool);
 
     std::atomic<uint32_t> m_updates{0};
 
-    // Guarded by cs_mempool from here on.
-    MempoolEntryMap mapTx;
-    std::vector<ListedTransaction> txns_randomized;
+    MempoolEntryMap mapTx GUARDED_BY(cs_mempool);
+    std::vector<ListedTransaction> txns_randomized GUARDED_BY(cs_mempool);
     // Who spends an output.
-    std::unordered_map<COutPoint, const CTxMemPoolEntry*, OutpointSipHasher> mapNextTx;
-    std::map<uint256, CAmount> m_fee_deltas;
-    std::set<uint256> m_unbroadcast_txids;
+    std::unordered_map<COutPoint, const CTxMemPoolEntry*, OutpointSipHasher> mapNextTx GUARDED_BY(cs_mempool);
+    std::map<uint256, CAmount> m_fee_deltas GUARDED_BY(cs_mempool);
+    std::set<uint256> m_unbroadcast_txids GUARDED_BY(cs_mempool);
 
-    uint64_t m_total_tx_size{0}; // virtual bytes
-    CAmount m_total_fee{0};
-    uint64_t m_inner_usage{0}; // memory behind the entries
-    uint64_t m_sequence{1};
-    uint64_t m_arrivals{0};
-    bool m_load_attempted{false};
-    bool m_pending_changes_exist{false};
-    mutable TraversalEpoch m_epoch;
+    uint64_t m_total_tx_size GUARDED_BY(cs_mempool){0}; // virtual bytes
+    CAmount m_total_fee GUARDED_BY(cs_mempool){0};
+    uint64_t m_inner_usage GUARDED_BY(cs_mempool){0}; // memory behind the entries
+    uint64_t m_sequence GUARDED_BY(cs_mempool){1};
+    uint64_t m_arrivals GUARDED_BY(cs_mempool){0};
+    bool m_load_attempted GUARDED_BY(cs_mempool){false};
+    bool m_pending_changes_exist GUARDED_BY(cs_mempool){false};
+    mutable TraversalEpoch m_epoch GUARDED_BY(cs_mempool);
 
     // The rate of the last evictions, which falls once blocks come in.
-    mutable double m_rolling_min_feerate{0}; // quarks per 1,000 virtual bytes
-    mutable int64_t m_last_rolling_fee_update;
-    bool m_block_since_last_bump{false};
+    mutable double m_rolling_min_feerate GUARDED_BY(cs_mempool){0}; // quarks per 1,000 virtual bytes
+    mutable int64_t m_last_rolling_fee_update GUARDED_BY(cs_mempool);
+    bool m_block_since_last_bump GUARDED_BY(cs_mempool){false};
 };
 
 // A change to the mempool that is being judged: what would enter and what it would replace.

@@ -32,26 +32,29 @@ EntrySet CTxMemPool::FindParents(const CTransaction& tx) const
     return parents;
 }
 
-EntrySet CTxMemPool::WithRelatives(EntryList entries, Relatives relatives) const
+EntrySet CTxMemPool::WithRelatives(const EntryList& entries, Relatives relatives) const
 {
     const EpochGuardScope epoch{m_epoch};
-    std::erase_if(entries, [&](const CTxMemPoolEntry* entry) { return m_epoch.Visited(entry->m_mark); });
-    for (size_t i = 0; i < entries.size(); ++i) {
-        for (const CTxMemPoolEntry* relative : (entries[i]->*relatives)()) {
-            if (!m_epoch.Visited(relative->m_mark)) entries.push_back(relative);
+    EntryList found;
+    for (const CTxMemPoolEntry* entry : entries) {
+        if (!m_epoch.Visited(entry->m_mark)) found.push_back(entry);
+    }
+    for (size_t i = 0; i < found.size(); ++i) {
+        for (const CTxMemPoolEntry* relative : (found[i]->*relatives)()) {
+            if (!m_epoch.Visited(relative->m_mark)) found.push_back(relative);
         }
     }
-    return EntrySet(entries.begin(), entries.end());
+    return EntrySet(found.begin(), found.end());
 }
 
-EntrySet CTxMemPool::WithAncestors(EntryList entries) const
+EntrySet CTxMemPool::WithAncestors(const EntryList& entries) const
 {
-    return WithRelatives(std::move(entries), &CTxMemPoolEntry::GetMemPoolParentsConst);
+    return WithRelatives(entries, &CTxMemPoolEntry::GetMemPoolParentsConst);
 }
 
-EntrySet CTxMemPool::WithDescendants(EntryList entries) const
+EntrySet CTxMemPool::WithDescendants(const EntryList& entries) const
 {
-    return WithRelatives(std::move(entries), &CTxMemPoolEntry::GetMemPoolChildrenConst);
+    return WithRelatives(entries, &CTxMemPoolEntry::GetMemPoolChildrenConst);
 }
 
 EntrySet CTxMemPool::CollectAncestors(const CTxMemPoolEntry& entry) const
@@ -204,7 +207,7 @@ CTxMemPool::EntryList CTxMemPool::CollectWithCache(const CTxMemPoolEntry& entry,
 {
     const EpochGuardScope epoch{m_epoch};
     EntryList descendants, to_walk;
-    const auto meet = [&](const CTxMemPoolEntry* descendant, bool walk) {
+    const auto meet = [&](const CTxMemPoolEntry* descendant, bool walk) REQUIRES(cs_mempool) {
         if (m_epoch.Visited(descendant->m_mark)) return;
         descendants.push_back(descendant);
         if (walk) to_walk.push_back(descendant);

@@ -91,7 +91,7 @@ void CTxMemPool::RemoveWithDescendants(const CTransaction& tx, MemPoolRemovalRea
             if (spend != mapNextTx.end()) entries.push_back(spend->second);
         }
     }
-    RemoveSet(WithDescendants(std::move(entries)), /*update_descendants=*/false, reason);
+    RemoveSet(WithDescendants(entries), /*update_descendants=*/false, reason);
 }
 
 // Removes what spends the same outputs as a transaction that is in a block now.
@@ -134,7 +134,7 @@ void CTxMemPool::RemoveForReorg(const CBlockIndexChain& chain,
     for (const CTxMemPoolEntry& entry : mapTx) {
         if (must_go(entry)) entries.push_back(&entry);
     }
-    RemoveSet(WithDescendants(std::move(entries)), /*update_descendants=*/false, MemPoolRemovalReason::REORG);
+    RemoveSet(WithDescendants(entries), /*update_descendants=*/false, MemPoolRemovalReason::REORG);
     FATAL_CHECK(std::all_of(mapTx.begin(), mapTx.end(), [&](const CTxMemPoolEntry& entry) {
         return TestLockPointValidity(chain, entry.GetLockPoints());
     }));
@@ -148,7 +148,7 @@ int CTxMemPool::ExpireOlderThan(int64_t time)
         if (entry.GetTime() >= time) break;
         entries.push_back(&entry);
     }
-    const EntrySet expired{WithDescendants(std::move(entries))};
+    const EntrySet expired{WithDescendants(entries)};
     RemoveSet(expired, /*update_descendants=*/false, MemPoolRemovalReason::EXPIRY);
     return static_cast<int>(expired.size());
 }

@@ -57,16 +57,16 @@ private:
         const std::string& Get(const std::string& key) const;
     };
 
-    // These throw std::runtime_error. All but SendSamRequest() and Hello() are called with the mutex held.
+    // These throw std::runtime_error.
     Reply SendSamRequest(const Sock& sock, const std::string& request, bool check_result = true) const;
     std::unique_ptr<Sock> Hello() const;
-    void CreateIfNotCreatedAlready();
-    void CreateTransient(const Sock& sock, const std::string& session_id);
-    void CreatePersistent(const Sock& sock, const std::string& session_id);
-    void CreatePrivateKeyFile(const Sock& sock);
-    std::vector<unsigned char> OwnDestination() const;
-    std::unique_ptr<Sock> StreamAccept();
-    void Disconnect();
+    void CreateIfNotCreatedAlready() REQUIRES(m_mutex);
+    void CreateTransient(const Sock& sock, const std::string& session_id) REQUIRES(m_mutex);
+    void CreatePersistent(const Sock& sock, const std::string& session_id) REQUIRES(m_mutex);
+    void CreatePrivateKeyFile(const Sock& sock) REQUIRES(m_mutex);
+    std::vector<unsigned char> OwnDestination() const REQUIRES(m_mutex);
+    std::unique_ptr<Sock> StreamAccept() REQUIRES(m_mutex);
+    void Disconnect() REQUIRES(m_mutex);
 
     std::unique_ptr<Sock> OpenStream(const CService& to, I2PConnection& connection, bool& proxy_error);
     // Ends the session when its control connection is broken. Takes the mutex.
@@ -77,9 +77,9 @@ private:
     const InterruptFlag& m_interrupt;
     const bool m_transient;
 
-    Mutex m_mutex; // guards the rest
-    std::vector<unsigned char> m_private_key;
-    std::unique_ptr<Sock> m_control_sock; // the session lives as long as this is open
-    CService m_my_address;
-    std::string m_session_id;
+    Mutex m_mutex;
+    std::vector<unsigned char> m_private_key GUARDED_BY(m_mutex);
+    std::unique_ptr<Sock> m_control_sock GUARDED_BY(m_mutex); // the session lives as long as this is open
+    CService m_my_address GUARDED_BY(m_mutex);
+    std::string m_session_id GUARDED_BY(m_mutex);
 };

@@ -14,7 +14,7 @@ namespace {
 
 struct LocalAddressTable {
     Mutex mutex;
-    std::map<CNetAddr, LocalServiceInfo> addresses;
+    std::map<CNetAddr, LocalServiceInfo> addresses GUARDED_BY(mutex);
 };
 
 LocalAddressTable& LocalAddresses()

@@ -25,8 +25,8 @@ constexpr std::array<std::string_view, NET_MAX> NETWORK_NAMES{
 
 struct ProxyTable {
     Mutex mutex;
-    std::array<Proxy, NET_MAX> by_network;
-    Proxy for_names;
+    std::array<Proxy, NET_MAX> by_network GUARDED_BY(mutex);
+    Proxy for_names GUARDED_BY(mutex);
 };
 
 ProxyTable& Proxies()
@@ -35,7 +35,7 @@ ProxyTable& Proxies()
     return table;
 }
 
-Proxy& ProxyOf(ProxyTable& table, Network network)
+Proxy& ProxyOf(ProxyTable& table, Network network) REQUIRES(table.mutex)
 {
     FATAL_CHECK(network < NET_MAX);
     return table.by_network[network];

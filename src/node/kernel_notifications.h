@@ -33,8 +33,8 @@ public:
     void flushFailed(const bilingual_str& message) override;
     void fatalErrorRaised(const bilingual_str& message) override;
 
-    // The block of the last notification; none before the first. Needs m_tip_block_mutex.
-    std::optional<uint256> TipBlock() const { return m_tip_block; }
+    // The block of the last notification; none before the first.
+    std::optional<uint256> TipBlock() const REQUIRES(m_tip_block_mutex) { return m_tip_block; }
 
     // A new tip and a request for shutdown wake everybody who waits here.
     Mutex m_tip_block_mutex;
@@ -51,7 +51,7 @@ private:
     const std::function<bool()>& m_shutdown_request;
     std::atomic<int32_t>& m_exit_status;
     NodeWarnings& m_warnings;
-    std::optional<uint256> m_tip_block;
+    std::optional<uint256> m_tip_block GUARDED_BY(m_tip_block_mutex);
 };
 
 // Takes -stopatheight and -alertnotify.

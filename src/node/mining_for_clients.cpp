@@ -84,10 +84,11 @@ public:
         KernelNotifications& notifications = *m_node.notifications;
         {
             UniqueLock lock{notifications.m_tip_block_mutex};
-            notifications.m_tip_block_cv.wait_until(lock, deadline, [&] {
-                const std::optional<uint256> tip = notifications.TipBlock();
-                return (tip && *tip != current_tip) || chainman().m_interrupt.IsSet();
-            });
+            notifications.m_tip_block_cv.wait_until(
+                lock, deadline, [&]() REQUIRES(notifications.m_tip_block_mutex) {
+                    const std::optional<uint256> tip = notifications.TipBlock();
+                    return (tip && *tip != current_tip) || chainman().m_interrupt.IsSet();
+                });
         }
         return getTip().value();
     }

@@ -157,8 +157,9 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         stats->ClearCurrentBlock(height);
         stats->UpdateMovingAverages();
     }
-    const auto counted = std::count_if(removed.begin(), removed.end(),
-                                       [&](const auto& tx) { return processBlockTx(height, tx); });
+    const auto counted = std::count_if(removed.begin(), removed.end(), [&](const auto& tx) REQUIRES(m_mutex) {
+        return processBlockTx(height, tx);
+    });
     if (firstRecordedHeight == 0 && counted > 0) {
         firstRecordedHeight = nBestSeenHeight;
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy first recorded height %u\n", firstRecordedHeight);

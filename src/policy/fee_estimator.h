@@ -79,30 +79,31 @@ private:
         FeeConfirmStats long_horizon;
     };
 
-    const FeeConfirmStats& StatsOf(FeeHorizon horizon) const;
+    const FeeConfirmStats& StatsOf(FeeHorizon horizon) const REQUIRES(m_mutex);
     void LoadFile(bool accept_stale_file);
 
-    bool RemoveTracked(const uint256& txid, bool in_block);
-    bool processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed);
-    uint32_t RecordedBlockSpan() const;
-    uint32_t HistoricalBlockSpan() const;
-    uint32_t MaxUsableTarget() const;
+    bool RemoveTracked(const uint256& txid, bool in_block) REQUIRES(m_mutex);
+    bool processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed) REQUIRES(m_mutex);
+    uint32_t RecordedBlockSpan() const REQUIRES(m_mutex);
+    uint32_t HistoricalBlockSpan() const REQUIRES(m_mutex);
+    uint32_t MaxUsableTarget() const REQUIRES(m_mutex);
     double EstimateCombinedFeeRate(uint32_t target, double threshold, bool check_shorter,
-                                   FeeEstimateDetail& detail) const;
-    double EstimateConservativeFeeRate(uint32_t double_target, FeeEstimateDetail& detail) const;
+                                   FeeEstimateDetail& detail) const REQUIRES(m_mutex);
+    double EstimateConservativeFeeRate(uint32_t double_target, FeeEstimateDetail& detail) const
+        REQUIRES(m_mutex);
 
     const std::filesystem::path m_file_path;
 
-    // Guards everything below.
     mutable Mutex m_mutex;
-    uint32_t nBestSeenHeight{0};
-    uint32_t firstRecordedHeight{0}; // of the first block of this run that confirmed a tracked transaction
-    uint32_t historicalFirst{0};     // the blocks behind the file's statistics
-    uint32_t historicalBest{0};
-    std::map<uint256, TrackedTxInfo> trackedByTxid;
-    uint32_t trackedSinceBlock{0};
-    uint32_t untrackedSinceBlock{0};
-    std::unique_ptr<Statistics> m_statistics;
+    uint32_t nBestSeenHeight GUARDED_BY(m_mutex){0};
+    // Of the first block of this run that confirmed a tracked transaction.
+    uint32_t firstRecordedHeight GUARDED_BY(m_mutex){0};
+    uint32_t historicalFirst GUARDED_BY(m_mutex){0}; // the blocks behind the file's statistics
+    uint32_t historicalBest GUARDED_BY(m_mutex){0};
+    std::map<uint256, TrackedTxInfo> trackedByTxid GUARDED_BY(m_mutex);
+    uint32_t trackedSinceBlock GUARDED_BY(m_mutex){0};
+    uint32_t untrackedSinceBlock GUARDED_BY(m_mutex){0};
+    std::unique_ptr<Statistics> m_statistics GUARDED_BY(m_mutex);
 };
 
 std::filesystem::path FeeEstimatesPath(const ArgsManager& args);

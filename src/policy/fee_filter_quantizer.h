@@ -20,5 +20,5 @@ public:
 private:
     const std::vector<double> m_boundaries;
     Mutex m_random_mutex;
-    FastRandomGenerator& m_random;
+    FastRandomGenerator& m_random GUARDED_BY(m_random_mutex);
 };

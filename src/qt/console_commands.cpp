@@ -70,7 +70,7 @@ size_t RepeatedSize(std::string_view text, const std::vector<std::string>& argum
 // A function that runs once, and a lock that is held meanwhile.
 struct PendingCall {
     RecursiveMutex mutex; // the function may cancel itself
-    std::function<void()> function;
+    std::function<void()> function GUARDED_BY(mutex);
     steady_clock::time_point due;
 };
 

@@ -41,7 +41,7 @@ public:
 private:
     const uint256 m_hash;
     mutable Mutex m_mutex; // a peer may send the same block
-    std::optional<BlockValidationState> m_state;
+    std::optional<BlockValidationState> m_state GUARDED_BY(m_mutex);
 };
 
 UniValue SubmitBlock(ChainstateManager& chainman, const std::string& hex)

@@ -48,7 +48,7 @@ struct CachedTemplate {
 
 // Taken before cs_main.
 Mutex g_template_mutex;
-CachedTemplate g_template;
+CachedTemplate g_template GUARDED_BY(g_template_mutex);
 
 bool IsSegwitNext(const CBlockIndex& previous, const Consensus::ConsensusParams& params)
 {

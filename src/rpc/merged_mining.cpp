@@ -104,7 +104,7 @@ AuxpowMiningState::BlockRef AuxpowMiningState::GetCurrentBlock(const CScript& pa
         return current->second;
     }
 
-    const auto forget_blocks_before = [this](const uint256& new_tip) {
+    const auto forget_blocks_before = [this](const uint256& new_tip) REQUIRES(m_building_mutex) {
         if (m_tip == new_tip) return;
         const UniqueLock lock{m_blocks_mutex};
         m_blocks_by_hash.clear();

@@ -29,21 +29,20 @@ public:
 private:
     using BlockRef = std::shared_ptr<const CBlock>;
 
-    // With the building lock held.
-    BlockRef GetCurrentBlock(const CScript& payout_script);
+    BlockRef GetCurrentBlock(const CScript& payout_script) REQUIRES(m_building_mutex);
     BlockRef LookupSavedBlock(std::string_view hash) const;
 
     const node::NodeContext& m_node;
 
     // A solved block does not wait for the templates of other miners. Held for a moment only.
     mutable Mutex m_blocks_mutex;
-    std::map<uint256, BlockRef> m_blocks_by_hash;
+    std::map<uint256, BlockRef> m_blocks_by_hash GUARDED_BY(m_blocks_mutex);
 
-    // Taken before cs_main and the one above; guards everything below.
+    // Taken before cs_main and the one above.
     Mutex m_building_mutex;
-    std::map<ScriptId, BlockRef> m_current_blocks;
+    std::map<ScriptId, BlockRef> m_current_blocks GUARDED_BY(m_building_mutex);
     // As they were when a block was last built, for whatever script.
-    uint256 m_tip;
-    uint32_t m_mempool_updates{0};
-    int64_t m_build_time{0};
+    uint256 m_tip GUARDED_BY(m_building_mutex);
+    uint32_t m_mempool_updates GUARDED_BY(m_building_mutex){0};
+    int64_t m_build_time GUARDED_BY(m_building_mutex){0};
 };

@@ -55,7 +55,7 @@ RPCHelpMan getrpcinfo()
             }
             UniValue result = UniValue::Object();
             result.Add("active_commands", std::move(active));
-            result.Add("logpath", GlobalLog().m_file_path);
+            result.Add("logpath", GlobalLog().m_file_path.value_or(""));
             return result;
         },
     };

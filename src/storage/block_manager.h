@@ -193,12 +193,14 @@ private:
     mutable HeaderCache m_header_cache;
     std::atomic<bool> m_sync_failed{false}; // something that was written is not on the disk
 
-    // Guarded by cs_LastBlockFile.
-    std::vector<CBlockFileInfo> m_blockfile_info;
-    std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors{BlockfileCursor{}, std::nullopt};
-    std::set<int> m_dirty_fileinfo;
-    std::set<int> m_unsynced_files; // those that were written to since they were last brought to the disk
-    std::set<int> m_shortened_undo_files; // the work on them may still be under way
+    std::vector<CBlockFileInfo> m_blockfile_info GUARDED_BY(cs_LastBlockFile);
+    std::array<std::optional<BlockfileCursor>, 2> m_blockfile_cursors GUARDED_BY(cs_LastBlockFile){
+        BlockfileCursor{}, std::nullopt};
+    std::set<int> m_dirty_fileinfo GUARDED_BY(cs_LastBlockFile);
+    // Those that were written to since they were last brought to the disk.
+    std::set<int> m_unsynced_files GUARDED_BY(cs_LastBlockFile);
+    // The work on them may still be under way.
+    std::set<int> m_shortened_undo_files GUARDED_BY(cs_LastBlockFile);
 
     const std::unique_ptr<CBlockIndexDB> m_block_tree_db;
 
@@ -221,25 +223,25 @@ private:
     void FinishUndoFile(const CBlockIndex& entry);
 
     BlockfileType BlockfileTypeForHeight(int height) const;
-    std::optional<BlockfileCursor>& CursorFor(BlockfileType type)
+    std::optional<BlockfileCursor>& CursorFor(BlockfileType type) REQUIRES(cs_LastBlockFile)
     {
         return m_blockfile_cursors[size_t(type)];
     }
-    int HighestFileInUse() const;
-    CBlockFileInfo& FileInfo(int file);
-    void MarkFileChanged(int file);
+    int HighestFileInUse() const REQUIRES(cs_LastBlockFile);
+    CBlockFileInfo& FileInfo(int file) REQUIRES(cs_LastBlockFile);
+    void MarkFileChanged(int file) REQUIRES(cs_LastBlockFile);
     uint32_t MaxBlockFileSize(uint32_t add_size) const;
     FlatFilePos FindNextBlockPos(uint32_t add_size, int height, uint64_t time);
     bool WriteRecord(const CBlock& block, uint32_t size, const FlatFilePos& position);
     void InBackground(BackgroundTasks& tasks, std::function<void()> work);
     bool FindUndoPos(BlockValidationState& state, int file, FlatFilePos& position, uint32_t add_size);
-    bool IsUndoFileComplete(const BlockfileCursor& cursor);
-    void LeaveBlockFile(int last, int next, int height, bool finalize_undo);
+    bool IsUndoFileComplete(const BlockfileCursor& cursor) REQUIRES(cs_LastBlockFile);
+    void LeaveBlockFile(int last, int next, int height, bool finalize_undo) REQUIRES(cs_LastBlockFile);
     bool FlushBlockFile(const FlatFilePos& end, bool finalize);
     bool FlushUndoFile(const FlatFilePos& end, bool finalize);
-    void ShortenUndoFile(int file);
+    void ShortenUndoFile(int file) REQUIRES(cs_LastBlockFile);
 
-    bool IsPrunable(int file, const PruneRequest& request) const;
+    bool IsPrunable(int file, const PruneRequest& request) const REQUIRES(cs_LastBlockFile);
     // False when the file cannot be opened.
     bool KeepProofs(int file);
     void MarkBlockFilePruned(int file);

@@ -23,8 +23,8 @@ public:
     std::optional<CBlockHeader> Find(const uint256& hash) const;
 
 private:
-    mutable Mutex m_mutex; // guards the rest
-    std::map<uint256, CBlockHeader> m_headers;
-    std::vector<uint256> m_order; // a ring
-    size_t m_oldest{0};
+    mutable Mutex m_mutex;
+    std::map<uint256, CBlockHeader> m_headers GUARDED_BY(m_mutex);
+    std::vector<uint256> m_order GUARDED_BY(m_mutex); // a ring
+    size_t m_oldest GUARDED_BY(m_mutex){0};
 };

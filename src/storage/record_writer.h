@@ -45,16 +45,16 @@ public:
     void CloseFile();
 
 private:
-    bool MoveTo(const FlatFilePos& position);
-    void StartWritingOut();
+    bool MoveTo(const FlatFilePos& position) REQUIRES(m_mutex);
+    void StartWritingOut() REQUIRES(m_mutex);
 
     const FlatFileSequence& m_files;
     const std::vector<unsigned char>& m_xor_key;
 
-    Mutex m_mutex; // guards what follows
-    std::optional<AutoFile> m_file;
-    int m_file_number{0};
-    int64_t m_written_out{0}; // up to here the disk has been told to start
+    Mutex m_mutex;
+    std::optional<AutoFile> m_file GUARDED_BY(m_mutex);
+    int m_file_number GUARDED_BY(m_mutex){0};
+    int64_t m_written_out GUARDED_BY(m_mutex){0}; // up to here the disk has been told to start
 };
 
 } // namespace node

@@ -19,7 +19,7 @@ public:
     void Await() const;
 
 private:
-    mutable Mutex m_mutex; // guards both
-    std::shared_future<void> m_last;
-    std::shared_future<void> m_before_last;
+    mutable Mutex m_mutex;
+    std::shared_future<void> m_last GUARDED_BY(m_mutex);
+    std::shared_future<void> m_before_last GUARDED_BY(m_mutex);
 };

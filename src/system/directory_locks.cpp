@@ -12,7 +12,8 @@ namespace {
 
 Mutex g_held_directory_locks_mutex;
 // By the path of the lock file.
-std::map<std::string, std::unique_ptr<ExclusiveFileLock>> g_held_directory_locks;
+std::map<std::string, std::unique_ptr<ExclusiveFileLock>>
+    g_held_directory_locks GUARDED_BY(g_held_directory_locks_mutex);
 
 } // namespace
 

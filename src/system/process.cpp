@@ -84,7 +84,7 @@ struct Turn {
 
 struct Turns {
     Mutex mutex;
-    std::map<std::string, std::shared_ptr<Turn>> last; // of each subject that has a command
+    std::map<std::string, std::shared_ptr<Turn>> last GUARDED_BY(mutex); // of each subject that has a command
     std::atomic<int> waiting{0};
     std::atomic<bool> is_over{false}; // nobody waits any more
 };

@@ -75,12 +75,12 @@ public:
 
 private:
     Mutex m_mutex;
-    std::array<unsigned char, 32> m_state{};
-    uint64_t m_counter{0};
-    bool m_strongly_seeded{false};
+    std::array<unsigned char, 32> m_state GUARDED_BY(m_mutex){};
+    uint64_t m_counter GUARDED_BY(m_mutex){0};
+    bool m_strongly_seeded GUARDED_BY(m_mutex){false};
 
     Mutex m_events_mutex;
-    Sha256Hasher m_events;
+    Sha256Hasher m_events GUARDED_BY(m_events_mutex);
 };
 
 RngPool& GetRngPool()

@@ -45,13 +45,13 @@ public:
 
 private:
     void Repeat(const Task& task, std::chrono::milliseconds interval);
-    void RunOrAwaitTask(UniqueLock<Mutex>& lock);
+    void RunOrAwaitTask(UniqueLock<Mutex>& lock) REQUIRES(queueMutex);
 
     mutable Mutex queueMutex;
     std::condition_variable queueChanged;
-    std::multimap<TimePoint, Task> taskQueue;
-    int nThreadsServicingQueue{0};
-    bool haltRequested{false};
+    std::multimap<TimePoint, Task> taskQueue GUARDED_BY(queueMutex);
+    int nThreadsServicingQueue GUARDED_BY(queueMutex){0};
+    bool haltRequested GUARDED_BY(queueMutex){false};
 };
 
 // Runs callbacks on a scheduler one at a time and in order, however many threads service it.
@@ -72,6 +72,6 @@ private:
 
     CScheduler& m_scheduler;
     Mutex m_queue_mutex;
-    std::list<std::function<void()>> m_queued;
-    bool m_running{false};
+    std::list<std::function<void()>> m_queued GUARDED_BY(m_queue_mutex);
+    bool m_running GUARDED_BY(m_queue_mutex){false};
 };

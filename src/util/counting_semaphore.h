@@ -15,7 +15,7 @@ public:
     void Acquire()
     {
         UniqueLock lock{m_mutex};
-        m_released.wait(lock, [this] { return m_count > 0; });
+        m_released.wait(lock, [this]() REQUIRES(m_mutex) { return m_count > 0; });
         --m_count;
     }
     bool TryAcquire()
@@ -37,7 +37,7 @@ public:
 private:
     Mutex m_mutex;
     std::condition_variable m_released;
-    int m_count;
+    int m_count GUARDED_BY(m_mutex);
 };
 
 // Holds one slot, or none, and gives it back when it goes. The semaphore must outlive it.

@@ -121,11 +121,11 @@ private:
     };
 
     static bool ContinueUnlocked() { return true; }
-    bool AddArena(std::size_t size, std::size_t alignment);
+    bool AddArena(std::size_t size, std::size_t alignment) REQUIRES(m_mutex);
 
-    std::unique_ptr<LockedPageAllocator> m_allocator;
-    std::list<LockedPageArena> m_arenas;
+    std::unique_ptr<LockedPageAllocator> m_allocator GUARDED_BY(m_mutex);
+    std::list<LockedPageArena> m_arenas GUARDED_BY(m_mutex);
     LockFailureCallback m_lock_failure_callback;
-    std::size_t m_cumulative_locked_bytes{0};
+    std::size_t m_cumulative_locked_bytes GUARDED_BY(m_mutex){0};
     mutable Mutex m_mutex;
 };

@@ -203,6 +203,7 @@ bool MemPoolAcceptor::CheckInputs(Workspace& ws)
 
 void MemPoolAcceptor::StageEntry(const AcceptArgs& args, Workspace& ws)
 {
+    FATAL_CHECK(m_pool.cs_mempool.IsHeld());
     const CTransaction& tx = *ws.m_ptx;
     const auto spends_coinbase = [&](const CTxIn& input) {
         return m_view.PeekCoin(input.prevout).IsFromCoinbase();
@@ -429,6 +430,7 @@ void MemPoolAcceptor::FinalizeSubpackage()
 
 void MemPoolAcceptor::AnnounceAcceptance(const AcceptArgs& args, const Workspace& ws)
 {
+    FATAL_CHECK(m_pool.cs_mempool.IsHeld());
     if (!m_pool.m_opts.signals) return;
     const NewMempoolTransactionInfo info{.tx = ws.m_ptx,
                                          .fee = ws.m_base_fees,

@@ -129,8 +129,9 @@ private:
         }
     }
 
-    // Gives the lock up while the checks run.
+    // Gives the lock up while the checks run, which clang cannot follow.
     void RunBatch(Round& round, std::vector<Check>& batch, UniqueLock<Mutex>& lock)
+        REQUIRES(m_mutex) NO_THREAD_SAFETY_ANALYSIS
     {
         TakeBatch(round, batch);
         const bool evaluate = !round.first_failure;
@@ -164,11 +165,11 @@ private:
         return std::nullopt;
     }
 
-    Mutex m_mutex; // guards all that follows but the batch size and the workers
+    Mutex m_mutex;
     std::condition_variable m_work_arrived;
     std::condition_variable m_round_finished;
-    std::vector<Round*> m_rounds; // the oldest first
-    bool m_stop_requested{false};
+    std::vector<Round*> m_rounds GUARDED_BY(m_mutex); // the oldest first
+    bool m_stop_requested GUARDED_BY(m_mutex){false};
     const size_t m_batch_size;
     std::vector<std::thread> m_workers;
 };
@@ -199,5 +200,5 @@ public:
 
 private:
     CCheckQueue<Check, Failure>* const m_queue;
-    CCheckQueue<Check, Failure>::Round m_round;
+    typename CCheckQueue<Check, Failure>::Round m_round;
 };

@@ -232,7 +232,7 @@ void Chainstate::PruneAndFlush()
 // The files go when the listeners are ready for it, so hold no lock that they take.
 void PruneBlockFilesManual(Chainstate& chainstate, int height)
 {
-    FATAL_CHECK(!cs_main.IsHeld());
+    FATAL_CHECK(cs_main.IsNotHeld());
     FlushOrLog(chainstate, __func__, FlushMode::None, height);
     ValidationSignals* signals = chainstate.m_chainman.GetSignals();
     if (signals) signals->SyncWithValidationInterfaceQueue();

@@ -71,7 +71,7 @@ public:
     std::optional<WalkedBlock> Next() override
     {
         UniqueLock lock{m_mutex};
-        m_changed.wait(lock, [this] { return !m_blocks.empty() || m_at_end; });
+        m_changed.wait(lock, [this]() REQUIRES(m_mutex) { return !m_blocks.empty() || m_at_end; });
         if (m_blocks.empty()) return std::nullopt;
         WalkedBlock& next = m_blocks.front();
         m_transactions -= next.block->vtx.size();
@@ -93,7 +93,9 @@ private:
         do {
             WalkedBlock block{m_position.Hash(), m_position.Height(), m_position.Read()};
             UniqueLock lock{m_mutex};
-            m_changed.wait(lock, [this] { return m_transactions < MAX_TRANSACTIONS_AHEAD || m_given_up; });
+            m_changed.wait(lock, [this]() REQUIRES(m_mutex) {
+                return m_transactions < MAX_TRANSACTIONS_AHEAD || m_given_up;
+            });
             if (m_given_up) return;
             m_transactions += block.block->vtx.size();
             m_blocks.push_back(std::move(block));
@@ -108,10 +110,10 @@ private:
     ChainPosition m_position;
     Mutex m_mutex;
     std::condition_variable m_changed;
-    std::deque<WalkedBlock> m_blocks;
-    size_t m_transactions{0};
-    bool m_at_end{false};
-    bool m_given_up{false};
+    std::deque<WalkedBlock> m_blocks GUARDED_BY(m_mutex);
+    size_t m_transactions GUARDED_BY(m_mutex){0};
+    bool m_at_end GUARDED_BY(m_mutex){false};
+    bool m_given_up GUARDED_BY(m_mutex){false};
     std::thread m_reader;
 };
 

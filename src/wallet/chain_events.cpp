@@ -366,7 +366,7 @@ uint256 CWallet::GetLastBlockHash() const
 
 void CWallet::WaitUntilChainSynced() const
 {
-    FATAL_CHECK(!m_wallet_mutex.IsHeld());
+    FATAL_CHECK(m_wallet_mutex.IsNotHeld());
     uint256 last_block;
     {
         const UniqueLock lock{m_wallet_mutex};

@@ -40,13 +40,13 @@ public:
     void WaitFor(const fs::path& path)
     {
         UniqueLock lock{m_mutex};
-        m_removed.wait(lock, [&] { return !m_paths.contains(path); });
+        m_removed.wait(lock, [&]() REQUIRES(m_mutex) { return !m_paths.contains(path); });
     }
 
 private:
     Mutex m_mutex;
     std::condition_variable m_removed;
-    std::set<fs::path> m_paths;
+    std::set<fs::path> m_paths GUARDED_BY(m_mutex);
 };
 
 LeavingWallets& Leaving()

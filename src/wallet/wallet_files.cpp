@@ -33,7 +33,7 @@ fs::path UnfinishedPath(fs::path data_file) { return data_file += ".migrating"; 
 
 struct ClaimedPaths {
     Mutex mutex;
-    std::set<fs::path> paths;
+    std::set<fs::path> paths GUARDED_BY(mutex);
 };
 
 ClaimedPaths& Claimed()

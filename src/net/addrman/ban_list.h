@@ -52,16 +52,16 @@ private:
     void LoadBanlist();
     // False when it stands in the way of a new one.
     bool KeepUnreadableFile() const;
-    // Drops what has expired and tells whether there was any. With m_banned_mutex held.
-    bool SweepBanned();
+    // Drops what has expired and tells whether there was any.
+    bool SweepBanned() REQUIRES(m_banned_mutex);
     void NotifyBannedListChanged() const;
     bool Read(BanMap& bans) const;
     bool Write(const BanMap& bans) const;
 
-    mutable Mutex m_banned_mutex; // guards the next three
-    BanMap m_banned;
-    bool m_is_dirty{false}; // differs from the file
-    RollingBloomFilter m_discouraged{50'000, 0.000'001};
+    mutable Mutex m_banned_mutex;
+    BanMap m_banned GUARDED_BY(m_banned_mutex);
+    bool m_is_dirty GUARDED_BY(m_banned_mutex){false}; // differs from the file
+    RollingBloomFilter m_discouraged GUARDED_BY(m_banned_mutex){50'000, 0.000'001};
 
     Mutex m_dump_mutex; // one writer at a time; taken before the other
     ClientUISignals* const m_ui;

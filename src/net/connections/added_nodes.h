@@ -38,5 +38,5 @@ public:
 private:
     const AddressReader m_read_address;
     mutable Mutex m_mutex;
-    std::vector<AddedNodeEntry> m_entries;
+    std::vector<AddedNodeEntry> m_entries GUARDED_BY(m_mutex);
 };

@@ -243,17 +243,17 @@ void CConnman::DumpAddresses()
 void CConnman::SetNetworkActive(bool active)
 {
     LOG_INFO("%s: %s\n", __func__, active);
-    SwitchNetwork([&] { m_network_wanted = active; });
+    SwitchNetwork([&]() REQUIRES(m_network_switch_mutex) { m_network_wanted = active; });
 }
 
 void CConnman::PauseNetwork()
 {
-    SwitchNetwork([&] { ++m_network_pauses; });
+    SwitchNetwork([&]() REQUIRES(m_network_switch_mutex) { ++m_network_pauses; });
 }
 
 void CConnman::ResumeNetwork()
 {
-    SwitchNetwork([&] { --m_network_pauses; });
+    SwitchNetwork([&]() REQUIRES(m_network_switch_mutex) { --m_network_pauses; });
 }
 
 void CConnman::SwitchNetwork(const std::function<void()>& change)

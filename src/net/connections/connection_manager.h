@@ -299,8 +299,8 @@ private:
     void SocketHandlerConnected(const std::vector<CNode*>& nodes);
     void ReadFromSocket(CNode& node);
     void AcceptOnListeningSockets();
-    // Bytes sent, and whether some are left. With the node's m_send_mutex held.
-    std::pair<size_t, bool> SocketSendData(CNode& node) const;
+    // Bytes sent, and whether some are left.
+    std::pair<size_t, bool> SocketSendData(CNode& node) const REQUIRES(node.m_send_mutex);
     void InactivityCheck(CNode& node) const;
     void LimitMessageMemory(const std::vector<CNode*>& nodes) const;
 
@@ -380,9 +380,9 @@ private:
     std::vector<CAddress> m_anchors; // for the thread that opens connections; taken from the back
 
     std::atomic<uint64_t> m_local_services{NODE_NONE};
-    Mutex m_network_switch_mutex; // guards the two below
-    bool m_network_wanted{true};
-    int m_network_pauses{0};
+    Mutex m_network_switch_mutex;
+    bool m_network_wanted GUARDED_BY(m_network_switch_mutex){true};
+    int m_network_pauses GUARDED_BY(m_network_switch_mutex){0};
     std::atomic<bool> m_network_active{true}; // wanted, and not paused
     std::atomic<bool> m_try_another_outbound_peer{false};
     std::atomic<bool> m_start_extra_block_relay_peers{false};
@@ -395,20 +395,21 @@ private:
     std::unique_ptr<CountingSemaphore> m_outbound_slots;
     std::unique_ptr<CountingSemaphore> m_manual_slots;
 
-    mutable RecursiveMutex m_nodes_mutex; // guards the two below; taken before the locks of a node
-    std::vector<CNode*> m_nodes;
-    std::array<uint32_t, NET_MAX> m_network_conn_counts{}; // full-relay and manual connections
+    mutable RecursiveMutex m_nodes_mutex; // taken before the locks of a node
+    std::vector<CNode*> m_nodes GUARDED_BY(m_nodes_mutex);
+    // Full-relay and manual connections.
+    std::array<uint32_t, NET_MAX> m_network_conn_counts GUARDED_BY(m_nodes_mutex){};
 
     AddedNodes m_added_nodes{[this](const std::string& text) { return ReadNumericAddress(text); }};
 
     Mutex m_addr_fetches_mutex;
-    std::deque<std::string> m_addr_fetches;
+    std::deque<std::string> m_addr_fetches GUARDED_BY(m_addr_fetches_mutex);
 
     Mutex m_reconnections_mutex;
-    std::list<ReconnectionEntry> m_reconnections;
+    std::list<ReconnectionEntry> m_reconnections GUARDED_BY(m_reconnections_mutex);
 
     Mutex m_unused_i2p_sessions_mutex;
-    std::queue<std::unique_ptr<I2PSession>> m_unused_i2p_sessions;
+    std::queue<std::unique_ptr<I2PSession>> m_unused_i2p_sessions GUARDED_BY(m_unused_i2p_sessions_mutex);
 
     std::map<uint64_t, CachedAddrResponse> m_addr_response_caches; // for the thread that processes messages
 
@@ -419,9 +420,9 @@ private:
     std::vector<unsigned char> m_read_buffer;
     std::chrono::steady_clock::time_point m_accept_again{}; // descriptors ran out
 
-    Mutex m_msgproc_mutex; // guards the flag below
+    Mutex m_msgproc_mutex;
     std::condition_variable m_msgproc_cond;
-    bool m_msgproc_wake{false};
+    bool m_msgproc_wake GUARDED_BY(m_msgproc_mutex){false};
     std::atomic<bool> m_msgproc_interrupt{false};
 
     InterruptFlag m_interrupt_net;             // for all threads but the one that processes messages

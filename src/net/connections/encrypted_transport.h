@@ -98,43 +98,44 @@ private:
     };
 
     // Receiving; each step gives false when the peer must be disconnected.
-    size_t MaxBytesToAccept() const;
-    void AppendReceived(std::span<const unsigned char> bytes);
-    bool ProcessReceived();
-    void ProbeV1Prefix();
-    bool ProcessReceivedKeyBytes();
-    bool ProcessReceivedGarbageBytes();
-    bool ProcessReceivedPacketBytes();
-    bool ProcessContents();
-    std::span<const unsigned char> Contents() const;
+    size_t MaxBytesToAccept() const REQUIRES(m_recv_mutex);
+    void AppendReceived(std::span<const unsigned char> bytes) REQUIRES(m_recv_mutex);
+    bool ProcessReceived() REQUIRES(m_recv_mutex);
+    void ProbeV1Prefix() REQUIRES(m_recv_mutex);
+    bool ProcessReceivedKeyBytes() REQUIRES(m_recv_mutex);
+    bool ProcessReceivedGarbageBytes() REQUIRES(m_recv_mutex);
+    bool ProcessReceivedPacketBytes() REQUIRES(m_recv_mutex);
+    bool ProcessContents() REQUIRES(m_recv_mutex);
+    std::span<const unsigned char> Contents() const REQUIRES(m_recv_mutex);
     static std::optional<DecodedType> DecodeMessageType(std::span<const unsigned char> contents);
 
-    // Sending, with m_send_mutex held.
-    void QueueHandshakeKey();
+    // Sending.
+    void QueueHandshakeKey() REQUIRES(m_send_mutex);
     void AppendPacket(std::span<const unsigned char> start, std::span<const unsigned char> rest,
-                      std::span<const unsigned char> aad = {});
-    bool SendInFragments(const CSerializedNetMsg& message);
+                      std::span<const unsigned char> aad = {}) REQUIRES(m_send_mutex);
+    bool SendInFragments(const CSerializedNetMsg& message) REQUIRES(m_send_mutex);
 
     BIP324Cipher m_cipher;
     const bool m_initiating;
     const NodeId m_node_id;
     V1Transport m_v1_fallback;
 
-    mutable Mutex m_recv_mutex; // guards what is received; taken before the other
-    V2ReceiveState m_recv_state;
-    uint32_t m_packet_length{0};
-    DataStream::Storage m_recv_buffer;     // packets are decrypted where they stand
-    size_t m_contents_start{0};            // in the buffer, of a message that is ready
-    std::vector<unsigned char> m_recv_aad; // the peer's garbage, until the first packet vouches for it
-    FragmentReassembly m_reassembly;
-    uint32_t m_receive_limit{MAX_PROTOCOL_MESSAGE_LENGTH};
+    mutable Mutex m_recv_mutex; // taken before the other
+    V2ReceiveState m_recv_state GUARDED_BY(m_recv_mutex);
+    uint32_t m_packet_length GUARDED_BY(m_recv_mutex){0};
+    DataStream::Storage m_recv_buffer GUARDED_BY(m_recv_mutex); // packets are decrypted where they stand
+    size_t m_contents_start GUARDED_BY(m_recv_mutex){0};        // in the buffer, of a message that is ready
+    // The peer's garbage, until the first packet vouches for it.
+    std::vector<unsigned char> m_recv_aad GUARDED_BY(m_recv_mutex);
+    FragmentReassembly m_reassembly GUARDED_BY(m_recv_mutex);
+    uint32_t m_receive_limit GUARDED_BY(m_recv_mutex){MAX_PROTOCOL_MESSAGE_LENGTH};
 
-    mutable Mutex m_send_mutex; // guards what is sent
-    V2SendState m_send_state;
-    std::vector<unsigned char> m_send_buffer;
-    size_t m_send_position{0};
-    std::vector<unsigned char> m_send_garbage;
-    std::string m_send_type; // of the message in the buffer
-    bool m_sent_v1_header_worth{false};
-    uint64_t m_next_fragment_id{0};
+    mutable Mutex m_send_mutex;
+    V2SendState m_send_state GUARDED_BY(m_send_mutex);
+    std::vector<unsigned char> m_send_buffer GUARDED_BY(m_send_mutex);
+    size_t m_send_position GUARDED_BY(m_send_mutex){0};
+    std::vector<unsigned char> m_send_garbage GUARDED_BY(m_send_mutex);
+    std::string m_send_type GUARDED_BY(m_send_mutex); // of the message in the buffer
+    bool m_sent_v1_header_worth GUARDED_BY(m_send_mutex){false};
+    uint64_t m_next_fragment_id GUARDED_BY(m_send_mutex){0};
 };

@@ -26,7 +26,9 @@ void CConnman::ThreadMessageHandler()
         }
         UniqueLock lock{m_msgproc_mutex};
         if (!more_work) {
-            m_msgproc_cond.wait_for(lock, 100ms, [this] { return m_msgproc_wake || m_msgproc_interrupt; });
+            m_msgproc_cond.wait_for(lock, 100ms, [this]() REQUIRES(m_msgproc_mutex) {
+                return m_msgproc_wake || m_msgproc_interrupt;
+            });
         }
         m_msgproc_wake = false;
     }

@@ -165,19 +165,20 @@ public:
     const uint64_t m_local_nonce; // in our "version" message to this peer
     const size_t m_recv_flood_size;
 
-    mutable Mutex m_send_mutex; // guards the five below and the sending side of the transport
-    std::deque<CSerializedNetMsg> m_send_queue;
-    size_t m_send_memusage{0}; // of the queue
-    uint64_t m_send_bytes{0};
-    MessageTypeTotals mapSendBytesPerMsgType;
+    mutable Mutex m_send_mutex; // also for the sending side of the transport
+    std::deque<CSerializedNetMsg> m_send_queue GUARDED_BY(m_send_mutex);
+    size_t m_send_memusage GUARDED_BY(m_send_mutex){0}; // of the queue
+    uint64_t m_send_bytes GUARDED_BY(m_send_mutex){0};
+    MessageTypeTotals mapSendBytesPerMsgType GUARDED_BY(m_send_mutex);
 
-    mutable Mutex m_recv_mutex; // guards the two below and the receiving side of the transport
-    uint64_t m_recv_bytes{0};
-    MessageTypeTotals mapRecvBytesPerMsgType; // has an entry for every known type, and gets no others
+    mutable Mutex m_recv_mutex; // also for the receiving side of the transport
+    uint64_t m_recv_bytes GUARDED_BY(m_recv_mutex){0};
+    // Has an entry for every known type, and gets no others.
+    MessageTypeTotals mapRecvBytesPerMsgType GUARDED_BY(m_recv_mutex);
 
-    mutable Mutex m_sock_mutex;   // guards the two below
-    std::shared_ptr<Sock> m_sock; // null once closed
-    std::unique_ptr<I2PSession> m_i2p_sam_session;
+    mutable Mutex m_sock_mutex;
+    std::shared_ptr<Sock> m_sock GUARDED_BY(m_sock_mutex); // null once closed
+    std::unique_ptr<I2PSession> m_i2p_sam_session GUARDED_BY(m_sock_mutex);
 
     std::atomic<std::chrono::seconds> m_last_send{std::chrono::seconds{0}};
     std::atomic<std::chrono::seconds> m_last_recv{std::chrono::seconds{0}};
@@ -199,16 +200,16 @@ public:
     std::atomic<bool> m_bloom_filter_loaded{false};
 
     mutable Mutex m_subver_mutex;
-    std::string m_clean_subver; // the peer's user agent, safe to show
+    std::string m_clean_subver GUARDED_BY(m_subver_mutex); // the peer's user agent, safe to show
 
     SemaphoreGrant m_outbound_grant; // the slot that the connection takes until it is deleted
 
 private:
     std::atomic<bool> m_disconnect{false}; // never taken back
 
-    mutable Mutex m_process_queue_mutex; // guards the two below
-    std::list<CNetMessage> m_process_queue;
-    size_t m_process_queue_size{0};
+    mutable Mutex m_process_queue_mutex;
+    std::list<CNetMessage> m_process_queue GUARDED_BY(m_process_queue_mutex);
+    size_t m_process_queue_size GUARDED_BY(m_process_queue_mutex){0};
 
     std::list<CNetMessage> m_recv_msgs; // complete, not yet moved; only for the thread that reads
 
@@ -218,7 +219,7 @@ private:
     bool m_is_idle{false};
 
     mutable Mutex m_addr_local_mutex;
-    CService m_addr_local;
+    CService m_addr_local GUARDED_BY(m_addr_local_mutex);
 
     std::atomic<int32_t> nRefCount{0};
 };

@@ -128,27 +128,27 @@ private:
     static constexpr size_t HEADER_SIZE = CMessageHeader::HEADER_SIZE;
 
     // Both give the number of bytes taken; a broken header gives none.
-    std::optional<size_t> ReadHeader(std::span<const unsigned char> bytes);
-    size_t ReadPayload(std::span<const unsigned char> bytes);
-    bool CompleteInternal() const;
-    bool CheckMessage(const uint256& payload_hash) const;
-    void ResetReceiving();
+    std::optional<size_t> ReadHeader(std::span<const unsigned char> bytes) REQUIRES(m_recv_mutex);
+    size_t ReadPayload(std::span<const unsigned char> bytes) REQUIRES(m_recv_mutex);
+    bool CompleteInternal() const REQUIRES(m_recv_mutex);
+    bool CheckMessage(const uint256& payload_hash) const REQUIRES(m_recv_mutex);
+    void ResetReceiving() REQUIRES(m_recv_mutex);
 
     const CMessageHeader::MessageStart m_message_start;
     const NodeId m_node_id;
 
-    mutable Mutex m_recv_mutex; // guards what is received
-    HashingWriter m_payload_hasher;
-    bool m_in_payload{false};
-    std::array<unsigned char, HEADER_SIZE> m_header_buffer{};
-    CMessageHeader m_header;
-    uint32_t m_header_position{0};
-    DataStream::Storage m_payload;
-    uint32_t m_receive_limit{MAX_PROTOCOL_MESSAGE_LENGTH};
+    mutable Mutex m_recv_mutex;
+    HashingWriter m_payload_hasher GUARDED_BY(m_recv_mutex);
+    bool m_in_payload GUARDED_BY(m_recv_mutex){false};
+    std::array<unsigned char, HEADER_SIZE> m_header_buffer GUARDED_BY(m_recv_mutex){};
+    CMessageHeader m_header GUARDED_BY(m_recv_mutex);
+    uint32_t m_header_position GUARDED_BY(m_recv_mutex){0};
+    DataStream::Storage m_payload GUARDED_BY(m_recv_mutex);
+    uint32_t m_receive_limit GUARDED_BY(m_recv_mutex){MAX_PROTOCOL_MESSAGE_LENGTH};
 
-    mutable Mutex m_send_mutex; // guards what is sent
-    std::vector<unsigned char> m_header_to_send;
-    CSerializedNetMsg m_message_to_send;
-    bool m_sending_header{false};
-    size_t m_bytes_sent{0}; // of the header or the payload
+    mutable Mutex m_send_mutex;
+    std::vector<unsigned char> m_header_to_send GUARDED_BY(m_send_mutex);
+    CSerializedNetMsg m_message_to_send GUARDED_BY(m_send_mutex);
+    bool m_sending_header GUARDED_BY(m_send_mutex){false};
+    size_t m_bytes_sent GUARDED_BY(m_send_mutex){0}; // of the header or the payload
 };

@@ -25,11 +25,11 @@ public:
     bool IsReached(bool for_old_blocks) const;
 
 private:
-    std::chrono::seconds TimeLeftLocked() const;
+    std::chrono::seconds TimeLeftLocked() const REQUIRES(m_mutex);
 
-    mutable Mutex m_mutex; // guards all below
-    uint64_t m_limit{0};
-    uint64_t m_total_sent{0};
-    uint64_t m_cycle_sent{0};
-    std::chrono::seconds m_cycle_start{0}; // 0: nothing sent yet
+    mutable Mutex m_mutex;
+    uint64_t m_limit GUARDED_BY(m_mutex){0};
+    uint64_t m_total_sent GUARDED_BY(m_mutex){0};
+    uint64_t m_cycle_sent GUARDED_BY(m_mutex){0};
+    std::chrono::seconds m_cycle_start GUARDED_BY(m_mutex){0}; // 0: nothing sent yet
 };

@@ -76,7 +76,7 @@ std::optional<std::string> PeerManagerImpl::FetchBlock(NodeId peer_id, const CBl
     const uint256 hash = block.GetBlockHash();
     const UniqueLock lock{cs_main};
     if (m_block_requests.Find(hash, peer_id)) return "Already requested from this peer";
-    const bool sent = m_connman.ForNode(peer_id, [&](CNode& node) {
+    const bool sent = m_connman.ForNode(peer_id, [&](CNode& node) REQUIRES(cs_main) {
         // Whoever was asked before need not answer any more.
         m_block_requests.Remove(hash);
         m_block_requests.Add(peer_id, block);
@@ -269,7 +269,7 @@ void PeerManagerImpl::MaybeSetPeerAsAnnouncingHeaderAndIDs(NodeId peer_id)
         node.m_bip152_highbandwidth_to = high_bandwidth;
         return true;
     };
-    m_connman.ForNode(peer_id, [&](CNode& node) {
+    m_connman.ForNode(peer_id, [&](CNode& node) REQUIRES(cs_main) {
         if (chosen.size() >= MAX_HIGH_BANDWIDTH_PEERS) {
             m_connman.ForNode(chosen.front(), [&](CNode& oldest) { return ask(oldest, false); });
             chosen.pop_front();

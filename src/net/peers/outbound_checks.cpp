@@ -65,7 +65,7 @@ void PeerManagerImpl::EvictExtraBlockRelayPeer(std::chrono::seconds now)
     const Candidate& chosen =
         youngest.last_block_time > next_youngest.last_block_time ? next_youngest : youngest;
 
-    m_connman.ForNode(chosen.id, [&](CNode& node) {
+    m_connman.ForNode(chosen.id, [&](CNode& node) REQUIRES(cs_main) {
         const CNodeState* state = State(node.m_id);
         const bool is_idle = !state || (now - node.m_connected >= MINIMUM_CONNECT_TIME &&
                                         m_block_requests.CountOf(node.m_id) == 0);
@@ -104,7 +104,7 @@ void PeerManagerImpl::EvictExtraFullOutboundPeer(std::chrono::seconds now)
     });
     if (worst == -1) return;
 
-    const bool disconnected = m_connman.ForNode(worst, [&](CNode& node) {
+    const bool disconnected = m_connman.ForNode(worst, [&](CNode& node) REQUIRES(cs_main) {
         const size_t requests = m_block_requests.CountOf(node.m_id);
         if (now - node.m_connected > MINIMUM_CONNECT_TIME && requests == 0) {
             LOG_DEBUG(LogCategory::NET,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "chain/block_index.h"
+#include "kernel/cs_main.h"
 #include "net/connections/connection_types.h"
 #include "net/connections/transport.h"
 #include "net/message_types.h"
@@ -106,8 +107,8 @@ private:
     // All of this moment, by id; to be worked on without the lock.
     std::vector<PeerRef> AllPeers() const;
     // With the counters and requests that depend on it.
-    void ForgetNodeState(NodeId peer_id);
-    void CheckNothingIsLeft();
+    void ForgetNodeState(NodeId peer_id) REQUIRES(cs_main);
+    void CheckNothingIsLeft() REQUIRES(cs_main);
     CNodeState* State(NodeId peer_id);
     const CNodeState* State(NodeId peer_id) const;
     static TxRelayState* TxRelayOf(const Peer& peer);
@@ -161,17 +162,16 @@ private:
     // The size is that of the headers in the message.
     void ProcessHeadersMessage(CNode& node, Peer& peer, std::vector<CBlockHeader>&& headers, uint64_t size,
                                bool via_compact_block);
-    // With the peer's m_headers_sync_lock held. On true the list has become what is ready to be validated.
+    // On true the list has become what is ready to be validated.
     bool IsContinuationOfLowWorkHeadersSync(Peer& peer, CNode& node, std::vector<CBlockHeader>& headers,
-                                            bool message_is_full);
+                                            bool message_is_full) REQUIRES(peer.m_headers_sync_lock);
     // True when the headers were dealt with, or dropped.
     bool TryLowWorkHeadersSync(Peer& peer, CNode& node, const CBlockIndex& chain_start,
                                std::vector<CBlockHeader>& headers, bool message_is_full);
     bool CheckHeadersMessage(const CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers,
                              uint64_t size);
-    // Both with the peer's m_headers_sync_lock held.
-    void EndHeadersPresync(Peer& peer);
-    void NotePresyncProgress(const Peer& peer);
+    void EndHeadersPresync(Peer& peer) REQUIRES(peer.m_headers_sync_lock);
+    void NotePresyncProgress(const Peer& peer) REQUIRES(peer.m_headers_sync_lock);
     // Whether the best header or the tip follows the block.
     bool IsOnBestChain(const CBlockIndex& block) const;
     void HandleUnconnectingHeaders(CNode& node, Peer& peer, const std::vector<CBlockHeader>& headers);
@@ -180,7 +180,8 @@ private:
     void HeadersDirectFetchBlocks(CNode& node, const Peer& peer, const CBlockIndex& last_header);
     // The blocks that lead to the header from our chain, the newest first; none when they are too many.
     std::vector<const CBlockIndex*> FindDirectFetchBlocks(const Peer& peer,
-                                                          const CBlockIndex& last_header) const;
+                                                          const CBlockIndex& last_header) const
+        REQUIRES(cs_main);
     bool HeadersMessageIsFull(const CNode& node, size_t count, uint64_t size) const;
     // True when the message went out: there is one at a time.
     bool MaybeSendGetHeaders(CNode& node, const CBlockLocator& locator, Peer& peer);
@@ -193,8 +194,8 @@ private:
 
     // [outbound_checks.cpp] All need cs_main.
 
-    void EvictExtraBlockRelayPeer(std::chrono::seconds now);
-    void EvictExtraFullOutboundPeer(std::chrono::seconds now);
+    void EvictExtraBlockRelayPeer(std::chrono::seconds now) REQUIRES(cs_main);
+    void EvictExtraFullOutboundPeer(std::chrono::seconds now) REQUIRES(cs_main);
     bool TipMayBeStale();
     void ConsiderEviction(CNode& node, Peer& peer, std::chrono::seconds now);
 
@@ -292,14 +293,14 @@ private:
     void HandleNotFound(Peer& peer, DataStream& payload);
     // If the transaction is in the mempool.
     void RelayAgain(NodeId peer_id, const CTransaction& tx);
-    // Needs cs_main and m_tx_download_lock.
-    void EvaluatePackage(const PackageToValidate& package);
-    // These three need m_tx_download_lock.
-    void ProcessValidTx(NodeId peer_id, const TransactionRef& tx, const std::list<TransactionRef>& replaced);
+    void EvaluatePackage(const PackageToValidate& package) REQUIRES(cs_main, m_tx_download_lock);
+    void ProcessValidTx(NodeId peer_id, const TransactionRef& tx, const std::list<TransactionRef>& replaced)
+        REQUIRES(m_tx_download_lock);
     std::optional<PackageToValidate> ProcessInvalidTx(NodeId peer_id, const TransactionRef& tx,
-                                                      const TxValidationState& state,
-                                                      bool first_time_failure);
-    void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result);
+                                                      const TxValidationState& state, bool first_time_failure)
+        REQUIRES(m_tx_download_lock);
+    void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result)
+        REQUIRES(m_tx_download_lock);
     static void MarkTxKnown(const Peer& peer, const uint256& id);
     void ForgetWhatPeersKnow();
     // In ten to fifteen minutes, and then again and again.
@@ -324,10 +325,11 @@ private:
     void NoteAnnouncedItems(CNode& node, Peer& peer, const std::atomic<bool>& interrupt);
     void HandleGetData(CNode& node, Peer& peer, DataStream& payload, const std::atomic<bool>& interrupt);
     void HandleMempool(CNode& node, Peer& peer);
-    // These need cs_main, the second m_tx_download_lock too. The first tells whether the block is wanted.
-    bool NoteBlockItem(const Peer& peer, const CInv& item);
-    void NoteTransactionItem(const Peer& peer, const CInv& item, std::chrono::microseconds now);
-    void AskForHeadersOf(CNode& node, Peer& peer, const uint256& block_hash);
+    // Whether the block is wanted.
+    bool NoteBlockItem(const Peer& peer, const CInv& item) REQUIRES(cs_main);
+    void NoteTransactionItem(const Peer& peer, const CInv& item, std::chrono::microseconds now)
+        REQUIRES(cs_main, m_tx_download_lock);
+    void AskForHeadersOf(CNode& node, Peer& peer, const uint256& block_hash) REQUIRES(cs_main);
 
     // [ping_and_filters.cpp]
 
@@ -348,9 +350,10 @@ private:
     // False when the node was disconnected.
     bool ExchangeBlocksAndTransactions(CNode& node, Peer& peer, std::chrono::microseconds now);
 
-    // [data_serving.cpp] With the peer's m_getdata_lock held.
+    // [data_serving.cpp]
 
-    void ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt);
+    void ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt)
+        REQUIRES(peer.m_getdata_lock);
     // False when there is no such transaction for the peer.
     bool SendRequestedTransaction(CNode& node, const TxRelayState& tx_relay, const CInv& item);
     TransactionRef FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id);
@@ -384,13 +387,16 @@ private:
     const CSerializedNetMsg* CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position,
                                                    const CNode& node);
     CSerializedNetMsg MakeCompactBlockMessage(const CBlock& block, const CNode& node) const;
-    void AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash);
+    void AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash)
+        REQUIRES(peer.m_block_inv_lock);
     void SendInventory(CNode& node, Peer& peer, std::chrono::microseconds now);
     bool IsTimeToTrickle(const CNode& node, TxRelayState& tx_relay, std::chrono::microseconds now);
-    // Both with the mempool and the relay state locked.
     class InventorySender;
-    void AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender);
-    void AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender);
+    // Both with the mempool locked.
+    void AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender)
+        REQUIRES(tx_relay.m_inventory_lock, tx_relay.m_filter_lock);
+    void AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender)
+        REQUIRES(tx_relay.m_inventory_lock, tx_relay.m_filter_lock);
 
     // [download_requests.cpp] All need cs_main.
 
@@ -421,7 +427,7 @@ private:
     CTxMemPool& m_mempool;
 
     Mutex m_tx_download_lock;
-    const std::unique_ptr<TxDownloadManager> m_tx_download;
+    const std::unique_ptr<TxDownloadManager> m_tx_download PT_GUARDED_BY(m_tx_download_lock);
     const std::unique_ptr<TxReconciliationTracker> m_tx_reconciliation; // null unless the options ask for it
     const std::unique_ptr<TimeOffsets> m_outbound_time_offsets;
 
@@ -433,22 +439,21 @@ private:
     ProofMemory m_proof_memory; // outlives the peers
 
     mutable Mutex m_peer_mutex;
-    std::map<NodeId, PeerRef> m_peer_map;
+    std::map<NodeId, PeerRef> m_peer_map GUARDED_BY(m_peer_mutex);
 
-    // Guarded by cs_main, down to the next blank line.
-    std::map<NodeId, CNodeState> m_node_states;
-    BlockRequests m_block_requests;
+    std::map<NodeId, CNodeState> m_node_states GUARDED_BY(cs_main);
+    BlockRequests m_block_requests GUARDED_BY(cs_main);
     // Who sent a block that is being validated, and whether that peer may be punished for it.
-    std::map<uint256, std::pair<NodeId, bool>> m_block_sources;
-    std::list<NodeId>
-        m_hb_compact_block_peers; // who announce by compact blocks to us, the oldest choice first
-    int m_headers_sync_peers{0};
-    int m_num_preferred_download_peers{0};
-    int m_outbound_peers_with_protect_from_disconnect{0};
-    int m_highest_fast_announce{0};
-    uint256 m_last_inv_headers_sync_hash;
-    std::chrono::seconds m_next_stale_tip_check{0};
-    bool m_initial_sync_finished{false};
+    std::map<uint256, std::pair<NodeId, bool>> m_block_sources GUARDED_BY(cs_main);
+    // Who announce by compact blocks to us, the oldest choice first.
+    std::list<NodeId> m_hb_compact_block_peers GUARDED_BY(cs_main);
+    int m_headers_sync_peers GUARDED_BY(cs_main){0};
+    int m_num_preferred_download_peers GUARDED_BY(cs_main){0};
+    int m_outbound_peers_with_protect_from_disconnect GUARDED_BY(cs_main){0};
+    int m_highest_fast_announce GUARDED_BY(cs_main){0};
+    uint256 m_last_inv_headers_sync_hash GUARDED_BY(cs_main);
+    std::chrono::seconds m_next_stale_tip_check GUARDED_BY(cs_main){0};
+    bool m_initial_sync_finished GUARDED_BY(cs_main){false};
 
     std::atomic<int> m_wtxid_relay_peers{0};
     std::atomic<std::chrono::seconds> m_stalling_timeout{std::chrono::seconds{2}};

@@ -29,18 +29,19 @@ class HeadersSyncState;
 
 // Transactions on their way to a peer. Only for peers that may want them.
 struct TxRelayState {
-    mutable RecursiveMutex m_filter_lock; // guards the two below
-    bool m_relay_requested{false};        // the peer wants announcements
-    std::unique_ptr<BloomFilter> m_connection_filter;
+    mutable RecursiveMutex m_filter_lock;
+    bool m_relay_requested GUARDED_BY(m_filter_lock){false}; // the peer wants announcements
+    std::unique_ptr<BloomFilter> m_connection_filter GUARDED_BY(m_filter_lock);
 
-    mutable RecursiveMutex m_inventory_lock; // guards the next six; taken before the other
-    RollingBloomFilter m_known_inventory{50'000, 0.000'001};
-    AnnouncementQueue m_inventory_queue;
-    const CBlockIndex* m_inventory_queue_tip{nullptr}; // of the chain when the queue was last put in order
-    bool m_mempool_requested{false};
-    std::chrono::microseconds m_next_inventory_time{0};
+    mutable RecursiveMutex m_inventory_lock; // taken before the other
+    RollingBloomFilter m_known_inventory GUARDED_BY(m_inventory_lock){50'000, 0.000'001};
+    AnnouncementQueue m_inventory_queue GUARDED_BY(m_inventory_lock);
+    // Of the chain when the queue was last put in order.
+    const CBlockIndex* m_inventory_queue_tip GUARDED_BY(m_inventory_lock){nullptr};
+    bool m_mempool_requested GUARDED_BY(m_inventory_lock){false};
+    std::chrono::microseconds m_next_inventory_time GUARDED_BY(m_inventory_lock){0};
     // Transactions that came to the mempool later are not served yet: the peer cannot have heard of them.
-    uint64_t m_last_inv_mempool_sequence{1};
+    uint64_t m_last_inv_mempool_sequence GUARDED_BY(m_inventory_lock){1};
 
     std::atomic<CAmount> m_peer_fee_filter{0}; // a fee rate per 1,000 virtual bytes
 };
@@ -57,12 +58,13 @@ struct Peer {
     std::atomic<ServiceFlags> m_peer_services{NODE_NONE}; // the peer's to us
 
     Mutex m_misbehaviour_lock;
-    bool m_discourage_pending{false};
+    bool m_discourage_pending GUARDED_BY(m_misbehaviour_lock){false};
 
-    Mutex m_block_inv_lock; // guards the three below
-    std::vector<uint256> m_block_inv_queue;
-    std::vector<uint256> m_block_header_queue;
-    uint256 m_getblocks_continuation; // once the peer asks for this block, it hears of the tip
+    Mutex m_block_inv_lock;
+    std::vector<uint256> m_block_inv_queue GUARDED_BY(m_block_inv_lock);
+    std::vector<uint256> m_block_header_queue GUARDED_BY(m_block_inv_lock);
+    uint256 m_getblocks_continuation
+        GUARDED_BY(m_block_inv_lock); // once the peer asks for this block, it hears of the tip
 
     bool m_version_sent{false}; // to an outbound peer
     std::atomic<int32_t> m_start_height{-1};
@@ -85,7 +87,7 @@ struct Peer {
     std::deque<CInv> m_announced_items; // that nobody has looked at yet
 
     Mutex m_getdata_lock;
-    std::deque<CInv> m_getdata_queue;
+    std::deque<CInv> m_getdata_queue GUARDED_BY(m_getdata_lock);
 
     // Block filters on their way to the peer, from this height up to the block.
     struct FilterRequest {
@@ -96,7 +98,8 @@ struct Peer {
 
     std::chrono::microseconds m_last_getheaders_time{0}; // 0: none outstanding
     Mutex m_headers_sync_lock;
-    std::unique_ptr<HeadersSyncState> m_headers_sync; // while the peer's chain has too little work
+    // While the peer's chain has too little work.
+    std::unique_ptr<HeadersSyncState> m_headers_sync GUARDED_BY(m_headers_sync_lock);
 
     std::atomic<bool> m_sendheaders_sent{false};
     std::chrono::microseconds m_headers_sync_deadline{0}; // the largest value: none
@@ -104,7 +107,8 @@ struct Peer {
     std::atomic<std::chrono::seconds> m_time_offset{std::chrono::seconds{0}};
 
     mutable Mutex m_tx_relay_lock;
-    std::unique_ptr<TxRelayState> m_tx_relay_state; // never replaced once it is there
+    // Never replaced once it is there.
+    std::unique_ptr<TxRelayState> m_tx_relay_state GUARDED_BY(m_tx_relay_lock);
 };
 
 using PeerRef = std::shared_ptr<Peer>;

@@ -29,5 +29,5 @@ public:
 private:
     NodeWarnings& m_warnings;
     mutable Mutex m_lock;
-    std::deque<std::chrono::seconds> m_samples; // the oldest first
+    std::deque<std::chrono::seconds> m_samples GUARDED_BY(m_lock); // the oldest first
 };

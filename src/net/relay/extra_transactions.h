@@ -21,7 +21,7 @@ public:
 
 private:
     const size_t m_capacity;
-    mutable Mutex m_mutex; // guards the two below
-    std::vector<TransactionRef> m_transactions;
-    size_t m_oldest{0}; // once it is full
+    mutable Mutex m_mutex;
+    std::vector<TransactionRef> m_transactions GUARDED_BY(m_mutex);
+    size_t m_oldest GUARDED_BY(m_mutex){0}; // once it is full
 };

@@ -36,8 +36,8 @@ public:
     std::optional<HeadersPresyncStats> TakeNews();
 
 private:
-    Mutex m_mutex; // guards all below
-    std::map<NodeId, HeadersPresyncStats> m_stats;
-    NodeId m_leader{-1};
-    bool m_has_news{false};
+    Mutex m_mutex;
+    std::map<NodeId, HeadersPresyncStats> m_stats GUARDED_BY(m_mutex);
+    NodeId m_leader GUARDED_BY(m_mutex){-1};
+    bool m_has_news GUARDED_BY(m_mutex){false};
 };

@@ -22,8 +22,8 @@ public:
     TransactionRef FindTransaction(const uint256& id) const;
 
 private:
-    mutable Mutex m_mutex; // guards all below
-    uint256 m_hash;
-    std::shared_ptr<const CBlock> m_block;
-    std::map<uint256, TransactionRef> m_transactions;
+    mutable Mutex m_mutex;
+    uint256 m_hash GUARDED_BY(m_mutex);
+    std::shared_ptr<const CBlock> m_block GUARDED_BY(m_mutex);
+    std::map<uint256, TransactionRef> m_transactions GUARDED_BY(m_mutex);
 };

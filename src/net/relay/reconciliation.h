@@ -41,5 +41,5 @@ private:
     const uint32_t m_recon_version;
     mutable Mutex m_lock;
     // The salt we offered, then what came of it.
-    std::unordered_map<NodeId, std::variant<uint64_t, TxReconciliationState>> m_states;
+    std::unordered_map<NodeId, std::variant<uint64_t, TxReconciliationState>> m_states GUARDED_BY(m_lock);
 };

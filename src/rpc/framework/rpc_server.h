@@ -92,15 +92,15 @@ private:
     std::atomic<bool> m_is_interrupted{false};
 
     mutable Mutex m_warmup_mutex;
-    bool m_is_warming_up{true};
-    std::string m_warmup_status{"RPC server started"};
+    bool m_is_warming_up GUARDED_BY(m_warmup_mutex){true};
+    std::string m_warmup_status GUARDED_BY(m_warmup_mutex){"RPC server started"};
 
     mutable Mutex m_active_commands_mutex;
-    std::list<ActiveRPCCommand> m_active_commands;
+    std::list<ActiveRPCCommand> m_active_commands GUARDED_BY(m_active_commands_mutex);
 
     Mutex m_timers_mutex;
-    RPCTimerInterface* m_timer_interface{nullptr};
-    Timers m_timers;
+    RPCTimerInterface* m_timer_interface GUARDED_BY(m_timers_mutex){nullptr};
+    Timers m_timers GUARDED_BY(m_timers_mutex);
 };
 
 // How often loops over the positions of a descriptor look whether the server is interrupted.

@@ -102,16 +102,16 @@ public:
     virtual std::set<ScriptId> ListScriptIds() const;
 
 protected:
-    // Adds the script that a P2SH-wrapped witness output of the key is solved with. Under store_mutex.
-    void LearnWitnessKeyScripts(const CPubKey& pubkey);
+    // Adds the script that a P2SH-wrapped witness output of the key is solved with.
+    void LearnWitnessKeyScripts(const CPubKey& pubkey) REQUIRES(store_mutex);
 
-    std::map<CKeyID, CKey> mapKeys;
-    std::map<ScriptId, CScript> script_map;
+    std::map<CKeyID, CKey> mapKeys GUARDED_BY(store_mutex);
+    std::map<ScriptId, CScript> script_map GUARDED_BY(store_mutex);
     mutable RecursiveMutex store_mutex;
 
 private:
     // Of the keys above. To derive one takes longer than all else that a fee estimate does for a coin.
-    std::map<CKeyID, CPubKey> m_pubkeys;
+    std::map<CKeyID, CPubKey> m_pubkeys GUARDED_BY(store_mutex);
 };
 
 // Asks its providers in the order in which they were added.

@@ -112,7 +112,7 @@ public:
     // For the environment, the batches and the database itself.
     void CloseHandle();
     // Closes the file, so that it is complete without the log. False when it still needs the log.
-    bool DetachFromLog();
+    bool DetachFromLog() REQUIRES(g_bdb_mutex);
     BerkeleyEnvironment& Environment() { return *m_env; }
     Db* Handle() { return m_db.get(); }
     int64_t MaxLogMegabytes() const { return m_max_log_mb; }
@@ -120,7 +120,7 @@ public:
 private:
     std::filesystem::path DataFile() const { return m_env->Directory() / m_data_file_name; }
     void WaitUntilUnused(UniqueLock<RecursiveMutex>& lock);
-    void CheckFileId(Db& db);
+    void CheckFileId(Db& db) REQUIRES(g_bdb_mutex);
     bool MakeDataFile();
     bool WriteCopy(const std::filesystem::path& copy, std::span<const unsigned char> skipped_prefix);
 

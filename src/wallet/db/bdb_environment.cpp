@@ -282,7 +282,7 @@ bool BerkeleyEnvironment::RemoveLog()
 bool BerkeleyEnvironment::ReloadEnvironment()
 {
     UniqueLock lock{g_bdb_mutex};
-    m_db_idle.wait(lock, [this] {
+    m_db_idle.wait(lock, [this]() REQUIRES(g_bdb_mutex) {
         return std::ranges::all_of(m_databases,
                                    [](const auto& entry) { return entry.second.get().m_refcount <= 0; });
     });

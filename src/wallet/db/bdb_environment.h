@@ -20,7 +20,7 @@ namespace wallet {
 
 class BerkeleyDatabase;
 
-// Guards all environments, what they know of their databases, and the handles and use counts of those.
+// For all environments, what they know of their databases, and the handles and use counts of those.
 extern RecursiveMutex g_bdb_mutex;
 
 using BerkeleyFileId = std::array<uint8_t, 20>;
@@ -33,9 +33,9 @@ public:
 
     // Locks the directory against other processes, and repeats what the log holds after a crash. False with
     // an error.
-    bool Open(bilingual_str& error);
+    bool Open(bilingual_str& error) REQUIRES(g_bdb_mutex);
     // No database is in use by then. It can be opened again.
-    void Close();
+    void Close() REQUIRES(g_bdb_mutex);
     // Makes the files of all unused databases complete without the log. At shutdown, once that is so for
     // every database, closes the environment and removes its log. False when a file still needs the log.
     bool Flush(bool shutdown);
@@ -54,18 +54,19 @@ public:
     std::filesystem::path Directory() const;
     DbEnv& Handle() { return *m_dbenv; }
 
-    std::map<std::filesystem::path, std::reference_wrapper<BerkeleyDatabase>> m_databases;
-    std::map<std::string, BerkeleyFileId> m_fileid_by_name;
+    std::map<std::filesystem::path, std::reference_wrapper<BerkeleyDatabase>>
+        m_databases GUARDED_BY(g_bdb_mutex);
+    std::map<std::string, BerkeleyFileId> m_fileid_by_name GUARDED_BY(g_bdb_mutex);
     // The cache has held pages of several files.
-    bool m_cache_is_mixed{false};
+    bool m_cache_is_mixed GUARDED_BY(g_bdb_mutex){false};
     // Notified when a batch goes away. Waits on g_bdb_mutex.
     std::condition_variable_any m_db_idle;
 
 private:
-    void ResetHandle();
+    void ResetHandle() REQUIRES(g_bdb_mutex);
     void Configure(const std::filesystem::path& log_directory, const std::filesystem::path& error_file);
     // Gives the library's result, and leaves a fresh handle.
-    int CloseHandle();
+    int CloseHandle() REQUIRES(g_bdb_mutex);
     bool RemoveLog();
 
     const std::string m_env_directory;

@@ -23,8 +23,8 @@ constexpr int32_t WALLET_SCHEMA_VERSION = 0;
 constexpr const char* CREATE_TABLE = "CREATE TABLE main(key BLOB PRIMARY KEY NOT NULL, value BLOB NOT NULL)";
 
 Mutex g_sqlite_setup_mutex;
-// Databases that use the library. Guarded by g_sqlite_setup_mutex.
-int g_sqlite_open_count = 0;
+// Databases that use the library.
+int g_sqlite_open_count GUARDED_BY(g_sqlite_setup_mutex) = 0;
 
 // The message start in the byte order in which SQLite stores the number.
 uint32_t ApplicationId() { return ReadBigEndian32(GetChainParams().messageStart.data()); }

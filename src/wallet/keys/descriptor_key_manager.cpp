@@ -290,7 +290,7 @@ util::Outcome<TxDestination> DescriptorScriptPubKeyMan::GetNewDestination(Output
     ++own.next_index;
     m_record_changed = true;
     if (!RunWithinTxn(m_storage.Database(), "new address",
-                      [this](WalletBatch& batch) { return StoreChanges(batch); })) {
+                      [this](WalletBatch& batch) REQUIRES(m_mutex) { return StoreChanges(batch); })) {
         --own.next_index;
         return TranslatedLiteralToBilingual(Tr("Error: The new address could not be stored"));
     }
@@ -316,7 +316,7 @@ void DescriptorScriptPubKeyMan::ReturnReservedDestination(int64_t index, bool /*
     --m_wallet_descriptor.next_index;
     m_record_changed = true;
     RunWithinTxn(m_storage.Database(), "returned address",
-                 [this](WalletBatch& batch) { return StoreChanges(batch); });
+                 [this](WalletBatch& batch) REQUIRES(m_mutex) { return StoreChanges(batch); });
 }
 
 bool DescriptorScriptPubKeyMan::CanHandOutAddresses(bool /*internal*/) const
@@ -449,7 +449,7 @@ std::map<CKeyID, CKey> DescriptorScriptPubKeyMan::GetKeys() const
     UniqueLock lock{m_mutex};
     if (!m_storage.HasMasterKeys() || m_storage.IsKeysLocked()) return m_map_keys;
     std::map<CKeyID, CKey> keys;
-    m_storage.WithMasterKey([&](const SecureBytes& master_key) {
+    m_storage.WithMasterKey([&](const SecureBytes& master_key) REQUIRES(m_mutex) {
         for (const auto& [id, entry] : m_map_crypted_keys) {
             CKey key;
             if (DecryptPrivateKey(master_key, entry.second, entry.first, key)) keys.emplace(id, key);
@@ -518,7 +518,7 @@ void DescriptorScriptPubKeyMan::MendKeys(
     std::set<ExtPubKey> xpubs;
     m_wallet_descriptor.descriptor->CollectRootKeys(pubkeys, xpubs);
     for (const ExtPubKey& xpub : xpubs) pubkeys.insert(xpub.pubkey);
-    RunWithinTxn(m_storage.Database(), "mending private keys", [&](WalletBatch& batch) {
+    RunWithinTxn(m_storage.Database(), "mending private keys", [&](WalletBatch& batch) REQUIRES(m_mutex) {
         for (const CPubKey& pubkey : pubkeys) {
             if (MendKey(batch, pubkey, find_twin))
                 WalletLogPrintf("Mended the private key of %s\n", BytesToHex(pubkey));

@@ -226,7 +226,8 @@ bool QuorvaneP2QRScriptPubKeyMan::LoadCryptedKey(const uint256& program, const P
     if (record.pubkey.size() != MLDSA87_PUBLIC_KEY_SIZE || record.crypted_seed.empty()) return false;
     const uint256 derived = ComputeP2QRProgram(record.pubkey);
     UniqueLock lock{m_mutex};
-    const auto enter = [&](const uint256& key_program, const std::vector<unsigned char>& pubkey) {
+    const auto enter = [&](const uint256& key_program,
+                           const std::vector<unsigned char>& pubkey) REQUIRES(m_mutex) {
         m_key_records[key_program] = {.seed = {}, .pubkey = pubkey, .create_time = record.create_time};
         m_crypted_seeds[key_program] = record.crypted_seed;
         NoteScriptsOf(key_program);
@@ -490,8 +491,9 @@ std::optional<VaultSigners> QuorvaneP2QRScriptPubKeyMan::VaultSignersOf(const CS
     const auto found = m_multisig_policies.find(*program);
     if (found == m_multisig_policies.end()) return {};
     const auto& [required, signer_programs] = found->second;
-    const auto own = std::ranges::count_if(
-        signer_programs, [&](const uint256& signer) { return m_key_records.contains(signer); });
+    const auto own = std::ranges::count_if(signer_programs, [&](const uint256& signer) REQUIRES(m_mutex) {
+        return m_key_records.contains(signer);
+    });
     return VaultSigners{.required = required,
                         .own = static_cast<int>(own),
                         .others = static_cast<int>(signer_programs.size() - own)};

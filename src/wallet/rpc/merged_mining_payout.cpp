@@ -75,7 +75,7 @@ private:
     }
 
     Mutex m_mutex; // before the wallets'
-    std::map<std::string, MiningPayoutEntry> m_entries;
+    std::map<std::string, MiningPayoutEntry> m_entries GUARDED_BY(m_mutex);
 };
 
 MiningPayoutCache& PayoutCache()
