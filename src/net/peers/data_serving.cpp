@@ -29,6 +29,13 @@ bool IsBlockItem(const CInv& item)
            item.type == MSG_WITNESS_BLOCK;
 }
 
+bool HasFilter(const TxRelayState* tx_relay)
+{
+    if (!tx_relay) return false;
+    const UniqueLock lock{tx_relay->m_filter_lock};
+    return tx_relay->m_connection_filter != nullptr;
+}
+
 } // namespace
 
 struct PeerManagerImpl::ServableBlock {
@@ -169,6 +176,8 @@ bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item,
         if (message) m_connman.PushMessage(node, CSerializedNetMsg{*message});
         return message != nullptr;
     }
+    // Nothing is sent then, and whoever asks could have all blocks read for it.
+    if (item.type == MSG_MERKLEBLOCK && !HasFilter(TxRelayOf(peer))) return true;
     std::shared_ptr<const CBlock> block = BlockAtHand(item.hash);
     if (!block && item.type == MSG_WITNESS_BLOCK) {
         // Files hold blocks as they are sent.
@@ -206,13 +215,11 @@ std::shared_ptr<const CBlock> PeerManagerImpl::ReadBlockForPeer(const uint256& h
 
 void PeerManagerImpl::SendFilteredBlock(CNode& node, const Peer& peer, const CBlock& block)
 {
-    const TxRelayState* const tx_relay = TxRelayOf(peer);
-    if (!tx_relay) return;
+    const TxRelayState& tx_relay = *TxRelayOf(peer);
     MerkleBlock merkle_block;
     {
-        const UniqueLock lock{tx_relay->m_filter_lock};
-        if (!tx_relay->m_connection_filter) return;
-        merkle_block = MerkleBlock{block, tx_relay->m_connection_filter.get(), nullptr};
+        const UniqueLock lock{tx_relay.m_filter_lock};
+        merkle_block = MerkleBlock{block, tx_relay.m_connection_filter.get(), nullptr};
     }
     m_connman.PushMessage(node, MakeNetMessage(NetMsgType::MERKLEBLOCK, merkle_block));
     // The peer cannot ask for these: it learns only their ids, and they are not in the mempool.

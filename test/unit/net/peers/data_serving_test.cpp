@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -117,4 +119,12 @@ TEST_F(DataServingTest, BlocksComeInTheFormThatWasAskedFor)
         peer.Say(NetMsgType::GETDATA, Items({{type, block.GetHash()}}));
         EXPECT_EQ(BytesOf(*peer.HeardPayload(NetMsgType::BLOCK)), whole.m_payload) << type;
     }
+}
+
+TEST_F(DataServingTest, NoBlockIsReadForAPeerWithoutAFilter)
+{
+    TestPeer& peer = ConnectPeer();
+    std::filesystem::rename(chain.directory.Path() / "blocks/blk00000.dat", chain.directory.Path() / "away");
+    peer.Say(NetMsgType::GETDATA, Items({{MSG_MERKLEBLOCK, BlockBelowTip(1).GetBlockHash()}}));
+    EXPECT_FALSE(peer.IsDisconnected());
 }
