@@ -12,6 +12,7 @@ size_t MemoryUsage(const CBlock& block)
 {
     size_t memory = sizeof(block);
     for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
+    if (block.auxpow) memory += TransactionMemoryUsage(*block.auxpow->parentCoinbase);
     return memory;
 }
 

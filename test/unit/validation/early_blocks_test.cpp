@@ -30,6 +30,25 @@ TEST(EarlyBlocks, OnlyTheNextOnesTakeMemory)
     EXPECT_EQ(shared.use_count(), 1);
 }
 
+TEST(EarlyBlocks, ProofsTakeMemoryToo)
+{
+    CMutableTransaction parent_coinbase;
+    parent_coinbase.vin.emplace_back(COutPoint{}, CScript(60'000'000, OP_1));
+    CBlock block;
+    block.auxpow = std::make_shared<CAuxPow>();
+    block.auxpow->parentCoinbase = MakeTransactionRef(std::move(parent_coinbase));
+    const auto shared = std::make_shared<const CBlock>(std::move(block));
+    CBlockIndex entries[4];
+
+    EarlyBlocks blocks;
+    for (int i = 0; i < 4; ++i) {
+        entries[i].nHeight = i;
+        blocks.Add(entries[i], shared);
+    }
+    EXPECT_TRUE(blocks.Contains(entries[1]));
+    EXPECT_FALSE(blocks.Contains(entries[2]));
+}
+
 TEST(EarlyBlocks, AreNotReadBackFromTheDisk)
 {
     RegtestChain chain;
