@@ -207,6 +207,7 @@ UniValue RefillKeypool(const RPCCall& call)
         made = std::min(made + MAX_KEYS_AT_ONCE, target);
         wallet->RefillKeyPools(static_cast<unsigned int>(made));
     }
+    const UniqueLock lock{wallet->m_wallet_mutex};
     RequireKeypoolRefreshed(wallet->KeyPoolSize() >= static_cast<unsigned int>(size));
     return {};
 }
