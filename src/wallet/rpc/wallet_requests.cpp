@@ -130,6 +130,7 @@ void ThrowWalletLoadError(const WalletRef& wallet, WalletDatabaseStatus status, 
 
 LegacyScriptPubKeyMan& RequireLegacyKeyManager(CWallet& wallet, bool create)
 {
+    const UniqueLock lock{wallet.m_wallet_mutex};
     LegacyScriptPubKeyMan* const manager =
         create ? wallet.GetOrCreateLegacyKeyManager() : wallet.LegacyKeyManager();
     if (!manager) RefuseNonLegacyWallet();

@@ -48,8 +48,8 @@ WalletContext& RequireWalletContext(const std::any& context);
 // For the outcome of loading or restoring: returns when there is a wallet.
 void ThrowWalletLoadError(const WalletRef& wallet, WalletDatabaseStatus status, const bilingual_str& error);
 
-// With the wallet's mutex held:
 LegacyScriptPubKeyMan& RequireLegacyKeyManager(CWallet& wallet, bool create = false);
+// With the wallet's mutex held:
 const LegacyScriptPubKeyMan& RequireConstLegacyKeyManager(const CWallet& wallet);
 
 // Names the method in its refusal.
