@@ -134,8 +134,10 @@ bool LimitConnections(const ArgsManager& args)
 {
     constexpr int DESCRIPTORS_FOR_FILES = 9;
     constexpr int MOST_DESCRIPTORS = 1'024;
-    // Databases, block files, wallets, and whoever calls methods. They come before peers.
+    // Databases, block files, a few wallets, and whoever calls methods. They come before peers.
     constexpr int RESERVED = 64 + MAX_HTTP_CONNECTIONS;
+    // An open wallet takes two, and some services have thousands. Where none is left, no call gets through.
+    constexpr int FOR_MANY_WALLETS = 32'768;
 
     const int64_t requested = args.OptionInt("-maxconnections", DEFAULT_MAX_PEER_CONNECTIONS);
     if (requested < 0) {
@@ -143,7 +145,7 @@ bool LimitConnections(const ArgsManager& args)
     }
     const int required = std::max<int>(CountBinds(args), 1) + DESCRIPTORS_FOR_FILES;
     const int wanted = std::min<int64_t>(requested, MOST_DESCRIPTORS) + required;
-    const int available = RaiseOpenFileLimit(wanted + RESERVED);
+    const int available = RaiseOpenFileLimit(wanted + RESERVED + FOR_MANY_WALLETS);
     g_usable_fds = std::min(std::max(available - RESERVED, std::min(available, required)), MOST_DESCRIPTORS);
     if (g_usable_fds < required) {
         return InitError(formatBilingual(
