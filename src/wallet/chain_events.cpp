@@ -123,8 +123,12 @@ void CWallet::transactionAddedToMempool(const TransactionRef& tx)
 {
     const UniqueLock lock{m_wallet_mutex};
     if (!Concerns(*tx)) return;
+    const bool is_there = chain().isTxInMempool(tx->GetHash());
+    // Strangers can replace a payment ten thousand times for the fee of one, and each would be looked at
+    // again with all later ones. What is gone before the wallet comes to it was never paid.
+    if (!is_there && !mapWallet.contains(tx->GetHash()) && GetDebit(*this, *tx, OWNED_ANYHOW) == 0) return;
     SyncUnconfirmed(tx);
-    if (chain().isTxInMempool(tx->GetHash())) NoteMempoolConflicts(*tx);
+    if (is_there) NoteMempoolConflicts(*tx);
 }
 
 void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason)
@@ -196,6 +200,7 @@ void CWallet::ForgetMempoolConflicts(const CTransaction& tx)
 {
     for (const CTxIn& input : tx.vin) {
         for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
+            if (!mapWallet.at(spender).mempool_conflicts.contains(tx.GetHash())) continue;
             UpdateTxStateRecursively(nullptr, spender, [&](CWalletTx& wtx) {
                 return wtx.mempool_conflicts.erase(tx.GetHash()) > 0;
             });

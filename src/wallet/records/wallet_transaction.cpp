@@ -4,6 +4,8 @@
 #include "util/format.h"
 #include "util/number_parsing.h"
 
+#include <algorithm>
+
 namespace wallet {
 
 namespace {
@@ -35,13 +37,6 @@ std::optional<int64_t> TakeNumber(std::map<std::string, std::string>& values, co
 {
     const auto entry = values.extract(name);
     return entry.empty() ? std::nullopt : ParseIntegral<int64_t>(entry.mapped());
-}
-
-uint256 HashWithoutScriptSigs(const CTransaction& transaction)
-{
-    CMutableTransaction stripped{transaction};
-    for (CTxIn& input : stripped.vin) input.scriptSig = {};
-    return stripped.GetHash();
 }
 
 } // namespace
@@ -150,7 +145,12 @@ uint32_t CWalletTx::EffectiveTime() const { return smart_time != 0 ? smart_time 
 
 bool CWalletTx::IsEquivalentTo(const CWalletTx& other) const
 {
-    return HashWithoutScriptSigs(*tx) == HashWithoutScriptSigs(*other.tx);
+    // Asked of all payments that spend the same coin, and strangers can make thousands of them.
+    const auto spend_alike = [](const CTxIn& one, const CTxIn& another) {
+        return one.prevout == another.prevout && one.nSequence == another.nSequence;
+    };
+    return tx->version == other.tx->version && tx->nLockTime == other.tx->nLockTime &&
+           tx->vout == other.tx->vout && std::ranges::equal(tx->vin, other.tx->vin, spend_alike);
 }
 
 void CWalletTx::UpdateState(interfaces::Chain& chain)

@@ -184,6 +184,20 @@ TEST_F(TransactionTracking, ACoinCountsAgainWhileARivalIsInTheMempool)
     EXPECT_TRUE(Find(payment).mempool_conflicts.empty());
 }
 
+TEST_F(TransactionTracking, APaymentThatWasReplacedBeforeItWasHeardOfIsNotKept)
+{
+    const COutPoint strangers_coin = ForeignCoin();
+    const TransactionRef payment = Pay({strangers_coin}, {{3, NewChangeScript()}});
+    const TransactionRef replacement = Pay({strangers_coin}, {{2, NewChangeScript()}});
+    chain.holds_events = true;
+    chain.AddToMempool(payment);
+    chain.RemoveFromMempool(payment, MemPoolRemovalReason::REPLACED);
+    chain.AddToMempool(replacement);
+    chain.Deliver(10);
+    EXPECT_EQ(wallet->Transactions().size(), 1u);
+    EXPECT_EQ(Pending(), 2);
+}
+
 TEST_F(TransactionTracking, TwoVersionsThatAreSentAgainNeverFreeTheirCoin)
 {
     const COutPoint coin = Fund(3);
