@@ -187,7 +187,10 @@ CAmount ImmatureCredit(const CWallet& wallet, const CWalletTx& wtx, OwnershipFil
     const UniqueLock lock{wallet.m_wallet_mutex};
     if (!std::holds_alternative<TxConfirmed>(wtx.m_state) || !wallet.IsImmatureCoinbaseTx(wtx)) return 0;
     MoneySum sum{__func__};
-    for (const CTxOut& output : wtx.tx->vout) {
+    for (uint32_t index = 0; index < wtx.tx->vout.size(); ++index) {
+        const CTxOut& output = wtx.tx->vout[index];
+        // A reorganisation makes coins immature that a payment has spent.
+        if (wallet.IsOutputSpent({wtx.GetHash(), index})) continue;
         if ((OwnershipOfMoney(wallet, output) & filter) != 0) sum.Add(output.nValue);
     }
     return sum.Get();

@@ -72,6 +72,16 @@ TEST_F(Balances, ACoinWithATimeLockIsTrustedFromItsTimeOn)
     EXPECT_EQ(Trusted(), 0);
 }
 
+TEST_F(Balances, AMinedCoinThatWasSentCountsNoMoreWhenItIsImmatureAgain)
+{
+    const TransactionRef reward = Coinbase(NewScript());
+    chain.Connect({reward});
+    Mine(100);
+    wallet->CommitTransaction(Pay({{reward->GetHash(), 0}}, {{50, foreign}}), {}, {});
+    chain.DisconnectTip();
+    EXPECT_EQ(Immature(), 0);
+}
+
 TEST_F(Balances, CoinsOfAVaultAreTrustedAsFarAsTheWalletAloneCanSpendThem)
 {
     const uint256 own = wallet->GetNewP2QRDestination("")->program;
