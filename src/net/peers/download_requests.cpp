@@ -23,6 +23,10 @@ constexpr std::chrono::seconds MAX_STALLING_TIMEOUT{64};
 // For all headers, and for each one that we may lack.
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT{15min};
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT_PER_HEADER{1ms};
+// Who is sending a large block gets as much more time as a full one takes at 100 kB a second. Every other
+// peer would be as slow when it is our own connection, and a single full block would end the synchronisation.
+constexpr size_t LARGE_MESSAGE_BYTES = 1'000'000;
+constexpr std::chrono::seconds FULL_BLOCK_TIME{320};
 constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
 constexpr size_t MAX_GETDATA_ITEMS = 1'000;
 
@@ -77,7 +81,10 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
     }
     // Half a block spacing more for each other peer that shares our bandwidth.
     const std::chrono::microseconds spacing = std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
-    if (now > waiting->first_since + spacing * (1 + m_block_requests.PeerCount()) / 2) {
+    const std::chrono::microseconds deadline =
+        waiting->first_since + spacing * (1 + m_block_requests.PeerCount()) / 2;
+    if (now > deadline &&
+        (now > deadline + FULL_BLOCK_TIME || node.ReceiveMemoryUsage() < LARGE_MESSAGE_BYTES)) {
         node.Disconnect(formatString("Timeout downloading block %s",
                                      waiting->requests.front().block->GetBlockHash().ToString()),
                         LogLevel::Info);

@@ -101,3 +101,32 @@ TEST_F(DownloadRequestsTest, SixteenBlocksAreUnderWayAndTheFirstMustComeInTime)
     peer.Pass();
     EXPECT_TRUE(peer.IsDisconnected());
 }
+
+TEST_F(DownloadRequestsTest, ALargeBlockThatIsArrivingGetsMoreTime)
+{
+    const auto blocks = MineElsewhere(1);
+    SetMockTime(blocks[0]->GetBlockTime());
+    TestPeer& peer = ConnectPeer(outbound, {});
+    SendHeaders(peer, blocks);
+    peer.Pass();
+
+    V1Transport transport{0};
+    CSerializedNetMsg message{.m_payload = std::vector<unsigned char>(2'000'000),
+                              .m_type = std::string{NetMsgType::BLOCK}};
+    ASSERT_TRUE(transport.SetMessageToSend(message));
+    bool complete = false;
+    for (int part = 0; part < 2; ++part) { // the header, and half of the rest
+        std::span<const unsigned char> bytes = transport.PeekBytesToSend(false).bytes;
+        if (part == 1) bytes = bytes.first(1'000'000);
+        ASSERT_TRUE(peer.Node().AbsorbReceivedBytes(bytes, complete));
+        transport.MarkBytesSent(bytes.size());
+    }
+    ASSERT_FALSE(complete);
+
+    Wait(600s + 320s);
+    peer.Pass();
+    EXPECT_FALSE(peer.IsDisconnected());
+    Wait(1s);
+    peer.Pass();
+    EXPECT_TRUE(peer.IsDisconnected());
+}
