@@ -203,6 +203,8 @@ void PeerManagerImpl::ScheduleInitialBroadcast(CScheduler& scheduler)
 
 void PeerManagerImpl::ReattemptInitialBroadcast(CScheduler& scheduler)
 {
+    // A full mempool throws out what it knew. Wallets send that again a day later, and must reach it then.
+    ForgetWhatPeersKnow();
     for (const uint256& txid : m_mempool.GetUnbroadcastTxs()) {
         if (const TransactionRef tx = m_mempool.get(txid)) {
             AnnounceTransaction(txid, tx->GetWitnessHash());

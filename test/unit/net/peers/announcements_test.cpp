@@ -1,11 +1,14 @@
 #include "net/name_lookup.h"
 #include "net/relay/compact_blocks.h"
+#include "system/scheduler.h"
 #include "test/unit/net/peers/test_peer.h"
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
 #include <array>
+#include <future>
+#include <thread>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -172,7 +175,7 @@ TEST_F(TransactionAnnouncementsTest, LeaveOutWhatThePeerKnowsOrFindsTooCheap)
     EXPECT_THAT(peer.HeardItems(NetMsgType::INV), ElementsAreArray(ItemsOf(std::span{&good, 1})));
 }
 
-TEST_F(TransactionAnnouncementsTest, ComeAgainAfterAReorganisation)
+TEST_F(TransactionAnnouncementsTest, ComeAgainWhenPeersMayHaveLostThem)
 {
     TestPeer& peer = ConnectPeer(trusted, {});
     const TransactionRef tx = Submit(RegtestChain::Spend(*coins[0], 100'000));
@@ -186,5 +189,16 @@ TEST_F(TransactionAnnouncementsTest, ComeAgainAfterAReorganisation)
     BlockValidationState state;
     ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
     chain.signals.SyncWithValidationInterfaceQueue();
+    EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
+    EXPECT_THAT(announce(), IsEmpty());
+
+    CScheduler scheduler;
+    manager->StartScheduledTasks(scheduler);
+    scheduler.shiftTasksEarlier(15min);
+    std::promise<void> all_have_run;
+    scheduler.scheduleAt([&] { all_have_run.set_value(); }, std::chrono::steady_clock::now());
+    scheduler.serviceThread = std::thread{&CScheduler::runTaskLoop, &scheduler};
+    all_have_run.get_future().wait();
+    scheduler.halt();
     EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
 }
