@@ -141,5 +141,8 @@ private:
     std::unique_ptr<ChildProcess> m_process;
 };
 
+// For parameters that are written as text.
+inline UniValue Json(const std::string& text) { return *UniValue::Parse(text); }
+
 // Runs the daemon to its end, for starts that fail.
 ProcessEnd RunDaemon(const std::vector<std::string>& arguments);

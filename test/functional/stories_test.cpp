@@ -19,8 +19,6 @@
 
 namespace {
 
-UniValue Json(const std::string& text) { return *UniValue::Parse(text); }
-
 // In the smallest unit, so that sums are exact.
 int64_t Amount(const UniValue& value) { return std::llround(value.get_real() * 1e8); }
 

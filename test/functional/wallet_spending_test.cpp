@@ -11,8 +11,6 @@ using testing::StartsWith;
 
 namespace {
 
-UniValue Json(const std::string& text) { return *UniValue::Parse(text); }
-
 // A node with a wallet that has mined three coins of 50, and one that is paid.
 class WalletSpending : public testing::Test
 {

@@ -1,5 +1,6 @@
 #include "psbt/psbt.h"
 
+#include "test/support/repeated_text.h"
 #include "test/unit/script/signing/known_keys.h"
 #include "util/base64.h"
 
@@ -48,13 +49,6 @@ std::string ReadAndWrite(const std::string& hex)
     DataStream stream;
     stream << psbt;
     return BytesToHex(stream);
-}
-
-std::string Repeat(const std::string& hex, int times)
-{
-    std::string text;
-    for (int i = 0; i < times; ++i) text += hex;
-    return text;
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "crypto/sha256.h"
 #include "keys/public_key.h"
+#include "test/support/repeated_text.h"
 #include "test/unit/script/script_from_hex.h"
 #include "util/hex.h"
 
@@ -13,13 +14,6 @@
 namespace {
 
 using Bytes = std::vector<unsigned char>;
-
-std::string Repeat(const std::string& hex, int times)
-{
-    std::string text;
-    for (int i = 0; i < times; ++i) text += hex;
-    return text;
-}
 
 Bytes HashWithSha256(const Bytes& data)
 {

@@ -1,5 +1,6 @@
 #include "script/templates.h"
 
+#include "test/support/repeated_text.h"
 #include "util/hex.h"
 
 #include <gtest/gtest.h>
@@ -15,13 +16,6 @@ CScript Script(std::string_view hex)
 {
     const std::vector<unsigned char> bytes = ParseHexBytes(hex);
     return {bytes.begin(), bytes.end()};
-}
-
-std::string Repeat(const std::string& text, int count)
-{
-    std::string repeated;
-    while (count-- > 0) repeated += text;
-    return repeated;
 }
 
 TEST(ScriptTemplates, EveryFormIsKnownWithWhatItCarries)

@@ -5,6 +5,7 @@
 #include "test/support/merged_mining.h"
 #include "test/support/regtest_blocks.h"
 #include "test/support/regtest_chain.h"
+#include "test/support/repeated_text.h"
 #include "test/unit/mempool/mempool_fixture.h"
 #include "test/unit/net/captured_log.h"
 #include "util/hex.h"
@@ -29,13 +30,6 @@ std::string ReadError(const std::string& hex)
         return error.what();
     }
     return "";
-}
-
-std::string Repeat(const std::string& text, int count)
-{
-    std::string result;
-    for (int i = 0; i < count; ++i) result += text;
-    return result;
 }
 
 } // namespace

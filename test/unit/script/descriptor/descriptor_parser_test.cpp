@@ -1,13 +1,7 @@
 #include "descriptor_fixture.h"
+#include "test/support/repeated_text.h"
 
 namespace {
-
-std::string Repeat(const std::string& text, int times)
-{
-    std::string repeated;
-    for (int i = 0; i < times; ++i) repeated += text;
-    return repeated;
-}
 
 } // namespace
 

@@ -1,4 +1,5 @@
 #include "letter_keys.h"
+#include "test/support/repeated_text.h"
 
 #include <gtest/gtest.h>
 
@@ -13,13 +14,6 @@ NodePtr Parse(const std::string& text, MsContext context = P2WSH)
 {
     LetterKeys keys{context};
     return ParseMiniscript(WithHashes(text), keys);
-}
-
-std::string Repeat(std::string_view text, int times)
-{
-    std::string repeated;
-    for (int i = 0; i < times; ++i) repeated += text;
-    return repeated;
 }
 
 // Each line uses fragments in places where their types allow them; together they use them all.
