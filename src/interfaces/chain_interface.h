@@ -169,6 +169,8 @@ public:
                                            FeeEstimateReport* report = nullptr) = 0;
     virtual unsigned int maxFeeEstimateTarget() = 0;
     virtual CFeeRatePerKvB poolMinFeeRate() = 0;
+    // Whether the mempool may soon throw payments out for their fees.
+    virtual bool isPoolCrowded() = 0;
     virtual CFeeRatePerKvB relayMinFeeRate() = 0;
     virtual CFeeRatePerKvB relayIncrementalFeeRate() = 0;
     virtual CFeeRatePerKvB relayDustFeeRate() = 0;

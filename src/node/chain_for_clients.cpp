@@ -391,6 +391,11 @@ public:
         if (!mempool()) return {};
         return mempool()->GetRollingMinFee(mempool()->m_opts.max_size_bytes);
     }
+    bool isPoolCrowded() override
+    {
+        if (!mempool()) return false;
+        return static_cast<int64_t>(mempool()->DynamicMemoryUsage()) > mempool()->m_opts.max_size_bytes / 2;
+    }
     CFeeRatePerKvB relayMinFeeRate() override { return MempoolOptions().min_relay_feerate; }
     CFeeRatePerKvB relayIncrementalFeeRate() override { return MempoolOptions().incremental_relay_feerate; }
     CFeeRatePerKvB relayDustFeeRate() override { return MempoolOptions().relay.dust_relay_feerate; }

@@ -118,6 +118,7 @@ public:
     bool has_filters{false};
     CFeeRatePerKvB min_fee_rate{1000};
     CFeeRatePerKvB pool_fee_rate{0}; // of a full mempool
+    bool pool_is_crowded{true};
     CFeeRatePerKvB dust_rate{3000};
     CFeeRatePerKvB estimate{};
     size_t max_family_size{1'000'000}; // of unconfirmed payments, in bytes
@@ -286,6 +287,7 @@ public:
     CFeeRatePerKvB estimateFeeRate(int, bool, FeeEstimateReport*) override { return estimate; }
     unsigned int maxFeeEstimateTarget() override { return 1008; }
     CFeeRatePerKvB poolMinFeeRate() override { return std::max(min_fee_rate, pool_fee_rate); }
+    bool isPoolCrowded() override { return pool_is_crowded; }
     CFeeRatePerKvB relayMinFeeRate() override { return min_fee_rate; }
     CFeeRatePerKvB relayIncrementalFeeRate() override { return min_fee_rate; }
     CFeeRatePerKvB relayDustFeeRate() override { return dust_rate; }

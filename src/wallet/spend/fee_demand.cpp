@@ -27,7 +27,9 @@ FeeDemand::FeeDemand(const CWallet& wallet, const CoinControlSettings& coin_cont
     m_relay_rate = wallet.chain().relayMinFeeRate();
     if (coin_control.m_fee_rate && coin_control.m_force_fee_rate) return;
     const CFeeRatePerKvB pool_minimum{wallet.chain().poolMinFeeRate()};
-    if (pool_minimum > m_relay_rate) m_pool_rate = pool_minimum;
+    if (pool_minimum <= m_relay_rate) return;
+    // While there is room again after a busy day, the pool keeps whatever it admits.
+    (wallet.chain().isPoolCrowded() ? m_pool_rate : m_entry_rate) = pool_minimum;
 }
 
 CFeeRatePerKvB FeeDemand::SelectionRate() const
@@ -51,9 +53,10 @@ CAmount FeeDemand::For(const ChargedSizes& sizes) const
     const auto plain = static_cast<uint32_t>(sizes.plain);
     CAmount own = m_rate.FeeFor(static_cast<uint32_t>(sizes.adjusted));
     if (!m_is_named) own = std::max(own, m_pool_rate.FeeFor(plain));
-    return std::max(
-        {AddSaturating(own, m_ancestors_fee), m_relay_rate.FeeFor(static_cast<uint32_t>(sizes.minimum)),
-         AddSaturating(m_replaced_fee, m_increment.FeeFor(plain)), m_replacement_rate.FeeFor(plain)});
+    return std::max({AddSaturating(own, m_ancestors_fee),
+                     std::max(m_relay_rate, m_entry_rate).FeeFor(static_cast<uint32_t>(sizes.minimum)),
+                     AddSaturating(m_replaced_fee, m_increment.FeeFor(plain)),
+                     m_replacement_rate.FeeFor(plain)});
 }
 
 CFeeRatePerKvB FeeDemand::RateToStay(const ChargedSizes& sizes) const
@@ -66,7 +69,7 @@ CFeeRatePerKvB FeeDemand::RateToStay(const ChargedSizes& sizes) const
 
 util::Outcome<void> FeeDemand::CheckNamedRate(const ChargedSizes& sizes) const
 {
-    const CFeeRatePerKvB least{RateToStay(sizes)};
+    const CFeeRatePerKvB least{std::max(RateToStay(sizes), m_entry_rate)};
     if (!m_is_named || m_rate >= least) return {};
     return tinyformat::formatBilingual(
         Tr("Fee rate (%s) is lower than what the full mempool asks for this payment (%s)"),

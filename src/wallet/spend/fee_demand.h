@@ -49,6 +49,7 @@ private:
     bool m_is_named{false};
     CAmount m_ancestors_fee{0};
     CFeeRatePerKvB m_relay_rate;
+    CFeeRatePerKvB m_entry_rate; // of a mempool that has room again
     // These are asked for the plain size.
     CFeeRatePerKvB m_pool_rate;
     CFeeRatePerKvB m_replacement_rate;

@@ -315,6 +315,18 @@ TEST_F(TransactionBuildingTest, AFullMempoolIsPaidForThePlainSize)
     EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 14'728);
 }
 
+TEST_F(TransactionBuildingTest, AMempoolThatHasRoomAgainAsksForItsEntryAlone)
+{
+    AddCoin();
+    chain.pool_is_crowded = false;
+    chain.pool_fee_rate = CFeeRatePerKvB{9'000};
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 19'460);
+    settings.m_fee_rate = CFeeRatePerKvB{9'000};
+    EXPECT_EQ(Send({To(payee, COIN / 2)})->fee, 17'514);
+    settings.m_fee_rate = CFeeRatePerKvB{8'999};
+    EXPECT_NE(ErrorOf({To(payee, COIN / 2)}), "");
+}
+
 TEST_F(TransactionBuildingTest, AnAncestorOfSeveralGivenCoinsIsPaidOnce)
 {
     for (int i = 0; i < 3; ++i) settings.SelectInput(AddCoin(100'000));
