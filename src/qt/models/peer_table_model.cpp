@@ -8,6 +8,7 @@
 #include <chrono>
 #include <iterator>
 #include <tuple>
+#include <type_traits>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -20,7 +21,8 @@ struct Column {
     const char* tool_tip;
     bool is_number;
     QString (*text)(const CNodeStats& peer);
-    PeerTableModel::Order order;
+    // A reference, so that no row can leave it out.
+    std::remove_pointer_t<PeerTableModel::Order>& order;
 };
 
 template <auto Fact>
@@ -98,11 +100,11 @@ constexpr bool IsComplete()
 {
     int index = 0;
     for (const Column& column : COLUMNS) {
-        if (column.index != index++ || !column.text || !column.order) return false;
+        if (column.index != index++) return false;
     }
     return index == PeerTableModel::COLUMN_COUNT;
 }
-static_assert(IsComplete(), "every column has a row, in the order of ColumnIndex, with a text and an order");
+static_assert(IsComplete(), "every column has a row, in the order of ColumnIndex");
 
 // What a row shows and what can change, without the age.
 auto ShownFacts(const CNodeStats& peer)
