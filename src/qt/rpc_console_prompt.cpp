@@ -244,6 +244,7 @@ void RPCConsole::on_lineEdit_returnPressed()
         if (error.empty()) {
             runCommand(std::move(words), is_secret);
         } else {
+            std::ranges::for_each(words, Wipe);
             addEntry(Entry::FAILURE, QString::fromStdString(error));
         }
     }
@@ -270,6 +271,7 @@ void RPCConsole::noteCommand(const QString& text, bool is_secret)
 
 bool RPCConsole::holdsSeveralCommands(const std::string& line)
 {
+    if (line.find_first_of("\r\n") == line.npos) return false;
     const std::vector<std::string> methods = m_node.listRpcCommands();
     bool is_first = true;
     return std::ranges::any_of(SplitText(line, "\r\n"), [&](const std::string& part) {

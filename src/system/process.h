@@ -14,7 +14,7 @@ bool InitSocketLayer();
 
 // The processors that the process may use.
 int HardwareThreadCount();
-// Seconds since 1970, never mocked.
+// In steady time (util/steady_time.h), never mocked.
 int64_t ProcessStartTime();
 
 // Runs a command of the operator with the shell and waits for it; a failure is logged.

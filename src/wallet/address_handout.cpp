@@ -3,7 +3,6 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
-#include <array>
 #include <functional>
 #include <optional>
 

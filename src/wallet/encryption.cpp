@@ -131,16 +131,21 @@ bool WalletEncryption::UnlockWithKeyingMaterial(const SecureBytes& master_key)
         // A damaged key tells nothing of the passphrase.
         if (!any_opened && !unopened.empty()) return false;
         m_master_key = master_key;
-        for (const auto& [manager, keys] : unopened) {
-            for (const std::string& key : keys)
-                WalletLogPrintf("Warning: the private key %s is damaged\n", key);
-            if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager))
-                descriptor_manager->MendKeys([this](const CKeyID& id) { return GetKey(id); });
-        }
-        if (P2QRKeyManager() && !P2QRKeyManager()->MigratePlaintextSeeds(master_key)) {
-            WalletLogPrintf(
-                "Warning: failed to migrate plaintext ZEMT P2QR seed(s) to encrypted-at-rest; will "
-                "retry on next unlock\n");
+        // From here on the keys are open, and callers must learn it whatever the file says.
+        try {
+            for (const auto& [manager, keys] : unopened) {
+                for (const std::string& key : keys)
+                    WalletLogPrintf("Warning: the private key %s is damaged\n", key);
+                if (auto* descriptor_manager = dynamic_cast<DescriptorScriptPubKeyMan*>(manager))
+                    descriptor_manager->MendKeys([this](const CKeyID& id) { return GetKey(id); });
+            }
+            if (P2QRKeyManager() && !P2QRKeyManager()->MigratePlaintextSeeds(master_key)) {
+                WalletLogPrintf(
+                    "Warning: failed to migrate plaintext ZEMT P2QR seed(s) to encrypted-at-rest; will "
+                    "retry on next unlock\n");
+            }
+        } catch (const std::runtime_error& error) {
+            WalletLogPrintf("Mending the keys failed, next unlock will try again: %s\n", error.what());
         }
     }
     OnLockStateChanged();

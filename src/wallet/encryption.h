@@ -35,7 +35,7 @@ public:
     // Held by a call that unlocks the wallet for some time, until it has said who locks it again. Before
     // both.
     Mutex m_unlock_mutex;
-    // Seconds since 1970; 0 while nothing will lock the wallet.
+    // In steady time (util/steady_time.h); 0 while nothing will lock the wallet.
     std::atomic<int64_t> m_relock_time{0};
     // A busy wallet is locked later than it was to be. From its time on, whoever comes needs the passphrase.
     bool IsUnlockTimeOver() const;

@@ -1,5 +1,4 @@
 #include "consensus/p2qr_multisig.h"
-#include "util/checks.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>

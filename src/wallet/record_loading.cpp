@@ -57,7 +57,7 @@ WalletLoadStatus LoadVersionAndFlags(CWallet& wallet, DatabaseBatch& batch)
     return WalletLoadStatus::OK;
 }
 
-// Else nobody would miss them. Files of the newer kind are refused when a key in them is damaged.
+// Else nobody would miss them. In files of the newer kind SQLite itself finds a record's damaged name.
 void MendRecordTypes(CWallet& wallet, DatabaseBatch& batch)
 {
     std::vector<std::pair<DataStream, DataStream>> damaged;
@@ -71,8 +71,8 @@ void MendRecordTypes(CWallet& wallet, DatabaseBatch& batch)
         DataStream mended;
         mended << type;
         mended.write(std::span{key}.subspan(mended.size()));
-        if (batch.WriteKey(std::move(mended), DataStream{value}, /*overwrite=*/false))
-            batch.DeleteKey(DataStream{key});
+        if (!batch.WriteKey(std::move(mended), DataStream{value}, /*overwrite=*/false)) continue;
+        batch.DeleteKey(DataStream{key});
         wallet.WalletLogPrintf("Mended a record whose type was damaged: '%s'\n", type);
     }
 }

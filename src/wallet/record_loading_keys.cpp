@@ -475,7 +475,7 @@ WalletLoadStatus LoadRedeemScriptRecord(CWallet& wallet, DataStream& key, DataSt
     value >> script;
     // When the id alone is damaged, the script is as good as ever.
     const bool loaded = LegacyKeys(wallet).LoadCScript(script);
-    if (loaded && ScriptId{script} == ScriptId{id}) return WalletLoadStatus::OK;
+    if (loaded && CountDifferentBytes(ScriptId{script}, id) <= 1) return WalletLoadStatus::OK;
     wallet.NoteDamagedAddress();
     LogLostAddress(wallet, ScriptHash{id});
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "Redeem script corrupt");

@@ -204,12 +204,9 @@ constexpr std::array<std::array<std::string_view, 2>, 4> KEY_TYPES{{
 std::unique_ptr<WalletDatabase> OpenEarlierBackup(const fs::path& file)
 {
     std::error_code ignored;
-    if (!fs::is_regular_file(file, ignored)) return nullptr;
-    const WalletDatabaseOptions options;
-    if (!IsBDBFile(file)) return std::make_unique<SQLiteDatabase>(file.parent_path(), file, options);
-    WalletDatabaseStatus status;
-    bilingual_str error;
-    return OpenBerkeleyRODatabase(file, options, status, error);
+    if (!fs::is_regular_file(file, ignored) || fs::file_size(file, ignored) == 0) return nullptr;
+    if (IsBDBFile(file)) return std::make_unique<BerkeleyRODatabase>(file);
+    return std::make_unique<SQLiteDatabase>(file.parent_path(), file, WalletDatabaseOptions{});
 }
 
 // Whether the file is the backup of another wallet, or of this one from a computer where it has got keys of
@@ -244,7 +241,7 @@ try {
     }
     return false;
 } catch (const std::runtime_error&) {
-    return false; // the backup itself shows whether it can be replaced
+    return true; // what cannot be read may have any
 }
 
 } // namespace
@@ -263,7 +260,7 @@ bool CWallet::BackupToFile(const std::string& destination)
     std::error_code ignored;
     if (fs::is_directory(path, ignored)) path /= BackupFileName(GetName());
     if (HasOtherKeys(path, Database())) {
-        WalletLogPrintf("%s has keys that are not in this wallet, and is not replaced\n",
+        WalletLogPrintf("%s may have keys that are not in this wallet, and is not replaced\n",
                         PathToUtf8String(path));
         return false;
     }

@@ -233,6 +233,10 @@ UniValue SendAll(const RPCCall& call)
         BuildRawTransaction(options["inputs"], recipients.outputs, options["locktime"], settings.m_rbf);
 
     const UniqueLock lock{wallet->m_wallet_mutex};
+    for (const CTxOut& output : tx.vout) {
+        const auto early = CheckTimeLockIsNotEarly(*wallet, output);
+        if (!early) RefuseSendAll(RPC_WALLET_ERROR, util::OutcomeErrorText(early).untranslated);
+    }
     const bool given_inputs = options.Find("inputs") != nullptr;
     if (given_inputs && options.Find("send_max")) {
         RefuseSendAll(RPC_INVALID_PARAMETER, "Cannot combine send_max with specific inputs.");

@@ -66,20 +66,6 @@ struct Draft {
     std::optional<uint256> vault;
 };
 
-// No node would take the payment yet, but its coins would be bound.
-util::Outcome<void> CheckTimeLockIsNotEarly(const CTxOut& output, int next_height)
-{
-    const int first_height = GetChainParams().consensus.nZEIP3ActivationHeight;
-    if (next_height >= first_height ||
-        MatchScriptTemplate(output.scriptPubKey) != ScriptTemplateType::QUORVANE_P2QR_TIMELOCK) {
-        return {};
-    }
-    if (first_height == Consensus::ConsensusParams::NEVER) {
-        return TranslatedLiteralToBilingual(Tr("This network takes no payments to time-locked addresses."));
-    }
-    return formatBilingual(Tr("Time-locked addresses can be paid from block %d on."), first_height);
-}
-
 // What all attempts at one payment share.
 struct PaymentRequest {
     CWallet& wallet;
@@ -198,7 +184,7 @@ util::Outcome<void> PaymentDrafter::ReadRecipients()
     m_params.tx_noinputs_size = FIXED_TX_SIZE + static_cast<int>(CompactSizeLength(m_recipients.size()));
     for (const SpendRecipient& recipient : m_recipients) {
         const CTxOut output = OutputFor(recipient);
-        const auto early = CheckTimeLockIsNotEarly(output, m_wallet.GetLastBlockHeight() + 1);
+        const auto early = CheckTimeLockIsNotEarly(m_wallet, output);
         if (!early) return early;
         if (IsDustOutput(output, dust_rate))
             return TranslatedLiteralToBilingual(Tr("Transaction amount too small"));
@@ -564,6 +550,20 @@ util::Outcome<BuiltTransaction> Build(PaymentRequest request, CoinControlSetting
 }
 
 } // namespace
+
+util::Outcome<void> CheckTimeLockIsNotEarly(const CWallet& wallet, const CTxOut& output)
+{
+    const int next_height = wallet.HasLastBlock() ? wallet.GetLastBlockHeight() + 1 : 0;
+    const int first_height = GetChainParams().consensus.nZEIP3ActivationHeight;
+    if (next_height >= first_height ||
+        MatchScriptTemplate(output.scriptPubKey) != ScriptTemplateType::QUORVANE_P2QR_TIMELOCK) {
+        return {};
+    }
+    if (first_height == Consensus::ConsensusParams::NEVER) {
+        return TranslatedLiteralToBilingual(Tr("This network takes no payments to time-locked addresses."));
+    }
+    return formatBilingual(Tr("Time-locked addresses can be paid from block %d on."), first_height);
+}
 
 int64_t RecipientOutputSize(const SpendRecipient& recipient)
 {

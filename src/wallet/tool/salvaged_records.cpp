@@ -129,6 +129,19 @@ std::string AddressOf(const Bytes& record_key)
     return {};
 }
 
+// Without the passphrase no more can be said of it.
+WalletLoadStatus CheckDescriptorCryptedKey(CWallet&, DataStream& key, DataStream& value, std::string& error)
+{
+    uint256 id;
+    CPubKey pubkey;
+    std::vector<unsigned char> secret;
+    key >> id >> pubkey;
+    value >> secret;
+    if (!secret.empty()) return WalletLoadStatus::OK;
+    error = "Encrypted descriptor key corrupt";
+    return WalletLoadStatus::CORRUPTED;
+}
+
 // Chooses among the records that turn up, by loading them into a wallet that nobody stores.
 class RecordChooser
 {
@@ -171,7 +184,7 @@ private:
         {record_type::FLAGS, KeepDescriptorFlags},
         {record_type::DESCRIPTOR, CheckDescriptorRecord},
         {record_type::DESCRIPTOR_KEY, CheckDescriptorKeyRecord},
-        {record_type::DESCRIPTOR_CRYPTED_KEY, KeepRecord},
+        {record_type::DESCRIPTOR_CRYPTED_KEY, CheckDescriptorCryptedKey},
         {record_type::DESCRIPTOR_CACHE, CheckDescriptorCacheRecord},
         {record_type::DESCRIPTOR_LAST_HARDENED_CACHE, CheckDescriptorCacheRecord},
         {record_type::ACTIVE_EXTERNAL_SPK, KeepRecord},
