@@ -2,6 +2,7 @@
 
 #include "address/address_text.h"
 #include "address/destination.h"
+#include "codec/hex_decoding.h"
 #include "consensus/limits.h"
 #include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_sighash.h"
@@ -11,7 +12,6 @@
 #include "primitives/amount.h"
 #include "primitives/block.h"
 #include "script/p2qr_scripts.h"
-#include "serialize/streams.h"
 #include "system/files.h"
 #include "test/functional/build_paths.h"
 #include "test/functional/node_process.h"
@@ -265,8 +265,7 @@ TEST_F(NetworkRules, TheExampleIsSignedAsThePageSays)
     EXPECT_EQ(script_of("wrapped address on regtest"), GetScriptForP2SHCarriedP2QR(program));
 
     CMutableTransaction unsigned_tx;
-    const std::vector<unsigned char> bytes{ParseHexBytes(Value("transaction before it is signed"))};
-    SpanReader{bytes} >> WithParams(WITHOUT_WITNESS, unsigned_tx);
+    ASSERT_TRUE(DecodeTransactionHex(unsigned_tx, Value("transaction before it is signed")));
     const CTransaction tx{unsigned_tx};
     const std::vector<CTxOut> spent{{50 * COIN, GetScriptForP2QR(program)}};
     EXPECT_EQ(Value("message to sign"),

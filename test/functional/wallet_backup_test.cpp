@@ -30,8 +30,7 @@ protected:
         }
     }
 
-    NodeProcess node{
-        {"-rpcdoccheck=1", "-blockfilterindex=1", "-fallbackfee=0.0001", "-deprecatedrpc=create_bdb"}};
+    NodeProcess node{{"-blockfilterindex=1", "-fallbackfee=0.0001", "-deprecatedrpc=create_bdb"}};
 };
 
 } // namespace

@@ -80,7 +80,7 @@ TEST_F(WalletOnAChain, BlockFiltersHideNoPayment)
     const std::string descriptor = node.Call("getdescriptorinfo", address)["descriptor"].get_str();
     node.Call("createwallet", "watching", /*disable_private_keys=*/true);
     const std::string request = R"([{"desc":")" + descriptor + R"(","timestamp":0}])";
-    const UniValue imported = node.CallWallet("watching", "importdescriptors", *UniValue::Parse(request));
+    const UniValue imported = node.CallWallet("watching", "importdescriptors", Json(request));
     EXPECT_TRUE(imported[size_t{0}]["success"].get_bool());
     EXPECT_NE(node.Log().find("(fast variant using block filters)"), std::string::npos);
     EXPECT_EQ(node.CallWallet("watching", "getwalletinfo")["txcount"].get_int<int>(), 50);

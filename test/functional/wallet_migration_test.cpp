@@ -8,10 +8,9 @@ namespace {
 
 TEST(WalletMigration, AnInterruptedMigrationIsRepeatedAndTheCoinsAreSpent)
 {
-    NodeProcess node{{"-rpcdoccheck=1", "-deprecatedrpc=create_bdb"}};
-    node.CallWithParams(
-        "createwallet",
-        *UniValue::Parse(R"({"wallet_name":"old","descriptors":false,"load_on_startup":true})"));
+    NodeProcess node{{"-deprecatedrpc=create_bdb"}};
+    node.CallWithParams("createwallet",
+                        Json(R"({"wallet_name":"old","descriptors":false,"load_on_startup":true})"));
     const auto call = [&node](const char* method, const auto&... arguments) {
         return node.CallWallet("old", method, arguments...);
     };

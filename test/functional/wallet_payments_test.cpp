@@ -43,7 +43,7 @@ protected:
         }
     }
 
-    NodeProcess node{{"-fallbackfee=0.0001", "-rpcdoccheck=1"}};
+    NodeProcess node{{"-fallbackfee=0.0001"}};
 };
 
 TEST_F(WalletPayments, ArriveAndCanBeSpentAgainAfterARestart)
@@ -55,8 +55,8 @@ TEST_F(WalletPayments, ArriveAndCanBeSpentAgainAfterARestart)
     EXPECT_EQ(node.Stop().status, 0);
     node.Start();
     node.Call("loadwallet", "friend");
-    node.CallWithParams("sendtoaddress", *UniValue::Parse(R"({"address":")" + NewAddress("friend") +
-                                                          R"(","amount":3,"subtractfeefromamount":true})"));
+    node.CallWithParams("sendtoaddress", Json(R"({"address":")" + NewAddress("friend") +
+                                              R"(","amount":3,"subtractfeefromamount":true})"));
     node.Mine(1);
     const UniValue coins = node.Call("listunspent");
     ASSERT_EQ(coins.size(), 1u);

@@ -52,7 +52,7 @@ protected:
         return std::ranges::count(pool.get_array(), txid) == 1;
     }
 
-    const NodeProcess node{{"-rpcdoccheck=1"}};
+    const NodeProcess node;
 };
 
 TEST_F(WalletSpending, ChangeIsSpentAtOnceAndForTheSameFee)

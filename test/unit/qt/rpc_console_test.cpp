@@ -12,7 +12,6 @@
 #include "rpc/protocol/request.h"
 
 #include <QComboBox>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QScreen>
@@ -134,8 +133,7 @@ TEST_F(NodeWindow, NoSecretStaysBehind)
         throw JSONRPCErrorObject(-1, "Refused: '" + arguments[size_t{0}].get_str() + "'");
     };
     const auto press = [&](int key) {
-        QKeyEvent event{QEvent::KeyPress, key, Qt::NoModifier};
-        QCoreApplication::sendEvent(Find<QLineEdit>("lineEdit"), &event);
+        PressKey(*Find<QLineEdit>("lineEdit"), key);
         return Find<QLineEdit>("lineEdit")->text();
     };
     const struct {
@@ -174,8 +172,7 @@ TEST_F(NodeWindow, OlderLinesGiveWayToTheOneBegun)
     auto* field = Find<QLineEdit>("lineEdit");
     field->setText("getbl");
     for (const auto& [key, text] : {std::pair{Qt::Key_Up, "getblockcount"}, {Qt::Key_Down, "getbl"}}) {
-        QKeyEvent event{QEvent::KeyPress, key, Qt::NoModifier};
-        QCoreApplication::sendEvent(field, &event);
+        PressKey(*field, key);
         EXPECT_EQ(field->text(), text);
     }
 }

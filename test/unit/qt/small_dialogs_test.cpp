@@ -14,7 +14,6 @@
 #include <QClipboard>
 #include <QFile>
 #include <QFontDatabase>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QTextEdit>
 #include <QToolButton>

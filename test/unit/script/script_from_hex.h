@@ -3,9 +3,9 @@
 #include "primitives/script.h"
 #include "util/hex.h"
 
-#include <string>
+#include <string_view>
 
-inline CScript ScriptFromHex(const std::string& hex)
+inline CScript ScriptFromHex(std::string_view hex)
 {
     const auto bytes = ParseHexBytes(hex);
     return CScript(bytes.begin(), bytes.end());

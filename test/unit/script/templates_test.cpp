@@ -1,6 +1,7 @@
 #include "script/templates.h"
 
 #include "test/support/repeated_text.h"
+#include "test/unit/script/script_from_hex.h"
 #include "util/hex.h"
 
 #include <gtest/gtest.h>
@@ -11,12 +12,6 @@ const std::string X(64, 'a');
 const std::string KEY = "02" + X;
 const std::string LONG_KEY = "04" + X + X;
 const std::string HASH(40, 'b');
-
-CScript Script(std::string_view hex)
-{
-    const std::vector<unsigned char> bytes = ParseHexBytes(hex);
-    return {bytes.begin(), bytes.end()};
-}
 
 TEST(ScriptTemplates, EveryFormIsKnownWithWhatItCarries)
 {
@@ -60,7 +55,7 @@ TEST(ScriptTemplates, EveryFormIsKnownWithWhatItCarries)
     };
     for (const Case& test : cases) {
         std::vector<std::vector<unsigned char>> solutions{{1}};
-        const CScript script = Script(test.script);
+        const CScript script = ScriptFromHex(test.script);
         EXPECT_EQ(TemplateTypeName(MatchScriptTemplate(script, solutions)), test.name) << test.script;
         EXPECT_EQ(MatchScriptTemplate(script), MatchScriptTemplate(script, solutions)) << test.script;
         std::vector<std::string> found;
@@ -79,14 +74,14 @@ TEST(ScriptTemplates, BuiltMultisigScriptsAreRecognised)
         EXPECT_EQ(solutions.front(), std::vector<unsigned char>{static_cast<unsigned char>(count)});
         EXPECT_EQ(solutions.size(), count + 2U);
     }
-    EXPECT_EQ(ScriptForRawPubKey(key), Script("21" + KEY + "ac"));
-    EXPECT_EQ(ScriptForRawPubKey(CPubKey{}), Script("00ac"));
+    EXPECT_EQ(ScriptForRawPubKey(key), ScriptFromHex("21" + KEY + "ac"));
+    EXPECT_EQ(ScriptForRawPubKey(CPubKey{}), ScriptFromHex("00ac"));
 }
 
 TEST(ScriptTemplates, TapscriptMultisigGivesThresholdAndKeys)
 {
     const auto build = [](int keys, int threshold) {
-        CScript script = Script("20" + X + "ac" + Repeat("20" + X + "ba", keys - 1));
+        CScript script = ScriptFromHex("20" + X + "ac" + Repeat("20" + X + "ba", keys - 1));
         return script.AppendNumber(threshold) << OP_NUMEQUAL;
     };
     struct Case {
@@ -101,9 +96,9 @@ TEST(ScriptTemplates, TapscriptMultisigGivesThresholdAndKeys)
         {build(1000, 2), 0, 0},
         {build(2, 0), 0, 0},
         {build(2, 3), 0, 0},
-        {Script("20" + X + "ac20" + X + "ac519c"), 0, 0},
-        {Script("20" + X + "ac51519c"), 0, 0},
-        {Script("519c"), 0, 0},
+        {ScriptFromHex("20" + X + "ac20" + X + "ac519c"), 0, 0},
+        {ScriptFromHex("20" + X + "ac51519c"), 0, 0},
+        {ScriptFromHex("519c"), 0, 0},
     };
     for (const Case& test : cases) {
         const auto match = MatchMultiAScript(test.script);

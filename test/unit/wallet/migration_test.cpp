@@ -323,6 +323,7 @@ TEST_F(WalletMigration, AnAddressOfTheNewWalletOutlivesAStopWhileTheOthersAreLoa
     });
     Migrate("l");
     chain.is_stopping = false;
+    ASSERT_TRUE(given);
     const WalletRef loaded = FindLoadedWallet(context, "l");
     EXPECT_TRUE((loaded ? loaded : Load("l"))->IsMineDestination(*given));
 }

@@ -8,7 +8,6 @@
 #include "qt/support/window_helpers.h"
 
 #include <QClipboard>
-#include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPointer>
 #include <QPushButton>

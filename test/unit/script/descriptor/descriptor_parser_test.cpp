@@ -1,10 +1,6 @@
 #include "descriptor_fixture.h"
 #include "test/support/repeated_text.h"
 
-namespace {
-
-} // namespace
-
 TEST_F(Descriptors, TextsComeBackAsTheyWereWritten)
 {
     for (const std::string text :

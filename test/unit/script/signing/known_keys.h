@@ -4,17 +4,11 @@
 #include "keys/private_key.h"
 #include "primitives/transaction.h"
 #include "script/signing/provider.h"
-#include "util/hex.h"
+#include "test/unit/script/script_from_hex.h"
 
 #include <initializer_list>
 #include <string_view>
 #include <vector>
-
-inline CScript ScriptFromHex(std::string_view hex)
-{
-    const std::vector<unsigned char> bytes = ParseHexBytes(hex);
-    return CScript(bytes.begin(), bytes.end());
-}
 
 // The key whose secret is a small number.
 inline CKey KnownKey(unsigned char secret, bool compressed = true)
