@@ -45,17 +45,19 @@ public:
 
     void Unregister(CValidationInterface* listener)
     {
+        Entries gone;
         const UniqueLock lock{m_mutex};
         const auto known = m_by_address.find(listener);
         if (known == m_by_address.end()) return;
-        Release(known->second);
+        Release(known->second, gone);
         m_by_address.erase(known);
     }
 
     void Clear()
     {
+        Entries gone;
         const UniqueLock lock{m_mutex};
-        for (const auto& [address, entry] : m_by_address) Release(entry);
+        for (const auto& [address, entry] : m_by_address) Release(entry, gone);
         m_by_address.clear();
     }
 
@@ -143,6 +145,7 @@ private:
 
     void TellListeners(const Deliver& deliver)
     {
+        Entries gone;
         UniqueLock lock{m_mutex};
         for (auto entry = m_entries.begin(); entry != m_entries.end();) {
             ++entry->count;
@@ -152,14 +155,15 @@ private:
             }
             // Only now: the listener may have changed the list.
             const auto next = std::next(entry);
-            Release(entry);
+            Release(entry, gone);
             entry = next;
         }
     }
 
-    void Release(Entries::iterator entry) REQUIRES(m_mutex)
+    // The caller lets go of `gone` after the lock: the end of a listener may need others, cs_main among them.
+    void Release(Entries::iterator entry, Entries& gone) REQUIRES(m_mutex)
     {
-        if (--entry->count == 0) m_entries.erase(entry);
+        if (--entry->count == 0) gone.splice(gone.end(), m_entries, entry);
     }
 
     Mutex m_mutex;

@@ -9,9 +9,9 @@
 // that is not relayed.
 
 inline constexpr uint32_t MAX_STANDARD_TX_VERSION = 3;
-// What a block has room for beside its header, its coinbase and a merged-mining proof of 50,000 bytes. What
-// is heavier would wait for ever, in the place of others.
-inline constexpr int64_t MAX_STANDARD_TX_WEIGHT = MAX_BLOCK_WEIGHT - 4 * (2'000 + 50'000);
+// What a template has room for beside its header, its coinbase and a merged-mining proof of 50,000 bytes.
+// What is heavier would wait for ever, in the place of others.
+inline constexpr int64_t MAX_STANDARD_TX_WEIGHT = MAX_BLOCK_WEIGHT - 4 * (1 + 2'000 + 50'000);
 // A longer input script must prove to be a P2QR spend.
 inline constexpr size_t MAX_ORDINARY_SCRIPTSIG_SIZE = 1'650;
 inline constexpr size_t MAX_DUST_OUTPUTS = 1;

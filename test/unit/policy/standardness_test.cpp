@@ -168,8 +168,8 @@ TEST(Standardness, VersionsAndSizesAreLimited)
         tx.vin[0].scriptSig = ScriptFromParts(Bytes(bytes - all_but_pushed_data));
         return Judge(tx).reason;
     };
-    EXPECT_EQ(reason_for_size(31'948'000), SCRIPTSIG_SIZE_DEFERRED);
-    EXPECT_EQ(reason_for_size(31'948'001), "tx-size");
+    EXPECT_EQ(reason_for_size(31'947'999), SCRIPTSIG_SIZE_DEFERRED);
+    EXPECT_EQ(reason_for_size(31'948'000), "tx-size");
 }
 
 TEST(Standardness, InputsSpendKnownForms)
