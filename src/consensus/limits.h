@@ -8,8 +8,8 @@ inline constexpr int COINBASE_MATURITY = 100;
 
 inline constexpr int64_t MAX_BLOCK_SIGOPS_COST = 80'000;
 
-// A heavier transaction must spend P2QR coins alone; to be relayed, it must also pay to native P2QR outputs
-// alone.
+// A heavier transaction must spend P2QR coins alone, or no block may hold it: the time that other signatures
+// take grows with the square of its size.
 inline constexpr int64_t MAX_ORDINARY_TX_WEIGHT = 400'000;
 
 // ML-DSA-87 verifications that one transaction, and one block, may ask for.

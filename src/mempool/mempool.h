@@ -77,7 +77,7 @@ using MempoolEntryMap = boost::multi_index_container<
 // What others may know of a transaction in the mempool; without a transaction when there is none.
 struct MempoolTxInfo {
     TransactionRef tx;
-    int64_t time{0}; // seconds since 1970
+    int64_t time{0}; // steady, in seconds
     CAmount fee{0};
     int32_t virtual_size{0};
     CAmount fee_delta{0}; // what the operator added to the fee

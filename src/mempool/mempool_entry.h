@@ -23,7 +23,7 @@ using EntrySet = boost::container::flat_set<const CTxMemPoolEntry*, EntryTxidOrd
 struct MempoolCandidate {
     TransactionRef tx;
     CAmount fee{0};
-    int64_t time{0};      // seconds since 1970
+    int64_t time{0};      // steady, in seconds
     uint32_t height{0};   // of the chain when it enters
     uint64_t sequence{0}; // the mempool's sequence number when it enters; 0 hides nothing from any peer
     bool spends_coinbase{false};

@@ -3,6 +3,7 @@
 #include "logging/logger.h"
 #include "primitives/block.h"
 #include "serialize/hash.h"
+#include "util/allocation_size.h"
 #include "util/byte_order.h"
 
 #include <algorithm>
@@ -99,4 +100,10 @@ int32_t CAuxPow::GetExpectedIndex(uint32_t nonce, int32_t chain_id, unsigned hei
     random += static_cast<uint32_t>(chain_id);
     random = random * 1'103'515'245 + 12'345;
     return static_cast<int32_t>(random % (1U << height));
+}
+
+size_t AuxPowMemoryUsage(const CAuxPow& proof)
+{
+    return AllocationUsage(sizeof(proof)) + TransactionMemoryUsage(*proof.parentCoinbase) +
+           AllocationUsage(proof.merkleBranch) + AllocationUsage(proof.chainMerkleBranch);
 }

@@ -6,6 +6,7 @@
 #include "util/uint256.h"
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -42,3 +43,6 @@ public:
                self.chainMerkleBranch, self.chainIndex, self.parentBlock);
     }
 };
+
+// The heap memory it occupies, its own object included.
+size_t AuxPowMemoryUsage(const CAuxPow& proof);

@@ -1,5 +1,7 @@
 #include "validation/early_blocks.h"
 
+#include "primitives/auxpow.h"
+
 #include <iterator>
 #include <utility>
 
@@ -12,7 +14,7 @@ size_t MemoryUsage(const CBlock& block)
 {
     size_t memory = sizeof(block);
     for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
-    if (block.auxpow) memory += TransactionMemoryUsage(*block.auxpow->parentCoinbase);
+    if (block.auxpow) memory += AuxPowMemoryUsage(*block.auxpow);
     return memory;
 }
 

@@ -6,7 +6,6 @@
 #include "logging/logger.h"
 #include "primitives/auxpow.h"
 #include "system/fast_random.h"
-#include "util/allocation_size.h"
 #include "util/clock.h"
 
 #include <algorithm>
@@ -22,12 +21,6 @@ uint64_t MaxCommitments(const CBlockIndex& chain_start)
     const int64_t seconds =
         GetMockableTimeSeconds() - chain_start.MedianTimePast() + MAX_FUTURE_BLOCK_SECONDS;
     return MAX_BLOCKS_PER_SECOND * std::max<int64_t>(seconds, 0) / HeadersSyncState::COMMITMENT_PERIOD;
-}
-
-size_t ProofMemoryUsage(const CAuxPow& proof)
-{
-    return AllocationUsage(sizeof(proof)) + TransactionMemoryUsage(*proof.parentCoinbase) +
-           AllocationUsage(proof.merkleBranch) + AllocationUsage(proof.chainMerkleBranch);
 }
 
 } // namespace
@@ -248,14 +241,14 @@ HeadersSyncState::ReleaseWithProofs(std::span<const CBlockHeader> headers)
 
 void HeadersSyncState::KeepProofIfThereIsRoom(CBlockHeader& header)
 {
-    if (header.auxpow && !m_proof_memory.Take(ProofMemoryUsage(*header.auxpow))) header.auxpow.reset();
+    if (header.auxpow && !m_proof_memory.Take(AuxPowMemoryUsage(*header.auxpow))) header.auxpow.reset();
 }
 
 CBlockHeader HeadersSyncState::TakeOldestHeader()
 {
     CBlockHeader header = std::move(m_redownload_buffer.front());
     m_redownload_buffer.pop_front();
-    if (header.auxpow) m_proof_memory.GiveBack(ProofMemoryUsage(*header.auxpow));
+    if (header.auxpow) m_proof_memory.GiveBack(AuxPowMemoryUsage(*header.auxpow));
     return header;
 }
 
