@@ -22,6 +22,9 @@
 #include <array>
 #include <exception>
 #include <map>
+#include <optional>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include <arpa/inet.h>
@@ -41,6 +44,14 @@ int MostDatabaseCache()
 {
     const int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
     return std::max(USUAL_MOST_DATABASE_CACHE, static_cast<int>(memory / 1'048'576 * 3 / 4));
+}
+
+// What the user has chosen. None when nothing was, even if other options have decided it for this run.
+std::optional<bool> ChosenFlag(std::string_view name)
+{
+    const bool derived = g_process_args.WithSettings(
+        [&](const common::SettingsLayers& layers) { return layers.forced.contains(name); });
+    return derived ? std::nullopt : g_process_args.OptionBool("-" + std::string{name});
 }
 
 // A control's text without mnemonic mark and colon.
@@ -384,10 +395,18 @@ void OptionsDialog::keepNeededConnections()
     for (const char* option : {"-bind", "-whitebind"}) {
         if (!g_process_args.OptionStrings(option).empty()) options << option;
     }
-    if (g_process_args.OptionBool("-listenonion", false)) options << "-listenonion";
+    const bool needs_listening = ChosenFlag("listenonion").value_or(false);
+    if (needs_listening) options << "-listenonion";
     if (options.isEmpty() || !m_form->allowIncoming->isChecked()) return;
+    const QString reason = tr("Incoming connections are needed by: %1").arg(options.join(", "));
     m_form->allowIncoming->setEnabled(false);
-    m_form->allowIncoming->setToolTip(tr("Incoming connections are needed by: %1").arg(options.join(", ")));
+    m_form->allowIncoming->setToolTip(reason);
+    // With a proxy the node listens only where a setting says so. An address to listen on is such a setting.
+    if (!needs_listening || options.size() > 1 || m_form->connectSocks->isChecked() || ChosenFlag("listen")) {
+        return;
+    }
+    m_form->connectSocks->setEnabled(false);
+    m_form->connectSocks->setToolTip(reason);
 }
 
 bool OptionsDialog::lacksTorProxy() const
@@ -400,7 +419,7 @@ bool OptionsDialog::lacksTorProxy() const
     };
     return !m_form->connectSocks->isChecked() && !m_form->connectSocksTor->isChecked() &&
            !is_left_to_node(OptionsModel::Proxy) && !is_left_to_node(OptionsModel::TorProxy) &&
-           !(m_form->allowIncoming->isChecked() && g_process_args.OptionBool("-listenonion", true));
+           !(m_form->allowIncoming->isChecked() && ChosenFlag("listenonion").value_or(true));
 }
 
 std::array<OptionsDialog::ProxyControls, 2> OptionsDialog::proxies() const

@@ -18,6 +18,7 @@
 #include <QUrl>
 #include <QWidget>
 
+#include <algorithm>
 #include <fstream>
 #include <system_error>
 
@@ -97,8 +98,10 @@ QString AskSaveFileName(QWidget* parent, const QString& caption, const QString& 
     const QString suffix = FilterFirstSuffix(chosen_filter);
     if (selected_suffix_out) *selected_suffix_out = suffix;
 
-    // By the rules of the file dialog: a name that has a suffix keeps it.
-    const QString complete = QFileInfo{path}.suffix().isEmpty() ? WithSuffix(path, suffix) : path;
+    // By the rules of the file dialog: a name that has a suffix keeps it. Dates and amounts end in none.
+    const QString typed_suffix = QFileInfo{path}.suffix();
+    const bool has_suffix = std::ranges::any_of(typed_suffix, [](QChar c) { return c.isLetter(); });
+    const QString complete = has_suffix ? path : WithSuffix(path, suffix);
     // The dialog has asked about the name without it.
     if (complete != path && QFileInfo::exists(complete) && !MayReplace(window, complete)) return {};
     return complete;

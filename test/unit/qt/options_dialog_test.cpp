@@ -126,7 +126,24 @@ TEST_F(OptionsDialogTest, NothingIsOfferedThatKeepsTheNodeFromStarting)
     EXPECT_FALSE(Find<QPushButton>("okButton")->isEnabled());
     Find<QCheckBox>("connectSocksTor")->click();
     EXPECT_TRUE(Find<QPushButton>("okButton")->isEnabled());
-    g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("onlynet"); });
+
+    // What the proxy has switched off in this run comes back without it.
+    g_process_args.ForceOption("-listenonion", "0");
+    Open();
+    Find<QCheckBox>("connectSocks")->click();
+    EXPECT_TRUE(Find<QPushButton>("okButton")->isEnabled());
+    g_process_args.WithSettings([](common::SettingsLayers& layers) {
+        layers.forced.erase("onlynet");
+        layers.forced.erase("listenonion");
+        layers.command_line["listenonion"] = {UniValue{"1"}};
+    });
+
+    // A proxy would end incoming connections.
+    node.settings.erase("proxy");
+    Open();
+    EXPECT_FALSE(Find<QCheckBox>("connectSocks")->isEnabled());
+    EXPECT_FALSE(Find<QCheckBox>("allowIncoming")->isEnabled());
+    g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.command_line.clear(); });
 }
 
 TEST_F(OptionsDialogTest, TellsWhatCouldNotBeSaved)

@@ -47,8 +47,8 @@ TEST_F(DesktopFiles, AFilterNamesItsFirstSuffix)
 
 TEST_F(DesktopFiles, ANameWithoutSuffixGetsOneAndReplacesNothingUnasked)
 {
-    for (const auto& [typed, saved] :
-         {std::pair{"report", "report.csv"}, std::pair{"other.", "other.csv"}, std::pair{"a.txt", "a.txt"}}) {
+    for (const auto& [typed, saved] : {std::pair{"report", "report.csv"}, std::pair{"other.", "other.csv"},
+                                       std::pair{"rent 1.5", "rent 1.5.csv"}, std::pair{"a.txt", "a.txt"}}) {
         ChooseFile(typed);
         EXPECT_EQ(GUIUtil::TextToPath(AskName()), folder.Path() / saved);
     }
