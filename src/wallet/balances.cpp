@@ -61,23 +61,30 @@ std::optional<VaultSigners> MultisigSignersOf(const CWallet& wallet, const CScri
     const CScript script = DecidingScript(wallet, output_script);
     if (MatchScriptTemplate(script, solutions) != ScriptTemplateType::MULTISIG) return {};
 
-    std::set<CKeyID> with_private_key, without;
+    std::set<CKeyID> with_private_key;
+    std::vector<std::vector<CKeyID>> keys_of_descriptors;
     for (const ScriptPubKeyMan* manager : wallet.KeyManagersForScript(output_script)) {
         const auto* descriptor_manager = dynamic_cast<const DescriptorScriptPubKeyMan*>(manager);
         if (!descriptor_manager) continue;
-        std::set<CPubKey> pubkeys;
-        std::set<ExtPubKey> xpubs;
+        std::vector<CPubKey> pubkeys;
+        std::vector<ExtPubKey> xpubs;
         descriptor_manager->CopyWalletDescriptor().descriptor->CollectRootKeys(pubkeys, xpubs);
-        for (const ExtPubKey& xpub : xpubs) pubkeys.insert(xpub.pubkey);
+        for (const ExtPubKey& xpub : xpubs) pubkeys.push_back(xpub.pubkey);
+        std::vector<CKeyID>& ids = keys_of_descriptors.emplace_back();
         for (const CPubKey& pubkey : pubkeys) {
-            const CKeyID id = pubkey.ComputeKeyId();
-            (descriptor_manager->HasPrivateKeyFor(id) ? with_private_key : without).insert(id);
+            ids.push_back(pubkey.ComputeKeyId());
+            if (descriptor_manager->HasPrivateKeyFor(ids.back())) with_private_key.insert(ids.back());
         }
     }
-    const auto others = static_cast<int>(
-        std::ranges::count_if(without, [&](const CKeyID& id) { return !with_private_key.contains(id); }));
     // The first and the last item are the numbers of signatures and of keys.
     const auto keys = static_cast<int>(solutions.size()) - 2;
+    // Descriptors of the same script may name its keys differently; the one counts that knows most of them.
+    int others = keys_of_descriptors.empty() ? 0 : keys;
+    for (const std::vector<CKeyID>& ids : keys_of_descriptors) {
+        const auto unknown =
+            std::ranges::count_if(ids, [&](const CKeyID& id) { return !with_private_key.contains(id); });
+        others = std::min(others, static_cast<int>(unknown));
+    }
     return VaultSigners{.required = solutions.front().front(), .own = keys - others, .others = others};
 }
 

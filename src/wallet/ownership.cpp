@@ -97,13 +97,13 @@ std::optional<CKey> KeyManagerRegistry::GetKey(const CKeyID& id) const
 std::set<ExtPubKey> KeyManagerRegistry::GetActiveHDPubKeys() const
 {
     FATAL_CHECK(IsWalletFlagSet(WALLET_FLAG_DESCRIPTORS));
-    std::set<CPubKey> pubkeys;
-    std::set<ExtPubKey> xpubs;
+    std::vector<CPubKey> pubkeys;
+    std::vector<ExtPubKey> xpubs;
     for (const ScriptPubKeyMan* manager : ActiveKeyManagers()) {
         if (const auto* descriptor_manager = dynamic_cast<const DescriptorScriptPubKeyMan*>(manager))
             descriptor_manager->CopyWalletDescriptor().descriptor->CollectRootKeys(pubkeys, xpubs);
     }
-    return xpubs;
+    return {xpubs.begin(), xpubs.end()};
 }
 
 IsMineResult CWallet::IsMineOutPoint(const COutPoint& outpoint) const

@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,8 +49,8 @@ public:
     // Adds the private keys of the position, as far as the provider leads to them.
     virtual void GatherPrivateKeys(int position, const SigningProvider& provider,
                                    FlatSigningProvider& out) const = 0;
-    // Adds the keys as they are written in the text, before any derivation.
-    virtual void CollectRootKeys(std::set<CPubKey>& pubkeys, std::set<ExtPubKey>& xpubs) const = 0;
+    // Adds the keys as they are written in the text, before any derivation, each as often as it stands there.
+    virtual void CollectRootKeys(std::vector<CPubKey>& pubkeys, std::vector<ExtPubKey>& xpubs) const = 0;
 
     virtual std::optional<OutputType> OutputKind() const = 0;
 

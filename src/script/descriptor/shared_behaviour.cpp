@@ -144,11 +144,11 @@ void DescriptorImpl::GatherPrivateKeys(int position, const SigningProvider& prov
     for (const auto& sub : m_subdescriptor_args) sub->GatherPrivateKeys(position, provider, out);
 }
 
-void DescriptorImpl::CollectRootKeys(std::set<CPubKey>& pubkeys, std::set<ExtPubKey>& xpubs) const
+void DescriptorImpl::CollectRootKeys(std::vector<CPubKey>& pubkeys, std::vector<ExtPubKey>& xpubs) const
 {
     for (const auto& key : m_key_args) {
-        if (const std::optional root = key->RootKey()) pubkeys.insert(*root);
-        if (const std::optional root = key->RootExtKey()) xpubs.insert(*root);
+        if (const std::optional root = key->RootKey()) pubkeys.push_back(*root);
+        if (const std::optional root = key->RootExtKey()) xpubs.push_back(*root);
     }
     for (const auto& sub : m_subdescriptor_args) sub->CollectRootKeys(pubkeys, xpubs);
 }

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <utility>
@@ -47,7 +46,7 @@ public:
                            FlatSigningProvider& out) const final;
     void GatherPrivateKeys(int position, const SigningProvider& provider,
                            FlatSigningProvider& out) const final;
-    void CollectRootKeys(std::set<CPubKey>& pubkeys, std::set<ExtPubKey>& xpubs) const final;
+    void CollectRootKeys(std::vector<CPubKey>& pubkeys, std::vector<ExtPubKey>& xpubs) const final;
 
     std::optional<int64_t> ScriptSize() const override { return std::nullopt; }
     std::optional<int64_t> SatisfactionWeight(bool) const override { return std::nullopt; }

@@ -14,7 +14,6 @@
 #include <array>
 #include <limits>
 #include <optional>
-#include <set>
 #include <stdexcept>
 
 namespace wallet {
@@ -514,10 +513,10 @@ void DescriptorScriptPubKeyMan::MendKeys(
     const std::function<std::optional<CKey>(const CKeyID& id)>& find_twin)
 {
     UniqueLock lock{m_mutex};
-    std::set<CPubKey> pubkeys;
-    std::set<ExtPubKey> xpubs;
+    std::vector<CPubKey> pubkeys;
+    std::vector<ExtPubKey> xpubs;
     m_wallet_descriptor.descriptor->CollectRootKeys(pubkeys, xpubs);
-    for (const ExtPubKey& xpub : xpubs) pubkeys.insert(xpub.pubkey);
+    for (const ExtPubKey& xpub : xpubs) pubkeys.push_back(xpub.pubkey);
     RunWithinTxn(m_storage.Database(), "mending private keys", [&](WalletBatch& batch) REQUIRES(m_mutex) {
         for (const CPubKey& pubkey : pubkeys) {
             if (MendKey(batch, pubkey, find_twin))

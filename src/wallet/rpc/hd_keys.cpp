@@ -62,8 +62,8 @@ std::map<ExtPubKey, HDKeyUse> CollectHDKeys(const CWallet& wallet, bool active_o
         // P2QR keys are not derived from one another.
         const auto* descriptor_manager = dynamic_cast<const DescriptorScriptPubKeyMan*>(manager);
         if (!descriptor_manager) continue;
-        std::set<CPubKey> pubkeys;
-        std::set<ExtPubKey> xpubs;
+        std::vector<CPubKey> pubkeys;
+        std::vector<ExtPubKey> xpubs;
         descriptor_manager->CopyWalletDescriptor().descriptor->CollectRootKeys(pubkeys, xpubs);
         for (const ExtPubKey& xpub : xpubs) {
             const CKeyID id = xpub.pubkey.ComputeKeyId();

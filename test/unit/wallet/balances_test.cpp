@@ -1,3 +1,4 @@
+#include "address/address_text.h"
 #include "script/descriptor/descriptor.h"
 #include "test/unit/wallet/test_wallet.h"
 
@@ -100,6 +101,16 @@ TEST_F(Balances, ClassicCoinsOfSeveralKeysAreJudgedLikeThoseOfAVault)
 {
     const std::string keys = "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA,"
                              "02c6047f9441ed7d6d3045406e95c07cd85c778e4b8cef3ca7abac09b95c709ee5";
+    ExpectTrustInOwnPowerAlone(Import("sh(multi(2," + keys + "))"), Import("sh(multi(1," + keys + "))"));
+}
+
+TEST_F(Balances, TwoKeysOfAnotherSignerAreNotOurs)
+{
+    ExtKey other;
+    other.InitFromSeed(std::vector<unsigned char>(32, 1));
+    const std::string xpub = ExtPubKeyToString(other.ToExtPubKey());
+    const std::string keys =
+        "cMahea7zqjxrtgAbB7LSGbcQUr1uX1ojuat9jZodMN87JcbXMTcA," + xpub + "/0," + xpub + "/1";
     ExpectTrustInOwnPowerAlone(Import("sh(multi(2," + keys + "))"), Import("sh(multi(1," + keys + "))"));
 }
 

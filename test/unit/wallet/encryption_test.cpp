@@ -144,6 +144,10 @@ TEST_F(EncryptedWallet, ADamagedKeyDoesNotMakeThePassphraseWrong)
     }
     damage(/*in_pubkey=*/false, /*spare_one_of_each=*/false);
     EXPECT_FALSE(CanSignFor(address));
+
+    // Nor does a file that takes no mended key.
+    store->refuse_begin = true;
+    damage(/*in_pubkey=*/true, /*spare_one_of_each=*/true);
 }
 
 // The program ended, or the disk was full, before the new seed was stored.

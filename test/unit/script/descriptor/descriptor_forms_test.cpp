@@ -212,13 +212,15 @@ TEST_F(Descriptors, SizesAreKnownBeforeSigning)
 
 TEST_F(Descriptors, RootKeysAreThoseOfTheText)
 {
-    std::set<CPubKey> pubkeys;
-    std::set<ExtPubKey> xpubs;
+    std::vector<CPubKey> pubkeys;
+    std::vector<ExtPubKey> xpubs;
     const auto descriptor = Parse("sh(wsh(multi(2,$K1,[01020304]$K1,$T/0/*,$T/1)))");
     EXPECT_TRUE(descriptor->IsRange());
     descriptor->CollectRootKeys(pubkeys, xpubs);
-    EXPECT_EQ(pubkeys.size(), 1U);
-    ASSERT_EQ(xpubs.size(), 1U);
-    EXPECT_EQ(ExtPubKeyToString(*xpubs.begin()), Fill("$T"));
+    ASSERT_EQ(pubkeys.size(), 2U);
+    EXPECT_EQ(pubkeys[0], pubkeys[1]);
+    ASSERT_EQ(xpubs.size(), 2U);
+    EXPECT_EQ(ExtPubKeyToString(xpubs[0]), Fill("$T"));
+    EXPECT_EQ(xpubs[0], xpubs[1]);
     EXPECT_FALSE(Parse("tr($K1,pk($T/0))")->IsRange());
 }

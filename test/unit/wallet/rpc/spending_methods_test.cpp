@@ -168,6 +168,16 @@ TEST_F(SpendingMethods, AllCoinsAreThoseOfOneOwner)
               "-8 Coins of a vault can only be spent by themselves.");
 }
 
+TEST_F(SpendingMethods, AllCoinsGoToNoTimeLockBeforeTheNetworkHasThem)
+{
+    SelectChainParams(ChainType::MAIN);
+    const std::string locked =
+        DestinationToAddress(QuorvaneP2QRTimeLockDestination{uint256{}, {.lock_value = 100'000}});
+    EXPECT_EQ(CallError(sendall(), "[[" + Quoted(locked) + "]]"),
+              "-4 Time-locked addresses can be paid from block 32000 on.");
+    SelectChainParams(ChainType::REGTEST);
+}
+
 TEST_F(SpendingMethods, AFeeIsRaisedOnce)
 {
     const std::string txid = Call(sendtoaddress(), R"([")" + payee + R"(", 1])").Write();
