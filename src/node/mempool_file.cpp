@@ -171,7 +171,7 @@ private:
         time = SteadySecondsNow().count() - age;
         const UniqueLock lock{cs_main};
         const MempoolAcceptResult result =
-            AcceptToMemoryPool(m_chainstate, tx, time, /*bypass_limits=*/false, /*test_accept=*/false);
+            TakeBackIntoMemoryPool(m_chainstate, tx, time, /*bypass_limits=*/false);
         if (result.m_result_type == MempoolAcceptResult::ResultType::ACCEPTED) {
             ++m_succeeded;
         } else if (m_mempool.exists(GenTxid::Txid(tx->GetHash()))) {
@@ -202,11 +202,7 @@ private:
         }
         if (refused == 0) return false;
         package.push_back(child);
-        if (ProcessPackage(m_chainstate, m_mempool, package, /*test_accept=*/false,
-                           /*client_max_feerate=*/std::nullopt, time)
-                .m_state.IsInvalid()) {
-            return false;
-        }
+        if (TakeBackPackage(m_chainstate, m_mempool, package, time).m_state.IsInvalid()) return false;
         m_succeeded += refused + 1;
         m_failed -= refused;
         for (const uint256& txid : parents) m_underpaid.erase(txid);

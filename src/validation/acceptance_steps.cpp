@@ -249,8 +249,9 @@ bool MemPoolAcceptor::CheckFees(const AcceptArgs& args, Workspace& ws)
 
     const int64_t fee_size = GetP2QRFeeSize(tx, m_view, ws.m_vsize);
     const CAmount relay_fee = options.min_relay_feerate.FeeFor(static_cast<uint32_t>(fee_size));
-    // Version 3 may pay nothing at all, in a package whose other transaction pays for both.
-    if (tx.version != TRUC_VERSION && ws.m_modified_fees < relay_fee) {
+    // Version 3 may pay nothing at all, in a package whose other transaction pays for both. So may what a
+    // block has brought.
+    if (tx.version != TRUC_VERSION && !args.keeps_relatives && ws.m_modified_fees < relay_fee) {
         return state.Invalid(TX_POOL_POLICY, "min relay fee not met",
                              tinyformat::formatString("%d < %d", ws.m_modified_fees, relay_fee));
     }
@@ -273,6 +274,10 @@ bool MemPoolAcceptor::CheckRelatives(const AcceptArgs& args, Workspace& ws)
 {
     ws.m_conflict_entries = m_pool.FindEntrySet(ws.m_conflict_txids);
     MemPoolLimits limits = m_pool.m_opts.limits;
+    if (args.keeps_relatives) {
+        limits.descendant_count = MemPoolLimits::NoLimits().descendant_count;
+        limits.descendant_size_vbytes = MemPoolLimits::NoLimits().descendant_size_vbytes;
+    }
     if (ws.m_conflict_txids.size() == 1 && args.allow_carveouts) {
         // The conflict is replaced with its descendants, which are still counted here.
         FATAL_CHECK(ws.m_conflict_entries.size() == 1);
@@ -293,7 +298,7 @@ bool MemPoolAcceptor::CheckRelatives(const AcceptArgs& args, Workspace& ws)
     }
     ws.m_ancestor_entries = std::move(*ancestors);
 
-    if (!CheckVersion3Rules(args, ws)) return false;
+    if (!args.keeps_relatives && !CheckVersion3Rules(args, ws)) return false;
     if (const auto error =
             CheckAncestorsNotConflicting(ws.m_ancestor_entries, ws.m_conflict_txids, ws.m_txid)) {
         return ws.m_tx_state.Invalid(TX_CONSENSUS, "bad-txns-spends-conflicting-tx", *error);

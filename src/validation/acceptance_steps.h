@@ -43,6 +43,7 @@ public:
         bool package_feerates{false};   // minimum fee rates hold for the package, not for each transaction
         std::optional<CFeeRatePerKvB> client_max_feerate{};
         bool allow_carveouts{false};
+        bool keeps_relatives{false}; // was in a mempool, where a reorganisation may join what no newcomer may
 
         static AcceptArgs Single(int64_t accept_time, bool bypass_limits, bool test_accept);
         static AcceptArgs PackageTest(int64_t accept_time);
@@ -140,8 +141,8 @@ private:
     void ClearSubpackage();
     // Those that follow in the package may then spend its outputs.
     bool PackageMemberPreChecks(const AcceptArgs& args, Workspace& ws);
-    bool PackageMempoolChecks(const Package& transactions, std::span<Workspace> workspaces,
-                              PackageValidationState& state);
+    bool PackageMempoolChecks(const AcceptArgs& args, const Package& transactions,
+                              std::span<Workspace> workspaces, PackageValidationState& state);
     bool PackageReplacementChecks(const Package& transactions, std::span<Workspace> workspaces,
                                   PackageValidationState& state);
     void SubmitPackage(const AcceptArgs& args, std::span<Workspace> workspaces, PackageValidationState& state,

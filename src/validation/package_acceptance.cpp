@@ -39,6 +39,23 @@ PackageMempoolAcceptResult TransactionFailed(const uint256& wtxid, const Mempool
     return failed;
 }
 
+PackageMempoolAcceptResult OfferPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
+                                        const Package& package, const MemPoolAcceptor::AcceptArgs& args)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    FATAL_CHECK(!package.empty());
+    FATAL_CHECK(std::ranges::all_of(package, [](const TransactionRef& tx) { return tx != nullptr; }));
+
+    MemPoolAcceptor acceptor{mempool, active_chainstate};
+    PackageMempoolAcceptResult result = args.test_accept ? acceptor.AcceptMultipleTransactions(package, args)
+                                                         : acceptor.AcceptPackage(package, args);
+    if (args.test_accept || result.m_state.IsInvalid()) acceptor.UncacheCoins();
+
+    BlockValidationState ignored;
+    active_chainstate.FlushStateToDisk(ignored, FlushMode::Periodic);
+    return result;
+}
+
 } // namespace
 
 // What came of trying each transaction of a package alone.
@@ -72,29 +89,28 @@ MemPoolAcceptor::AcceptArgs MemPoolAcceptor::AcceptArgs::SingleInPackage(const A
             .allow_replacement = true,
             .allow_sibling_eviction = true,
             .package_submission = true,
-            .client_max_feerate = package_args.client_max_feerate};
+            .client_max_feerate = package_args.client_max_feerate,
+            .keeps_relatives = package_args.keeps_relatives};
 }
 
 PackageMempoolAcceptResult ProcessPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
                                           const Package& package, bool test_accept,
-                                          const std::optional<CFeeRatePerKvB>& client_max_feerate,
-                                          const std::optional<int64_t>& accept_time)
+                                          const std::optional<CFeeRatePerKvB>& client_max_feerate)
 {
-    FATAL_CHECK(cs_main.IsHeld());
-    FATAL_CHECK(!package.empty());
-    FATAL_CHECK(std::ranges::all_of(package, [](const TransactionRef& tx) { return tx != nullptr; }));
-
     using Args = MemPoolAcceptor::AcceptArgs;
-    const int64_t time = accept_time.value_or(SteadySecondsNow().count());
-    MemPoolAcceptor acceptor{mempool, active_chainstate};
-    PackageMempoolAcceptResult result =
-        test_accept ? acceptor.AcceptMultipleTransactions(package, Args::PackageTest(time))
-                    : acceptor.AcceptPackage(package, Args::ChildWithParents(time, client_max_feerate));
-    if (test_accept || result.m_state.IsInvalid()) acceptor.UncacheCoins();
+    const int64_t now = SteadySecondsNow().count();
+    return OfferPackage(active_chainstate, mempool, package,
+                        test_accept ? Args::PackageTest(now)
+                                    : Args::ChildWithParents(now, client_max_feerate));
+}
 
-    BlockValidationState ignored;
-    active_chainstate.FlushStateToDisk(ignored, FlushMode::Periodic);
-    return result;
+PackageMempoolAcceptResult TakeBackPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
+                                           const Package& package, int64_t accept_time)
+{
+    auto args =
+        MemPoolAcceptor::AcceptArgs::ChildWithParents(accept_time, /*client_max_feerate=*/std::nullopt);
+    args.keeps_relatives = true;
+    return OfferPackage(active_chainstate, mempool, package, args);
 }
 
 PackageMempoolAcceptResult MemPoolAcceptor::AcceptPackage(const Package& package, const AcceptArgs& args)
@@ -231,9 +247,11 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
 
     std::vector<uint256> wtxids;
     for (const Workspace& ws : workspaces) {
-        if (const auto error = PackageTRUCChecks(*ws.m_ptx, ws.m_vsize, package, ws.m_ancestor_entries)) {
-            state.Invalid(PKG_POLICY, "TRUC-violation", *error);
-            return {state, {}};
+        if (!args.keeps_relatives) {
+            if (const auto error = PackageTRUCChecks(*ws.m_ptx, ws.m_vsize, package, ws.m_ancestor_entries)) {
+                state.Invalid(PKG_POLICY, "TRUC-violation", *error);
+                return {state, {}};
+            }
         }
         m_sub.m_vsize_total += ws.m_vsize;
         m_sub.m_fees_total = AddSaturating(m_sub.m_fees_total, ws.m_modified_fees);
@@ -245,7 +263,7 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
         return TransactionFailed(wtxids.back(),
                                  MempoolAcceptResult::RejectedForFee(fee_state, m_sub.Feerate(), wtxids));
     }
-    if (package.size() > 1 && !PackageMempoolChecks(package, workspaces, state)) return {state, {}};
+    if (package.size() > 1 && !PackageMempoolChecks(args, package, workspaces, state)) return {state, {}};
 
     TxValidationState dust_state;
     uint256 dust_wtxid;
@@ -289,15 +307,15 @@ MempoolAcceptResult MemPoolAcceptor::PackageMemberResult(const AcceptArgs& args,
     return MakeAcceptedResult(ws, ws.Feerate(), {ws.m_ptx->GetWitnessHash()});
 }
 
-bool MemPoolAcceptor::PackageMempoolChecks(const Package& transactions, std::span<Workspace> workspaces,
-                                           PackageValidationState& state)
+bool MemPoolAcceptor::PackageMempoolChecks(const AcceptArgs& args, const Package& transactions,
+                                           std::span<Workspace> workspaces, PackageValidationState& state)
 {
     FATAL_CHECK(std::ranges::none_of(transactions, [this](const TransactionRef& tx) {
         return m_pool.exists(GenTxid::Txid(tx->GetHash()));
     }));
     FATAL_CHECK(transactions.size() == workspaces.size());
     if (const auto within_limits = m_pool.CheckPackageAncestorLimits(transactions, m_sub.m_vsize_total);
-        !within_limits) {
+        !args.keeps_relatives && !within_limits) {
         return state.Invalid(PKG_POLICY, "package-mempool-limits",
                              OutcomeErrorText(within_limits).untranslated);
     }

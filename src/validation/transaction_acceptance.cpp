@@ -41,22 +41,38 @@ std::optional<std::vector<int32_t>> FindCoinHeights(const CBlockIndex& tip, cons
     return heights;
 }
 
-} // namespace
-
-MempoolAcceptResult AcceptToMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
-                                       int64_t accept_time, bool bypass_limits, bool test_accept)
+MempoolAcceptResult OfferToMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
+                                      const MemPoolAcceptor::AcceptArgs& args)
 {
     FATAL_CHECK(cs_main.IsHeld());
     FATAL_CHECK(active_chainstate.GetMempool() != nullptr);
     MemPoolAcceptor acceptor{*active_chainstate.GetMempool(), active_chainstate};
-    MempoolAcceptResult result = acceptor.AcceptSingleTransaction(
-        tx, MemPoolAcceptor::AcceptArgs::Single(accept_time, bypass_limits, test_accept));
+    MempoolAcceptResult result = acceptor.AcceptSingleTransaction(tx, args);
     // A flood of invalid transactions must not fill the coins cache.
     if (result.m_result_type != MempoolAcceptResult::ResultType::ACCEPTED) acceptor.UncacheCoins();
 
     BlockValidationState ignored;
     active_chainstate.FlushStateToDisk(ignored, FlushMode::Periodic);
     return result;
+}
+
+} // namespace
+
+MempoolAcceptResult AcceptToMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
+                                       int64_t accept_time, bool bypass_limits, bool test_accept)
+{
+    return OfferToMemoryPool(active_chainstate, tx,
+                             MemPoolAcceptor::AcceptArgs::Single(accept_time, bypass_limits, test_accept));
+}
+
+MempoolAcceptResult TakeBackIntoMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
+                                           int64_t accept_time, bool bypass_limits)
+{
+    return OfferToMemoryPool(active_chainstate, tx,
+                             {.accept_time = accept_time,
+                              .bypass_limits = bypass_limits,
+                              .allow_replacement = true,
+                              .keeps_relatives = true});
 }
 
 MempoolAcceptResult ChainstateManager::SubmitTransaction(const TransactionRef& tx, bool test_accept)

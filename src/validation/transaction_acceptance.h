@@ -88,12 +88,17 @@ struct PackageMempoolAcceptResult {
 MempoolAcceptResult AcceptToMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
                                        int64_t accept_time, bool bypass_limits, bool test_accept);
 
-// Offers a child with its unconfirmed parents, the child last; a test takes any well-formed package. Without
-// a time they arrive now.
+// Offers a child with its unconfirmed parents, the child last; a test takes any well-formed package.
 PackageMempoolAcceptResult ProcessPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
                                           const Package& package, bool test_accept,
-                                          const std::optional<CFeeRatePerKvB>& client_max_feerate,
-                                          const std::optional<int64_t>& accept_time = std::nullopt);
+                                          const std::optional<CFeeRatePerKvB>& client_max_feerate);
+
+// Offer what a mempool has held since the given time: a reorganisation may have brought a transaction back to
+// more descendants, or to those of another version, than newcomers may have.
+MempoolAcceptResult TakeBackIntoMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
+                                           int64_t accept_time, bool bypass_limits);
+PackageMempoolAcceptResult TakeBackPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
+                                           const Package& package, int64_t accept_time);
 
 // When the relative locks of the transaction end, as seen from the tip; none when the view lacks an input.
 std::optional<LockPoints> CalculateLockPointsAtTip(const CBlockIndex* tip, const CCoinsView& view,

@@ -142,6 +142,38 @@ TEST(MempoolFile, TheLastOfAFullChainComesBackAsTheLast)
     EXPECT_EQ(node.mempool.size(), 26);
 }
 
+// It may join more relatives than newcomers may have, of several versions, and parents that paid the miner
+// alone.
+TEST(MempoolFile, WhatAReorganisationBroughtBackStaysWithItsDescendants)
+{
+    Node node;
+    const auto divide = [&](int outputs, uint32_t version) {
+        CMutableTransaction draft = RegtestChain::Spend(*node.MatureCoin(), 0);
+        draft.version = version;
+        draft.vout.assign(outputs, {draft.vout[0].nValue / outputs, draft.vout[0].scriptPubKey});
+        return MakeTransactionRef(draft);
+    };
+    const TransactionRef crowd = divide(30, 2), third = divide(3, 3);
+    node.chain.Mine({crowd, third});
+    for (int i = 0; i < 30; ++i) node.Submit(RegtestChain::Spend(*crowd, 100'000, i));
+    TransactionRef last = third;
+    for (int i = 0; i < 2; ++i) {
+        CMutableTransaction draft = RegtestChain::Spend(*last, 100'000);
+        draft.version = 3;
+        last = node.Submit(draft);
+    }
+    node.Submit(RegtestChain::Spend(*third, 100'000, /*output=*/1));
+    BlockValidationState state;
+    ASSERT_TRUE(node.chain.ActiveChainstate().InvalidateBlock(state, node.chain.Tip()));
+    ASSERT_EQ(node.mempool.size(), 35);
+
+    ASSERT_TRUE(node.Dump(node.file));
+    for (const TransactionRef& tx : {crowd, third}) node.Forget(tx);
+    ASSERT_EQ(node.mempool.size(), 0);
+    EXPECT_TRUE(node.Load());
+    EXPECT_EQ(node.mempool.size(), 35);
+}
+
 TEST(MempoolFile, DamagedAndForeignFilesAreLeft)
 {
     Node node;
