@@ -104,8 +104,11 @@ private:
             if (!IsOwn(i)) continue;
             Add(m_record.is_coinbase ? Model::Mined : Model::Received, static_cast<int>(i),
                 m_record.tx->vout[i].nValue, AddressOf(m_record, i));
-            if (!m_record.txout_is_locked[i]) continue;
             TransactionRow& row = m_rows.back();
+            const auto* const address =
+                std::get_if<QuorvaneP2QRTimeLockDestination>(&m_record.txout_address[i]);
+            if (address) row.time_lock = address->descriptor;
+            if (!m_record.txout_is_locked[i]) continue;
             row.is_locked = true;
             if (row.state >= Model::Confirming) row.state = Model::Immature;
         }
@@ -179,16 +182,15 @@ bool UpdateDepth(TransactionRow& row, int tip_height)
     return true;
 }
 
-bool MayHaveOpened(const TransactionRow& row, int tip_height)
+bool MayHaveTurned(const TransactionRow& row, int tip_height)
 {
-    if (!row.is_locked) return false;
-    const TxDestination destination = ParseAddress(row.address.toStdString());
-    const auto* const locked = std::get_if<QuorvaneP2QRTimeLockDestination>(&destination);
-    if (!locked) return false;
-    // A block's time may be up to two hours ahead.
-    constexpr int64_t GREATEST_LEAD = 2 * 60 * 60;
-    const int64_t reached = locked->descriptor.lock_type == P2QRTimeLockDescriptor::LOCK_HEIGHT
-                                ? int64_t{tip_height} + 1
-                                : QDateTime::currentSecsSinceEpoch() + GREATEST_LEAD;
-    return reached >= 0 && static_cast<uint64_t>(reached) >= locked->descriptor.lock_value;
+    if (!row.time_lock) return false;
+    const uint64_t end = row.time_lock->lock_value;
+    if (row.time_lock->lock_type == P2QRTimeLockDescriptor::LOCK_HEIGHT) {
+        return row.is_locked == (end <= static_cast<uint64_t>(tip_height) + 1);
+    }
+    // A block's time may be up to two hours ahead, and no reorganisation takes back a whole day.
+    constexpr uint64_t HOUR = 60 * 60;
+    const auto now = static_cast<uint64_t>(QDateTime::currentSecsSinceEpoch());
+    return row.is_locked ? end <= now + 2 * HOUR : end + 24 * HOUR > now;
 }

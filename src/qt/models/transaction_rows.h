@@ -1,11 +1,13 @@
 #pragma once
 
 #include "qt/models/transaction_table_model.h"
+#include "script/p2qr_scripts.h"
 #include "wallet/interface/wallet_interface.h"
 
 #include <QDateTime>
 #include <QString>
 
+#include <optional>
 #include <vector>
 
 // So many confirmations make a payment count as done.
@@ -19,7 +21,8 @@ struct TransactionRow {
     QString address;
     CAmount amount{0};      // fees included
     bool watch_only{false}; // money that the wallet cannot spend alone
-    bool is_locked{false};  // by a time lock in its address
+    std::optional<P2QRTimeLockDescriptor> time_lock; // of the address to which it came
+    bool is_locked{false};                           // by that
     QDateTime date;
 
     TransactionTableModel::RowState state{TransactionTableModel::Unconfirmed};
@@ -44,5 +47,6 @@ bool IsLess(const TransactionRow& first, const TransactionRow& second, int colum
 // With a new tip. False when nothing changes; a block that is taken back is told by the wallet.
 bool UpdateDepth(TransactionRow& row, int tip_height);
 
-// Whether the wallet may say now that a closed time lock is open.
-bool MayHaveOpened(const TransactionRow& row, int tip_height);
+// Whether the wallet may say now that a closed time lock is open; after a reorganisation, also the other way
+// round.
+bool MayHaveTurned(const TransactionRow& row, int tip_height);

@@ -234,7 +234,7 @@ void TransactionTableModel::updateDepths()
 {
     const int tip_height = m_wallet_model->clientModel().blockCount();
     for (const TransactionRow& row : m_rows->rows) {
-        if (MayHaveOpened(row, tip_height)) transactionChanged(row.txid, wallet::ChangeType::UPDATED);
+        if (MayHaveTurned(row, tip_height)) transactionChanged(row.txid, wallet::ChangeType::UPDATED);
     }
     int first_changed = -1;
     for (int row = 0; row <= rowCount(); ++row) {

@@ -139,8 +139,13 @@ TEST_F(TransactionRows, LockedMoneyIsNotAtHandYet)
     EXPECT_TRUE(UpdateDepth(row, 48));
     EXPECT_EQ(row.state, Model::Immature);
     EXPECT_EQ(row.blocks_to_maturity, 0);
-    EXPECT_FALSE(MayHaveOpened(row, 48));
-    EXPECT_TRUE(MayHaveOpened(row, 49));
+    EXPECT_FALSE(MayHaveTurned(row, 48));
+    EXPECT_TRUE(MayHaveTurned(row, 49));
+
+    record.txout_is_locked[0] = false;
+    row = MakeTransactionRows(record, status).at(0);
+    EXPECT_FALSE(MayHaveTurned(row, 49));
+    EXPECT_TRUE(MayHaveTurned(row, 48)); // a reorganisation has closed it again
 }
 
 TEST_F(TransactionRows, OfOneSecondThePaymentIsNewerThanTheBlocks)
