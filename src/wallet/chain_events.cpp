@@ -17,6 +17,9 @@ constexpr int64_t BIRTH_TIME_TOLERANCE = 4 * 60 * 60;
 // A wallet whose file takes no more data must not fill the disk with blocks: after two days they may go. The
 // stored block can be a day old when it begins.
 constexpr int MAX_BLOCKS_KEPT = 2'880;
+// Strangers can replace a payment thousands of times for the fee of one. Lists name all versions with each
+// output of each of them: more than these could fill the memory.
+constexpr size_t MAX_VERSIONS_KEPT = 10;
 
 class MempoolReader final : public interfaces::Chain::Notifications
 {
@@ -141,6 +144,29 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
     // The user's command shall hear of a payment that a block has made impossible.
     if (reason == MemPoolRemovalReason::CONFLICT) SyncUnconfirmed(tx);
     ForgetMempoolConflicts(*tx);
+
+    if (reason != MemPoolRemovalReason::REPLACED) return;
+    const bool has_many_versions = std::ranges::any_of(tx->vin, [&](const CTxIn& input) {
+        return m_tx_spends.SpendersOf(input.prevout).size() > MAX_VERSIONS_KEPT;
+    });
+    if (!has_many_versions) return;
+    // With what the stranger has spent of it. A payment that the wallet has a part in stays.
+    std::vector<uint256> family{tx->GetHash()};
+    for (size_t i = 0; i < family.size(); ++i) {
+        const CWalletTx* wtx = GetWalletTx(family[i]);
+        if (!wtx || wtx->IsSettledByBlock() || GetDebit(*this, *wtx->tx, OWNED_ANYHOW) > 0) return;
+        for (uint32_t index = 0; index < wtx->tx->vout.size(); ++index) {
+            for (const uint256& spender : m_tx_spends.SpendersOf({wtx->GetHash(), index})) {
+                if (std::ranges::find(family, spender) == family.end()) family.push_back(spender);
+            }
+        }
+    }
+    RecordEvent([&](WalletBatch& batch) {
+        for (const uint256& txid : family) {
+            if (!batch.EraseTxRecord(txid)) ++m_missed_writes;
+            ForgetTransaction(txid);
+        }
+    });
 }
 
 // The mempool may have changed since the event, and a scan may have seen later blocks.

@@ -198,6 +198,34 @@ TEST_F(TransactionTracking, APaymentThatWasReplacedBeforeItWasHeardOfIsNotKept)
     EXPECT_EQ(Pending(), 2);
 }
 
+TEST_F(TransactionTracking, OfAPaymentThatAStrangerReplacesForEverTheLastVersionCounts)
+{
+    const COutPoint strangers_coin = ForeignCoin();
+    const CScript own = NewChangeScript();
+    TransactionRef payment;
+    TransactionRef child;
+    for (int version = 1; version <= 50; ++version) {
+        if (payment) {
+            chain.RemoveFromMempool(child, MemPoolRemovalReason::REPLACED);
+            chain.RemoveFromMempool(payment, MemPoolRemovalReason::REPLACED);
+        }
+        payment = Pay({strangers_coin}, {{version, own}, {1, foreign}});
+        child = Pay({{payment->GetHash(), 1}}, {{1, own}});
+        chain.AddToMempool(payment);
+        chain.AddToMempool(child);
+    }
+    EXPECT_LT(wallet->Transactions().size(), 25u);
+    EXPECT_EQ(Pending(), 51);
+
+    // What is mined in the end may be one that was forgotten.
+    const TransactionRef forgotten = Pay({strangers_coin}, {{40, own}, {1, foreign}});
+    chain.Connect({forgotten});
+    EXPECT_EQ(Trusted(), 40);
+    ASSERT_TRUE(Reload());
+    EXPECT_LT(wallet->Transactions().size(), 25u);
+    EXPECT_EQ(Trusted(), 40);
+}
+
 TEST_F(TransactionTracking, TwoVersionsThatAreSentAgainNeverFreeTheirCoin)
 {
     const COutPoint coin = Fund(3);
