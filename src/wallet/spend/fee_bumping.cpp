@@ -105,6 +105,17 @@ BumpResult CheckBumpPreconditions(const CWallet& wallet, const CWalletTx& wtx, b
     return BumpResult::Ok;
 }
 
+// A replacement may wait for its owner's yes while another program pays with a coin that it has added: it
+// would cancel that payment, too.
+bool HasLostCoins(const CWallet& wallet, const CTransaction& original, const CTransaction& replacement)
+{
+    return std::ranges::any_of(replacement.vin, [&](const CTxIn& input) {
+        const bool is_old =
+            std::ranges::find(original.vin, input.prevout, &CTxIn::prevout) != original.vin.end();
+        return !is_old && wallet.IsOutputSpent(input.prevout);
+    });
+}
+
 // ---- What foreign inputs weigh ----
 
 // Adds up how much the signatures that it sees could still grow.
@@ -432,6 +443,10 @@ BumpResult CommitBumpTransaction(CWallet& wallet, const uint256& txid, CMutableT
     if (result != BumpResult::Ok) return result;
 
     const TransactionRef tx = MakeTransactionRef(std::move(replacement));
+    if (HasLostCoins(wallet, *original->tx, *tx)) {
+        return Fail(errors, BumpResult::MiscError,
+                    "Some coins of the replacement were spent in the meantime. Please try again.");
+    }
     // Nobody hears of a replacement that comes to nothing.
     if (wallet.m_broadcast_transactions) {
         const auto tested = wallet.chain().testTransaction(tx);

@@ -80,6 +80,22 @@ TEST_F(FeeBumpingTest, ARefusedReplacementChangesNothing)
     EXPECT_TRUE(feebumper::TransactionCanBeBumped(*wallet, txid));
 }
 
+TEST_F(FeeBumpingTest, AReplacementThatWaitedCancelsNoOtherPayment)
+{
+    AddCoin();
+    const uint256 txid = Pay({To(payee, COIN - 30'000)}); // without change
+    AddCoin();
+    ASSERT_EQ(Create(txid), BumpResult::Ok) << Error();
+    ASSERT_EQ(replacement.vin.size(), 2);
+    ASSERT_TRUE(feebumper::SignBumpTransaction(*wallet, replacement));
+    Pay({To(payee, COIN / 2)});
+    uint256 new_txid;
+    EXPECT_EQ(feebumper::CommitBumpTransaction(*wallet, txid, std::move(replacement), errors, new_txid),
+              BumpResult::MiscError);
+    EXPECT_EQ(Error(), "Some coins of the replacement were spent in the meantime. Please try again.");
+    EXPECT_TRUE(feebumper::TransactionCanBeBumped(*wallet, txid));
+}
+
 TEST_F(FeeBumpingTest, AFeeRateOfTheUserMustPayForTheReplacement)
 {
     AddCoin();
