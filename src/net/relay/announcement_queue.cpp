@@ -7,8 +7,14 @@
 
 namespace {
 
-// Whether `a` is announced after `b`.
-bool ComesLater(const AnnouncementQueue::Place& a, const AnnouncementQueue::Place& b) { return *b < *a; }
+// Whether `a` is announced after `b`. Each takes one announcement, whatever its size. By their fee rates, a
+// few hundred tiny payments a second would keep back all ordinary ones, although blocks have room for both.
+bool ComesLater(const AnnouncementQueue::Place& a, const AnnouncementQueue::Place& b)
+{
+    if (a->depth != b->depth) return a->depth > b->depth;
+    if (a->score.fee != b->score.fee) return a->score.fee < b->score.fee;
+    return a->txid < b->txid;
+}
 
 } // namespace
 

@@ -8,8 +8,8 @@
 
 class CTxMemPool;
 
-// Transactions of the mempool that wait to be announced to a peer. The best paying go first, but none before
-// its parents.
+// Transactions of the mempool that wait to be announced to a peer. Those with the highest fees go first, but
+// none before its parents.
 //
 // Operations on the mempool need it locked.
 class AnnouncementQueue

@@ -81,6 +81,16 @@ protected:
         for (const TransactionRef& tx : txs) items.emplace_back(MSG_WTX, tx->GetWitnessHash());
         return items;
     }
+    // Confirmed outputs that anyone can spend.
+    TransactionRef MineParts(int count)
+    {
+        CMutableTransaction split = RegtestChain::Spend(*coins[0], 1'000'000);
+        split.vout[0].nValue /= count;
+        split.vout.resize(count, split.vout[0]);
+        const TransactionRef parts = MakeTransactionRef(split);
+        chain.Mine({parts});
+        return parts;
+    }
     // Announces to these peers without a delay.
     const TestPeer::Settings trusted{.permissions = NetPermissionFlags::NoBan | NetPermissionFlags::Mempool};
 };
@@ -89,11 +99,7 @@ protected:
 
 TEST_F(TransactionAnnouncementsTest, AHundredAtATimeTheBestPayingFirstAndParentsBeforeChildren)
 {
-    CMutableTransaction split = RegtestChain::Spend(*coins[0], 1'000'000);
-    split.vout[0].nValue /= 101;
-    split.vout.resize(101, split.vout[0]);
-    const TransactionRef parts = MakeTransactionRef(split);
-    chain.Mine({parts});
+    const TransactionRef parts = MineParts(101);
     TestPeer& peer = ConnectPeer(trusted, {});
     std::vector<TransactionRef> txs;
     for (int i = 0; i < 101; ++i) txs.push_back(Submit(RegtestChain::Spend(*parts, 10'000 + i * 1'000, i)));
@@ -111,6 +117,19 @@ TEST_F(TransactionAnnouncementsTest, AHundredAtATimeTheBestPayingFirstAndParents
     peer.Say(NetMsgType::MEMPOOL);
     peer.Pass();
     EXPECT_EQ(peer.HeardItems(NetMsgType::INV).size(), txs.size());
+}
+
+TEST_F(TransactionAnnouncementsTest, AreNotHeldBackByManyTinyPayments)
+{
+    const TransactionRef parts = MineParts(101);
+    TestPeer& peer = ConnectPeer(trusted, {});
+    for (int i = 0; i < 100; ++i) Submit(RegtestChain::Spend(*parts, 10'000, i));
+    CMutableTransaction larger = RegtestChain::Spend(*parts, 20'000, 100);
+    larger.vout[0].nValue /= 100;
+    larger.vout.resize(100, larger.vout[0]);
+    const TransactionRef ordinary = Submit(larger);
+    peer.Pass();
+    EXPECT_EQ(peer.HeardItems(NetMsgType::INV).at(0), (CInv{MSG_WTX, ordinary->GetWitnessHash()}));
 }
 
 TEST_F(TransactionAnnouncementsTest, KeepParentsBeforeChildrenWhenABlockTakesTheGrandparent)
