@@ -7,6 +7,7 @@
 #include "net/connections/connection_manager.h"
 #include "net/peers/message_payloads.h"
 #include "net/relay/compact_blocks.h"
+#include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
 using namespace std::chrono_literals;
@@ -109,6 +110,7 @@ bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
         }
         return true;
     }
+    peer.m_last_block_time = SteadyNow();
 
     {
         const UniqueLock lock{peer.m_block_inv_lock};

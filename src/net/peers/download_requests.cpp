@@ -23,8 +23,11 @@ constexpr std::chrono::seconds MAX_STALLING_TIMEOUT{64};
 // For all headers, and for each one that we may lack.
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT{15min};
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT_PER_HEADER{1ms};
-// Who is sending a large block gets as much more time as a full one takes at 100 kB a second. Every other
-// peer would be as slow when it is our own connection, and a single full block would end the synchronisation.
+// Proofs make headers larger. What has come was no slower than 100 kB a second, or the time is used up.
+constexpr std::chrono::microseconds HEADERS_SYNC_TIME_PER_BYTE{10us};
+// Who is sending a large block gets as much more time as a full one takes at 100 kB a second, for each peer
+// that shares our bandwidth. Every other peer would be as slow when it is our own connection, and the first
+// full blocks would end the synchronisation.
 constexpr size_t LARGE_MESSAGE_BYTES = 1'000'000;
 constexpr std::chrono::seconds FULL_BLOCK_TIME{320};
 constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
@@ -60,6 +63,12 @@ void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& stat
     ++m_headers_sync_peers;
 }
 
+void PeerManagerImpl::GiveTimeForHeaders(Peer& peer, uint64_t received_bytes)
+{
+    if (peer.m_headers_sync_deadline == NO_DEADLINE) return;
+    peer.m_headers_sync_deadline += HEADERS_SYNC_TIME_PER_BYTE * received_bytes;
+}
+
 bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state,
                                             std::chrono::microseconds now)
 {
@@ -81,10 +90,10 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
     }
     // Half a block spacing more for each other peer that shares our bandwidth.
     const std::chrono::microseconds spacing = std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
-    const std::chrono::microseconds deadline =
-        waiting->first_since + spacing * (1 + m_block_requests.PeerCount()) / 2;
+    const int peer_count = m_block_requests.PeerCount();
+    const std::chrono::microseconds deadline = waiting->first_since + spacing * (1 + peer_count) / 2;
     if (now > deadline &&
-        (now > deadline + FULL_BLOCK_TIME || node.ReceiveMemoryUsage() < LARGE_MESSAGE_BYTES)) {
+        (now > deadline + FULL_BLOCK_TIME * peer_count || node.ReceiveMemoryUsage() < LARGE_MESSAGE_BYTES)) {
         node.Disconnect(formatString("Timeout downloading block %s",
                                      waiting->requests.front().block->GetBlockHash().ToString()),
                         LogLevel::Info);

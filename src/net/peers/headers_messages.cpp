@@ -42,6 +42,7 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
 
     // What the peer sent says whether it has more; the list may soon be another one.
     const bool message_is_full = HeadersMessageIsFull(node, headers.size(), size);
+    if (message_is_full) GiveTimeForHeaders(peer, size);
     bool already_validated = false;
     bool presync_goes_on = false;
     {

@@ -398,8 +398,11 @@ private:
     void AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid, InventorySender& sender)
         REQUIRES(tx_relay.m_inventory_lock, tx_relay.m_filter_lock);
 
-    // [download_requests.cpp] All need cs_main.
+    // [download_requests.cpp]
 
+    // More headers have come from a peer, and still others are to come.
+    static void GiveTimeForHeaders(Peer& peer, uint64_t received_bytes);
+    // All others need cs_main.
     void StartHeadersSync(CNode& node, Peer& peer, CNodeState& state, bool sync_from_peer,
                           std::chrono::microseconds now);
     // True when the node was disconnected.

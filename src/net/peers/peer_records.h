@@ -72,6 +72,7 @@ struct Peer {
     std::atomic<uint64_t> m_ping_nonce{0}; // 0: none outstanding
     std::atomic<std::chrono::microseconds> m_ping_sent_time{std::chrono::microseconds{0}};
     std::atomic<bool> m_ping_requested{false};
+    std::chrono::microseconds m_last_block_time{0}; // when a block last came from the peer or went to it
 
     std::atomic<bool> m_wtxid_announce{false}; // transactions go by their witness ids
 

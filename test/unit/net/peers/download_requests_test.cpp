@@ -104,11 +104,14 @@ TEST_F(DownloadRequestsTest, SixteenBlocksAreUnderWayAndTheFirstMustComeInTime)
 
 TEST_F(DownloadRequestsTest, ALargeBlockThatIsArrivingGetsMoreTime)
 {
-    const auto blocks = MineElsewhere(1);
-    SetMockTime(blocks[0]->GetBlockTime());
+    const auto blocks = MineElsewhere(20);
+    SetMockTime(blocks.back()->GetBlockTime());
     TestPeer& peer = ConnectPeer(outbound, {});
-    SendHeaders(peer, blocks);
-    peer.Pass();
+    TestPeer& other = ConnectPeer(outbound, {}); // has the last four blocks to send
+    for (TestPeer* sender : {&peer, &other}) {
+        SendHeaders(*sender, blocks);
+        sender->Pass();
+    }
 
     V1Transport transport{0};
     CSerializedNetMsg message{.m_payload = std::vector<unsigned char>(2'000'000),
@@ -123,7 +126,7 @@ TEST_F(DownloadRequestsTest, ALargeBlockThatIsArrivingGetsMoreTime)
     }
     ASSERT_FALSE(complete);
 
-    Wait(600s + 320s);
+    Wait(900s + 2 * 320s);
     peer.Pass();
     EXPECT_FALSE(peer.IsDisconnected());
     Wait(1s);

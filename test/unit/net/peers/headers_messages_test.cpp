@@ -109,6 +109,24 @@ TEST_F(HeadersMessagesTest, WhatDoesNotConnectIsAskedForOnceInTwoMinutes)
     EXPECT_FALSE(peer.IsDisconnected());
 }
 
+TEST_F(HeadersMessagesTest, HeadersThatHaveComeGiveTimeForMore)
+{
+    const std::vector<CBlockHeader> headers = NextHeaders(2'000);
+    Wait(30 * 24h);
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    TestPeer& peer = ConnectPeer(outbound, {});
+    ConnectPeer(outbound, {}); // could take its place
+    Say(peer, headers);
+
+    // To the quarter of an hour, and four seconds for as many thousand headers, come 1.6 for 160,000 bytes.
+    Wait(905s);
+    peer.Pass();
+    EXPECT_FALSE(peer.IsDisconnected());
+    Wait(1s);
+    peer.Pass();
+    EXPECT_TRUE(peer.IsDisconnected());
+}
+
 TEST_F(HeadersMessagesTest, NewBlocksAreFetchedFromWhoAnnouncesThem)
 {
     chain.Mine();

@@ -106,6 +106,26 @@ TEST_F(PingTest, PingsComeEveryTwoMinutesOrOnDemandAndMustBeAnswered)
     EXPECT_TRUE(peer.IsDisconnected());
 }
 
+TEST_F(PingTest, WhoSendsOrFetchesBlocksMayAnswerLater)
+{
+    const auto block = chain.Mine();
+    for (const bool peer_sends : {true, false}) {
+        const auto [peer, nonce] = ConnectAndPing();
+        Wait(1'000s);
+        if (peer_sends) {
+            peer.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *block));
+        } else {
+            peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_WITNESS_BLOCK, block->GetHash()}});
+        }
+        Wait(1'200s);
+        peer.Pass();
+        EXPECT_FALSE(peer.IsDisconnected()) << peer_sends;
+        Wait(1s);
+        peer.Pass();
+        EXPECT_TRUE(peer.IsDisconnected()) << peer_sends;
+    }
+}
+
 TEST_F(PingTest, OldPeersAreNotAnswered)
 {
     for (const auto& [version, answers] : {std::pair{60'000, 0u}, {60'001, 1u}}) {
