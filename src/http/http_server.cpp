@@ -163,9 +163,8 @@ bool HTTPServer::Listen()
         LOG_INFO("couldn't create evhttp. Exiting.\n");
         return false;
     }
-    evhttp_set_timeout(server, m_options.timeout);
     evhttp_set_max_headers_size(server, MAX_HEADERS_SIZE);
-    m_connections.Watch(server, [this](const char* address) {
+    m_connections.Watch(server, m_options.timeout, [this](const char* address) {
         const std::optional<CNetAddr> client = LookupHostFirst(address, /*allow_lookup=*/false);
         return client && IsClientAllowed(ToCJDNSIfReachable(CService{*client, 0}));
     });

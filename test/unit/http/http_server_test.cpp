@@ -271,6 +271,26 @@ TEST_F(LargeReplies, AreDroppedWhenNobodyFetchesThem)
     EXPECT_LT(dropped, 6);
 }
 
+TEST(HttpReplies, MayTakeLongerThanTheTimeLimit)
+{
+    std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
+    constexpr size_t SIZE = 60 << 20;
+    LocalHttpServer server{{.worker_threads = 1, .timeout = 3}};
+    server->RegisterHandler("/", true, [](HTTPRequest* request, const std::string&) {
+        request->WriteReply(200, std::string(SIZE, 'x'));
+        return true;
+    });
+    server.Start();
+    LoopbackConnection client{server.Port()};
+    client.Send("GET / HTTP/1.1\r\n\r\n");
+    size_t received = 0;
+    while (const size_t size = client.Receive().size()) { // in a thousand pieces
+        received += size;
+        std::this_thread::sleep_for(std::chrono::milliseconds{5});
+    }
+    EXPECT_GT(received, SIZE); // and then the silent connection has ended
+}
+
 // On the other addresses alone it would be passed over, and the other server would get the passwords.
 TEST_F(HttpServer, APortThatSomebodyElseHasIsNotShared)
 {
