@@ -230,6 +230,14 @@ QString ObstacleOf(interfaces::Wallet& wallet, const wallet::VaultPaymentPackage
     return {};
 }
 
+// People watch the addresses of others, too.
+bool IsOwn(interfaces::Wallet& wallet, const CTxOut& output)
+{
+    const wallet::IsMineResult mine = wallet.outputIsMine(output);
+    return mine == wallet::ISMINE_SPENDABLE ||
+           (mine == wallet::ISMINE_WATCHED && wallet.privateKeysDisabled());
+}
+
 } // namespace
 
 // Runs in the background. The wallet may be null.
@@ -299,7 +307,7 @@ private:
             const bool has_address = DestinationFromScript(output.scriptPubKey, destination);
             const std::string address =
                 has_address ? DestinationToAddress(destination) : BytesToHex(output.scriptPubKey);
-            const bool is_own = m_wallet && m_wallet->outputIsMine(output) != wallet::ISMINE_NO;
+            const bool is_own = m_wallet && IsOwn(*m_wallet, output);
             const bool is_back = vault && (output.scriptPubKey == GetScriptForP2QR(*vault) ||
                                            output.scriptPubKey == GetScriptForP2SHCarriedP2QR(*vault));
             // Coins of a vault leave it, too, when they go to one of its signers.
@@ -426,14 +434,28 @@ void PSBTOperationsDialog::signTransaction()
 
 namespace {
 
-// The payment with this wallet's signatures, or an error text.
-util::Outcome<Psbt> SignPsbt(interfaces::Wallet& wallet, Psbt psbt)
+bool HasSameSignatures(const PsbtInput& before, const PsbtInput& after)
 {
+    return after.HasFinalScripts() == before.HasFinalScripts() &&
+           after.partial_signatures.size() == before.partial_signatures.size() &&
+           after.taproot_key_path_sig == before.taproot_key_path_sig &&
+           after.taproot_script_path_sigs.size() == before.taproot_script_path_sigs.size();
+}
+
+// The payment with this wallet's signatures, or an error text.
+util::Outcome<Psbt> SignPsbt(interfaces::Wallet& wallet, const Psbt& psbt)
+{
+    Psbt filled = psbt;
     bool is_complete = false;
     const auto error = wallet.fillPSBT(SIGHASH_DEFAULT, /*sign=*/true, /*bip32_derivs=*/true,
-                                       /*signed_count=*/nullptr, psbt, is_complete);
+                                       /*signed_count=*/nullptr, filled, is_complete);
     if (error) return common::PsbtErrorText(*error);
-    return psbt;
+    // Whoever believes that he has signed hands the payment on, and waits.
+    if (std::ranges::equal(psbt.inputs, filled.inputs, HasSameSignatures)) {
+        return TranslatedLiteralToBilingual(
+            Tr("Nothing was signed: this wallet has none of the keys whose signatures are missing."));
+    }
+    return filled;
 }
 
 } // namespace

@@ -249,6 +249,23 @@ TEST_F(PsbtOperations, ACompletePaymentIsSentWithoutAWallet)
     EXPECT_FALSE(Button(dialog, "broadcastTransactionButton")->isEnabled());
 }
 
+TEST_F(PsbtOperations, AWalletWithoutTheKeysSaysThatItSignedNothing)
+{
+    OpenWallet();
+    CMutableTransaction transaction;
+    transaction.vin.resize(1);
+    transaction.vout = {{COIN, ScriptForDestination(SOMEBODY)}};
+    PSBTOperationsDialog dialog{nullptr, model.get(), &client};
+    dialog.openWithPsbt(Psbt{transaction});
+    ASSERT_TRUE(WaitUntil([&] { return !Description(dialog).empty(); }));
+    const std::string state = State(dialog);
+    dialog.signTransaction();
+    PressInNextBox("Sign");
+    EXPECT_EQ(PressInNextBox("OK"),
+              "Nothing was signed: this wallet has none of the keys whose signatures are missing.");
+    EXPECT_EQ(State(dialog), state);
+}
+
 TEST_F(PsbtOperations, WhatIsNoPaymentIsRefusedWithAReason)
 {
     const std::pair<const char*, std::string> contents[]{
