@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <sstream>
 #include <utility>
 
@@ -35,6 +36,44 @@ LogSite SiteOf(const BufferedLogLine& line)
     return {line.function_name, line.source_file, line.source_line, line.category, line.level};
 }
 
+// How often each place in the code has reported an error. Peers cause some, with blocks and headers without
+// work, as often as they like: they must not fill the disk.
+class RepeatedErrors
+{
+public:
+    static constexpr int MAX_PER_HOUR = 1'000; // from one place
+
+    // How many there are in this hour.
+    int Count(const LogSite& site)
+    {
+        const auto now = std::chrono::steady_clock::now();
+        const UniqueLock lock{m_mutex};
+        Errors& errors = m_errors[{std::string{site.file}, site.line}];
+        if (errors.count == 0 || now >= errors.start + std::chrono::hours{1}) errors = {now, 0};
+        return ++errors.count;
+    }
+
+private:
+    struct Errors {
+        std::chrono::steady_clock::time_point start;
+        int count{0};
+    };
+
+    Mutex m_mutex;
+    std::map<std::pair<std::string, int32_t>, Errors> m_errors GUARDED_BY(m_mutex);
+};
+
+bool IsLeftOut(const LogSite& error)
+{
+    static RepeatedErrors& errors = *new RepeatedErrors; // errors are also reported while the process exits
+    const int count = errors.Count(error);
+    if (count == RepeatedErrors::MAX_PER_HOUR + 1) {
+        GlobalLog().Emit("The last error comes again and again. It is left out until an hour is over.\n",
+                         error);
+    }
+    return count > RepeatedErrors::MAX_PER_HOUR;
+}
+
 } // namespace
 
 std::string EscapeLogText(std::string_view text)
@@ -55,6 +94,7 @@ std::string EscapeLogText(std::string_view text)
 void LogErasedArgs(const LogSite& site, const char* format, const tinyformat::ErasedArg* args, int count)
 {
     if (!GlobalLog().IsEnabled()) return;
+    if (site.level == LogLevel::Error && IsLeftOut(site)) return;
     std::string message;
     try {
         std::ostringstream out;

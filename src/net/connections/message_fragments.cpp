@@ -38,7 +38,7 @@ FragmentReassembly::Outcome FragmentReassembly::AddFragment(std::span<const unsi
     if (payload.size() >= FragmentHeader::SIZE) SpanReader{payload} >> fragment;
     if (payload.size() < FragmentHeader::SIZE ||
         fragment.m_chunk_size != payload.size() - FragmentHeader::SIZE) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: malformed fragment peer=%d\n", m_node_id);
+        LOG_DEBUG(LogCategory::NET, "QUORVANE_V2_FRAGMENT_ERROR: malformed fragment peer=%d\n", m_node_id);
         return Outcome::BROKEN;
     }
     if (!CheckFragment(fragment)) return Outcome::BROKEN;
@@ -48,8 +48,10 @@ FragmentReassembly::Outcome FragmentReassembly::AddFragment(std::span<const unsi
     const LogLevel level = fragment.m_count == 1 ? LogLevel::Debug : LogLevel::Info;
     if (!m_in_progress) {
         if (fragment.m_index != 0) {
-            LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: first fragment not index zero index=%u offset=%u peer=%d\n",
-                     fragment.m_index, fragment.m_offset, m_node_id);
+            LOG_DEBUG(
+                LogCategory::NET,
+                "QUORVANE_V2_FRAGMENT_ERROR: first fragment not index zero index=%u offset=%u peer=%d\n",
+                fragment.m_index, fragment.m_offset, m_node_id);
             return Outcome::BROKEN;
         }
         Start(fragment);
@@ -58,17 +60,20 @@ FragmentReassembly::Outcome FragmentReassembly::AddFragment(std::span<const unsi
                      fragment.MessageType(), fragment.m_total_size, fragment.m_count, m_node_id);
     }
     if (!Continues(fragment)) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: unexpected fragment id=%u index=%u expected_index=%u offset=%u "
-                 "expected_offset=%u peer=%d\n",
-                 static_cast<uint32_t>(fragment.m_id), fragment.m_index, m_fragments_received,
-                 fragment.m_offset, m_bytes_received, m_node_id);
+        LOG_DEBUG(
+            LogCategory::NET,
+            "QUORVANE_V2_FRAGMENT_ERROR: unexpected fragment id=%u index=%u expected_index=%u offset=%u "
+            "expected_offset=%u peer=%d\n",
+            static_cast<uint32_t>(fragment.m_id), fragment.m_index, m_fragments_received, fragment.m_offset,
+            m_bytes_received, m_node_id);
         return Outcome::BROKEN;
     }
 
     Append(payload.subspan(FragmentHeader::SIZE));
     if (m_bytes_received < fragment.m_total_size) return Outcome::INCOMPLETE;
     if (m_bytes_received != fragment.m_total_size || m_fragments_received != fragment.m_count) {
-        LOG_INFO(
+        LOG_DEBUG(
+            LogCategory::NET,
             "QUORVANE_V2_FRAGMENT_ERROR: final size mismatch got=%u total=%u index=%u count=%u peer=%d\n",
             m_bytes_received, fragment.m_total_size, m_fragments_received, fragment.m_count, m_node_id);
         return Outcome::BROKEN;
@@ -84,29 +89,34 @@ bool FragmentReassembly::CheckFragment(const FragmentHeader& fragment) const
     const std::string type{fragment.MessageType()};
     const uint32_t expected_offset = fragment.m_index * FRAGMENT_CHUNK_SIZE;
     if (type.empty() || type == FRAGMENT_MESSAGE_TYPE) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: invalid original type type=%s peer=%d\n", type, m_node_id);
+        LOG_DEBUG(LogCategory::NET, "QUORVANE_V2_FRAGMENT_ERROR: invalid original type type=%s peer=%d\n",
+                  type, m_node_id);
     } else if (fragment.m_total_size == 0 || fragment.m_total_size > MAX_PROTOCOL_MESSAGE_LENGTH) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: bad total_size=%u max=%u peer=%d\n", fragment.m_total_size,
-                 MAX_PROTOCOL_MESSAGE_LENGTH, m_node_id);
+        LOG_DEBUG(LogCategory::NET, "QUORVANE_V2_FRAGMENT_ERROR: bad total_size=%u max=%u peer=%d\n",
+                  fragment.m_total_size, MAX_PROTOCOL_MESSAGE_LENGTH, m_node_id);
     } else if (fragment.m_count == 0 || fragment.m_count > MAX_FRAGMENT_COUNT) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: bad fragment_count=%u max=%u peer=%d\n", fragment.m_count,
-                 MAX_FRAGMENT_COUNT, m_node_id);
+        LOG_DEBUG(LogCategory::NET, "QUORVANE_V2_FRAGMENT_ERROR: bad fragment_count=%u max=%u peer=%d\n",
+                  fragment.m_count, MAX_FRAGMENT_COUNT, m_node_id);
     } else if (fragment.m_chunk_size == 0 || fragment.m_chunk_size > FRAGMENT_CHUNK_SIZE) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: bad fragment_size=%u max=%u peer=%d\n", fragment.m_chunk_size,
-                 FRAGMENT_CHUNK_SIZE, m_node_id);
+        LOG_DEBUG(LogCategory::NET, "QUORVANE_V2_FRAGMENT_ERROR: bad fragment_size=%u max=%u peer=%d\n",
+                  fragment.m_chunk_size, FRAGMENT_CHUNK_SIZE, m_node_id);
     } else if (fragment.m_index >= fragment.m_count) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: index out of range index=%u count=%u peer=%d\n",
-                 fragment.m_index, fragment.m_count, m_node_id);
+        LOG_DEBUG(LogCategory::NET,
+                  "QUORVANE_V2_FRAGMENT_ERROR: index out of range index=%u count=%u peer=%d\n",
+                  fragment.m_index, fragment.m_count, m_node_id);
     } else if (fragment.m_offset != expected_offset) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: bad offset got=%u expected=%u index=%u peer=%d\n",
-                 fragment.m_offset, expected_offset, fragment.m_index, m_node_id);
+        LOG_DEBUG(LogCategory::NET,
+                  "QUORVANE_V2_FRAGMENT_ERROR: bad offset got=%u expected=%u index=%u peer=%d\n",
+                  fragment.m_offset, expected_offset, fragment.m_index, m_node_id);
     } else if (uint64_t{fragment.m_offset} + fragment.m_chunk_size > fragment.m_total_size) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: fragment exceeds total offset=%u size=%u total=%u peer=%d\n",
-                 fragment.m_offset, fragment.m_chunk_size, fragment.m_total_size, m_node_id);
+        LOG_DEBUG(LogCategory::NET,
+                  "QUORVANE_V2_FRAGMENT_ERROR: fragment exceeds total offset=%u size=%u total=%u peer=%d\n",
+                  fragment.m_offset, fragment.m_chunk_size, fragment.m_total_size, m_node_id);
     } else if (fragment.m_index + 1 != fragment.m_count && fragment.m_chunk_size != FRAGMENT_CHUNK_SIZE) {
-        LOG_INFO("QUORVANE_V2_FRAGMENT_ERROR: non-last fragment wrong size index=%u size=%u expected=%u "
-                 "peer=%d\n",
-                 fragment.m_index, fragment.m_chunk_size, FRAGMENT_CHUNK_SIZE, m_node_id);
+        LOG_DEBUG(LogCategory::NET,
+                  "QUORVANE_V2_FRAGMENT_ERROR: non-last fragment wrong size index=%u size=%u expected=%u "
+                  "peer=%d\n",
+                  fragment.m_index, fragment.m_chunk_size, FRAGMENT_CHUNK_SIZE, m_node_id);
     } else {
         return true;
     }

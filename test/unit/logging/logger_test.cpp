@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -63,6 +64,17 @@ protected:
     const std::string m_path = m_folder + "/debug.log";
     LogManager m_logger;
 };
+
+TEST_F(LoggerTest, AnErrorThatComesAgainAndAgainDoesNotFillTheDisk)
+{
+    ASSERT_TRUE(GlobalLog().StartLogging());
+    for (int i = 0; i < 5'000; ++i) LOG_ERROR("A block without work\n");
+    LOG_ERROR("The disk is failing\n");
+    for (int i = 0; i < 5'000; ++i) LOG_INFO("A block\n");
+    const std::string written = Written();
+    EXPECT_EQ(std::ranges::count(written, '\n'), 1'000 + 1 + 1 + 5'000);
+    EXPECT_NE(written.find("[error] The disk is failing\n"), std::string::npos);
+}
 
 TEST_F(LoggerTest, DebugLinesNeedAnActiveCategoryAndItsLevel)
 {
