@@ -18,8 +18,10 @@
 
 namespace {
 
-constexpr std::chrono::hours INDEX_WRITE_INTERVAL{1};
-constexpr std::chrono::hours COINS_FLUSH_INTERVAL{24};
+// What is not on the disk is lost when the power fails, and has to be fetched or connected again. Some
+// computers are switched off that way every evening: they would never come to an end.
+constexpr std::chrono::minutes INDEX_WRITE_INTERVAL{10};
+constexpr std::chrono::hours COINS_FLUSH_INTERVAL{1};
 // An index keeps so many blocks below the first one that it needs.
 constexpr int PRUNE_LOCK_MARGIN = 11;
 constexpr int64_t LARGE_CACHE_HEADROOM = 10 << 20;

@@ -27,7 +27,7 @@ extern "C" int statvfs(const char* /*path*/, struct statvfs* result) noexcept
 
 namespace {
 
-using std::chrono::hours;
+using std::chrono::minutes;
 using std::chrono::seconds;
 
 class FlushCounter : public CValidationInterface
@@ -72,7 +72,7 @@ TEST_F(FlushingTest, TimeDecidesWhenNothingIsUrgent)
         EXPECT_EQ(counter.flushes, coins);
     };
     EXPECT_TRUE(Flush(FlushMode::Periodic)); // starts the timers
-    now += hours{1};
+    now += minutes{10};
     SetSteadyMockTime(now);
     EXPECT_TRUE(Flush(FlushMode::Periodic));
     expect_written(false, 0);
@@ -82,7 +82,7 @@ TEST_F(FlushingTest, TimeDecidesWhenNothingIsUrgent)
     expect_written(false, 0);
     EXPECT_TRUE(Flush(FlushMode::Periodic));
     expect_written(true, 0);
-    SetSteadyMockTime(now += hours{23});
+    SetSteadyMockTime(now += minutes{50});
     EXPECT_TRUE(Flush(FlushMode::Periodic));
     expect_written(true, 1);
     EXPECT_TRUE(Flush(FlushMode::Full));
