@@ -152,8 +152,10 @@ void AddChainstateOptions(const OptionGroup& group, const AllNetworks& networks)
                   "-txindex. Warning: Reverting this setting requires re-downloading the entire blockchain. "
                   "(default: 0 = disable pruning blocks, 1 = allow manual pruning via RPC, >=%u = "
                   "automatically prune block files to stay under the specified target size in MiB). The last "
-                  "%d blocks are kept in any case; when they are full, that takes more than 9 GB",
-                  node::MIN_BLOCK_STORAGE_BYTES >> 20, MIN_BLOCKS_TO_KEEP));
+                  "%d blocks are kept in any case; when they are full, that takes more than 9 GB. All are "
+                  "kept while the chain is no longer than %u blocks (testnet5, signet: %u)",
+                  node::MIN_BLOCK_STORAGE_BYTES >> 20, MIN_BLOCKS_TO_KEEP,
+                  networks.main.params->pruneAfterHeight, networks.testnet5.params->pruneAfterHeight));
     group.Add("-reindex", "Wipe the chain state, the block index and all optional indexes that are active, "
                           "and rebuild them from the blk*.dat files. The chain state of a loaded UTXO "
                           "snapshot is wiped too; the snapshot can be loaded again by RPC.");
