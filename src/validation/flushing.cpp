@@ -83,7 +83,8 @@ bool Chainstate::FlushWhatIsDue(BlockValidationState& state, FlushMode mode, int
     const auto now = GetMockableSteadyTime();
     constexpr std::chrono::steady_clock::time_point NEVER{};
     if (m_last_write == NEVER) m_last_write = now;
-    if (m_last_flush == NEVER) m_last_flush = now;
+    // The first time soon: it keeps what the start has caught up with, however short the program runs.
+    if (m_last_flush == NEVER) m_last_flush = now - COINS_FLUSH_INTERVAL + INDEX_WRITE_INTERVAL;
 
     const bool is_periodic = mode == FlushMode::Periodic;
     const bool empty_cache = mode == FlushMode::Full ||

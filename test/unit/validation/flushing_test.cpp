@@ -81,12 +81,15 @@ TEST_F(FlushingTest, TimeDecidesWhenNothingIsUrgent)
     EXPECT_TRUE(Flush(FlushMode::IfCritical));
     expect_written(false, 0);
     EXPECT_TRUE(Flush(FlushMode::Periodic));
-    expect_written(true, 0);
-    SetSteadyMockTime(now += minutes{50});
+    expect_written(true, 1);
+    SetSteadyMockTime(now += minutes{60});
     EXPECT_TRUE(Flush(FlushMode::Periodic));
     expect_written(true, 1);
-    EXPECT_TRUE(Flush(FlushMode::Full));
+    SetSteadyMockTime(now += seconds{1});
+    EXPECT_TRUE(Flush(FlushMode::Periodic));
     expect_written(true, 2);
+    EXPECT_TRUE(Flush(FlushMode::Full));
+    expect_written(true, 3);
     chain->signals.UnregisterValidationInterface(&counter);
     chain.reset();
     ClearSteadyMockTime();
