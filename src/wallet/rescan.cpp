@@ -1,6 +1,7 @@
 #include "wallet/rescan.h"
 
 #include "common/args.h"
+#include "common/handler.h"
 #include "filters/block_filter.h"
 #include "interfaces/chain_interface.h"
 #include "util/checks.h"
@@ -264,6 +265,8 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
                         found ? GetLastBlockHeight() - start_height + 1 : 0);
     }
     if (!found) return start_time;
+    // A wallet whose blocks were pruned before it has seen them could not be opened any more.
+    const std::unique_ptr<interfaces::Handler> kept_blocks = chain().keepBlocksFrom(start_height);
     bool is_behind = false;
     {
         // When the search is cut off, the next start goes on with it. Where blocks are missing, the wallet
@@ -280,8 +283,9 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
     const ScanOutcome outcome =
         ScanForWalletTransactions(*this, start_block, start_height, {}, reserver, update,
                                   /*save_progress=*/false);
-    // A user who ends a search wants no other one.
-    if (outcome.status != ScanOutcome::USER_ABORT || !chain().isShutdownRequested()) {
+    // A user who ends a search wants no other one. Who closes node or wallet may not even know of it.
+    const bool is_closing = chain().isShutdownRequested() || !m_chain_notifications;
+    if (outcome.status != ScanOutcome::USER_ABORT || !is_closing) {
         m_attaching_chain = is_behind;
         stateFlushed(ChainstateRole::NORMAL, {});
     }

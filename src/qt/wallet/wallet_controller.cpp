@@ -164,10 +164,15 @@ void WalletController::closeNext()
         const QPointer<WalletModel> wallet_model = m_to_close.front();
         m_to_close.pop_front();
         if (!wallet_model) continue;
-        wallet_model->wallet().abortRescan(); // the wallet could not go before its end
         // The unloading removes the model, and then it is the next one's turn.
         wallet_model->run(
-            this, [](interfaces::Wallet& wallet) { wallet.remove(); }, [](const QString&) {});
+            this,
+            [](interfaces::Wallet& wallet) {
+                wallet.remove();
+                // A search would keep the wallet in memory. The next opening goes on with one that ends now.
+                wallet.abortRescan();
+            },
+            [](const QString&) {});
         return;
     }
 }

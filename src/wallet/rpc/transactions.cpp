@@ -248,6 +248,22 @@ void RequireBlockData(const CWallet& wallet, const HeightRange& range)
                              "the issue persists you may want to reindex (see -reindex option).");
 }
 
+// Up to the tip. When the node stops before, the next start goes on with it.
+ScanOutcome RescanFromBlock(CWallet& wallet, const uint256& start_block, const RescanReserver& reserver)
+{
+    int64_t start_time = 0;
+    NONFATAL_CHECK(wallet.chain().findBlock(start_block, FoundBlock().maxTime(start_time)));
+    start_time += TIME_WINDOW; // by which the search begins earlier
+    const int64_t all_known_from = wallet.RescanFromTime(start_time, reserver, /*update=*/true);
+
+    ScanOutcome outcome;
+    if (all_known_from > start_time) outcome.status = ScanOutcome::FAILURE;
+    if (wallet.Scan().abort_requested) outcome.status = ScanOutcome::USER_ABORT;
+    const UniqueLock lock{wallet.m_wallet_mutex};
+    outcome.last_scanned_height = wallet.GetLastBlockHeight();
+    return outcome;
+}
+
 UniValue RescanBlockchain(const RPCCall& call)
 {
     const WalletRef wallet = GetWalletForJSONRPCRequest(call.request);
@@ -270,8 +286,9 @@ UniValue RescanBlockchain(const RPCCall& call)
                                                             FoundBlock().hash(start_block)));
     }
     const ScanOutcome outcome =
-        ScanForWalletTransactions(*wallet, start_block, range.start, range.stop, reserver,
-                                  /*update=*/true, /*save_progress=*/false);
+        range.stop ? ScanForWalletTransactions(*wallet, start_block, range.start, range.stop, reserver,
+                                               /*update=*/true, /*save_progress=*/false)
+                   : RescanFromBlock(*wallet, start_block, reserver);
     if (outcome.status == ScanOutcome::FAILURE) {
         throw JSONRPCErrorObject(RPC_MISC_ERROR, "Rescan failed. Potentially corrupted data files.");
     }

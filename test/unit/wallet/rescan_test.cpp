@@ -174,6 +174,27 @@ TEST_F(Rescan, ASearchForNewKeysThatIsCutOffGoesOnAtTheNextStart)
     EXPECT_EQ(Trusted(), 1);
 }
 
+TEST_F(Rescan, ASearchThatEndsWithItsWalletGoesOnWhenThatIsOpenedAgain)
+{
+    const TransactionRef payment = Payment();
+    chain.Connect({payment});
+    Mine(2);
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()})); // as if its key came now
+    const boost::signals2::scoped_connection closing =
+        wallet->NotifyRescanProgress.connect([&](const std::string&, int percent) {
+            if (percent != 0) return;
+            wallet->DetachFromChain();
+            wallet->Scan().abort_requested = true;
+        });
+    {
+        RescanReserver reserver{*wallet};
+        ASSERT_TRUE(reserver.tryReserve());
+        wallet->RescanFromTime(0, reserver, /*update=*/true);
+    }
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 1);
+}
+
 TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
 {
     chain.holds_events = true;

@@ -108,6 +108,17 @@ TEST_F(TransactionMethods, RescansAreCheckedAndCanBeStopped)
               "-4 Wallet is currently rescanning. Abort existing rescan or wait.");
 }
 
+TEST_F(TransactionMethods, ARescanThatTheEndOfTheNodeCutsOffGoesOnAtTheNextStart)
+{
+    Mine(10);
+    wallet->stateFlushed(ChainstateRole::NORMAL, {});
+    chain.is_stopping = true;
+    EXPECT_EQ(CallError(rescanblockchain(), "[4]"), "-1 Rescan aborted.");
+    CBlockLocator stored;
+    WalletBatch{wallet->Database()}.ReadBestBlockRecord(stored);
+    EXPECT_EQ(stored.vHave.at(0), chain.getBlockHash(4));
+}
+
 TEST_F(TransactionMethods, OnlyWaitingPaymentsCanBeAbandoned)
 {
     const COutPoint coin = Fund(1);
