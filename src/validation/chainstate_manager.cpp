@@ -103,9 +103,11 @@ double ChainstateManager::GuessVerificationProgress(const CBlockIndex* entry) co
                   entry->nHeight);
         return 0.0;
     }
+    // Every block to come holds one at least. A young network has no other statistics.
+    ChainTxStats stats = GetParams().chainTxData;
+    stats.txRate = std::max(stats.txRate, 1.0 / static_cast<double>(GetParams().consensus.targetSpacing));
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return EstimateVerificationProgress(entry->m_chain_tx_count, entry->GetBlockTime(),
-                                        GetParams().chainTxData,
+    return EstimateVerificationProgress(entry->m_chain_tx_count, entry->GetBlockTime(), stats,
                                         std::chrono::duration_cast<std::chrono::seconds>(now).count());
 }
 

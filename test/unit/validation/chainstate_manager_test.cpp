@@ -24,6 +24,17 @@ TEST(VerificationProgress, IsTheShareOfAllTransactionsAndNeverMore)
     }
 }
 
+TEST(VerificationProgress, BeginsNearZeroWithoutStatisticsOfTheNetwork)
+{
+    RegtestChain chain;
+    CBlockIndex* const genesis = chain.Tip();
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    genesis->nTime = static_cast<uint32_t>(seconds - 9 * chain.chainman->GetConsensus().targetSpacing);
+    const UniqueLock lock{cs_main};
+    EXPECT_NEAR(chain.chainman->GuessVerificationProgress(genesis), 0.1, 0.01);
+}
+
 TEST(ChainstateManagerTest, TheInitialDownloadEndsOnce)
 {
     RegtestChain chain;
