@@ -2,6 +2,7 @@
 
 #include "common/args.h"
 #include "logging/logger.h"
+#include "policy/transaction_size.h"
 #include "serialize/file_streams.h"
 #include "system/files.h"
 #include "util/checks.h"
@@ -36,6 +37,14 @@ constexpr uint32_t IMPOSSIBLE_REORGANISATION = 100;
 
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
+
+// Blocks are filled by plain size, and ordinary payments pay for a quarter of theirs. What pays for most of
+// it gets its place at a rate that would leave them waiting.
+bool CompetesLikeOrdinaryPayments(const NewMempoolTransactionInfo& info)
+{
+    const int64_t plain_size = GetTxVirtualSize(*info.tx, /*sigop_cost=*/0, /*bytes_per_sigop=*/0);
+    return 2 * info.virtual_size < plain_size;
+}
 
 double FeerateOf(CAmount fee, int64_t virtual_size)
 {
@@ -103,7 +112,7 @@ void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& 
     if (info.height != nBestSeenHeight) return;
     // Nor does it tell anything when the fee alone did not decide.
     if (info.limits_bypassed || info.submitted_in_package || !info.chainstate_is_current ||
-        !info.has_no_mempool_parents) {
+        !info.has_no_mempool_parents || !CompetesLikeOrdinaryPayments(info)) {
         ++untrackedSinceBlock;
         return;
     }

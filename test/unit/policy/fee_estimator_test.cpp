@@ -30,12 +30,16 @@ protected:
         return std::make_unique<CBlockPolicyEstimator>(m_path, accept_stale_file);
     }
 
-    // A transaction of 1,000 virtual bytes that enters at the height.
-    static NewMempoolTransactionInfo Enter(CBlockPolicyEstimator& estimator, CAmount feerate, uint32_t height)
+    // A transaction that enters at the height, and pays for 1,000 of its bytes.
+    static NewMempoolTransactionInfo Enter(CBlockPolicyEstimator& estimator, CAmount feerate, uint32_t height,
+                                           size_t plain_size = 4'000)
     {
         static uint32_t count = 0;
         CMutableTransaction tx;
         tx.nLockTime = ++count;
+        tx.vin.emplace_back();
+        const std::vector<unsigned char> signature(plain_size);
+        tx.vin[0].scriptSig = CScript(signature.begin(), signature.end());
         NewMempoolTransactionInfo info{.tx = MakeTransactionRef(tx),
                                        .fee = feerate,
                                        .virtual_size = 1'000,
@@ -100,6 +104,18 @@ TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
     }
     EXPECT_EQ(estimator->EstimateRawFeeRate(13, 0.5, FeeHorizon::SHORT, nullptr), CFeeRatePerKvB{});
     EXPECT_EQ(estimator->EstimateRawFeeRate(2, 1.1, FeeHorizon::SHORT, nullptr), CFeeRatePerKvB{});
+}
+
+TEST_F(FeeEstimatorTest, NothingIsLearnedFromWhatPaysForAllOfItsSize)
+{
+    const auto estimator = Load();
+    estimator->processBlock({}, 100);
+    for (uint32_t height = 100; height < 300; ++height) {
+        std::vector block{Removed(Enter(*estimator, 20'000, height))};
+        for (int i = 0; i < 20; ++i) block.push_back(Removed(Enter(*estimator, 2'000, height, 1'000)));
+        estimator->processBlock(block, height + 1);
+    }
+    EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{20'000});
 }
 
 TEST_F(FeeEstimatorTest, DetailsTellWhichRatesPassAndFail)
