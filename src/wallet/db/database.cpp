@@ -4,6 +4,7 @@
 #include "kernel/chain_selection.h"
 #include "logging/logger.h"
 #include "util/byte_order.h"
+#include "util/error_text.h"
 #include "util/paths.h"
 #include "wallet/db/bdb.h"
 #include "wallet/db/bdb_file_reader.h"
@@ -12,7 +13,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstring>
+
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -173,6 +177,12 @@ std::unique_ptr<WalletDatabase> OpenWalletDatabase(const fs::path& wallet_path,
     }
     if (!is_berkeley && !is_sqlite) {
         if (exists && options.must_exist) {
+            // A file that root has copied here, say, is as good as ever.
+            if (access(BerkeleyDataFilePath(wallet_path).c_str(), R_OK) != 0 && errno != ENOENT) {
+                return fail(WalletDatabaseStatus::BadPath,
+                            tinyformat::formatString("Failed to access database path '%s': %s", path_text,
+                                                     ErrnoText(errno)));
+            }
             return fail(WalletDatabaseStatus::BadFormat, load_failure("Data is not in recognized format."));
         }
         return OpenInFormat(options.required_format.value_or(WalletFileFormat::Berkeley), wallet_path,

@@ -63,6 +63,8 @@ TEST_F(WalletDatabaseTest, OpensOnlyWhatWasAskedFor)
     ASSERT_TRUE(Open("sqlite", WalletFileFormat::Sqlite));
     const auto& root = m_directory.Path();
     std::filesystem::create_directory(root / "empty");
+    std::filesystem::create_directory(root / "unreadable");
+    std::filesystem::create_symlink("wallet.dat", root / "unreadable/wallet.dat");
 
     struct Case {
         const char* name;
@@ -87,6 +89,12 @@ TEST_F(WalletDatabaseTest, OpensOnlyWhatWasAskedFor)
                   {},
                   BadFormat,
                   "Failed to load database path '%s'. Data is not in recognized format."},
+             Case{"unreadable",
+                  true,
+                  false,
+                  {},
+                  BadPath,
+                  "Failed to access database path '%s': Too many levels of symbolic links (40)"},
              Case{"sqlite", false, true, Sqlite, AlreadyExists,
                   "Failed to create database path '%s'. Database already exists."},
              Case{"sqlite", true, false, BerkeleyReadOnly, BadFormat,
