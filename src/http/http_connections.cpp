@@ -49,11 +49,9 @@ evhttp_connection* ConnectionOf(evhttp_request* request)
 
 } // namespace
 
-void HTTPConnections::Watch(evhttp* server, int timeout, AddressRule is_allowed)
+void HTTPConnections::Watch(evhttp* server, AddressRule is_allowed)
 {
-    m_timeout = timeout;
     m_is_allowed = std::move(is_allowed);
-    evhttp_set_timeout(server, timeout);
     evhttp_set_max_body_size(server, MAX_REFUSED_BODY);
     evhttp_set_bevcb(server, &MakeBuffers, this);
 }
@@ -281,10 +279,6 @@ void HTTPConnections::AddReply(evhttp_request* request, size_t bytes)
     const UniqueLock lock{m_mutex};
     const auto found = m_connections.find(handle);
     if (found == m_connections.end()) return;
-    // The library also reads while it sends. Who is busy with a long reply has nothing to say.
-    const timeval limit{m_timeout, 0};
-    bufferevent_set_timeouts(evhttp_connection_get_bufferevent(found->second.handle), /*read=*/nullptr,
-                             &limit);
     if (found->second.unsent == 0) found->second.unsent_since = std::chrono::steady_clock::now();
     found->second.unsent += bytes;
     if (found->second.is_trusted) return;
@@ -313,8 +307,6 @@ bool HTTPConnections::FetchesSlowly(const Connection& connection)
 
 void HTTPConnections::FinishRequest(evhttp_request* request)
 {
-    const timeval limit{m_timeout, 0};
-    bufferevent_set_timeouts(evhttp_connection_get_bufferevent(ConnectionOf(request)), &limit, &limit);
     const UniqueLock lock{m_mutex};
     const auto found = m_connections.find(ConnectionOf(request));
     if (found == m_connections.end() || found->second.open_requests == 0) return;

@@ -34,9 +34,8 @@ public:
     using Authorizer = std::function<bool(std::string_view authorization)>;
     using AddressRule = std::function<bool(const char* address)>;
 
-    // Before the server runs. Connections on which nothing moves for so many seconds end. Without an
-    // authorizer all are strangers.
-    void Watch(evhttp* server, int timeout, AddressRule is_allowed);
+    // Before the server runs. Without an authorizer all are strangers.
+    void Watch(evhttp* server, AddressRule is_allowed);
     void SetAuthorizer(Authorizer authorizer) { m_authorizer = std::move(authorizer); }
 
     // The request is open until its reply is sent or the connection ends.
@@ -88,7 +87,6 @@ private:
     void Remove(const evhttp_connection* handle);
     void EndRequests(Connection& connection) REQUIRES(m_mutex);
 
-    int m_timeout{0};
     AddressRule m_is_allowed;
     Authorizer m_authorizer;
     mutable Mutex m_mutex;

@@ -17,6 +17,7 @@
 #include <utility>
 
 #include <event2/buffer.h>
+#include <event2/bufferevent.h>
 #include <event2/event.h>
 #include <event2/http.h>
 #include <event2/listener.h>
@@ -163,8 +164,9 @@ bool HTTPServer::Listen()
         LOG_INFO("couldn't create evhttp. Exiting.\n");
         return false;
     }
+    evhttp_set_timeout(server, m_options.timeout);
     evhttp_set_max_headers_size(server, MAX_HEADERS_SIZE);
-    m_connections.Watch(server, m_options.timeout, [this](const char* address) {
+    m_connections.Watch(server, [this](const char* address) {
         const std::optional<CNetAddr> client = LookupHostFirst(address, /*allow_lookup=*/false);
         return client && IsClientAllowed(ToCJDNSIfReachable(CService{*client, 0}));
     });
@@ -399,8 +401,11 @@ void HTTPServer::SendReply(evhttp_request* request, int status, size_t bytes,
                            std::optional<std::chrono::milliseconds> delay)
 {
     const auto send = [this, request, status, bytes] {
+        evhttp_connection* const connection = evhttp_request_get_connection(request);
         m_connections.AddReply(request, bytes);
         evhttp_send_reply(request, status, nullptr, nullptr);
+        // The library would read on meanwhile, and give up a client who has nothing more to say.
+        if (connection) bufferevent_disable(evhttp_connection_get_bufferevent(connection), EV_READ);
     };
     (new LoopEvent{m_event_base.get(), /*delete_after_firing=*/true, send})->Trigger(delay);
 }

@@ -271,6 +271,16 @@ TEST_F(LargeReplies, AreDroppedWhenNobodyFetchesThem)
     EXPECT_LT(dropped, 6);
 }
 
+TEST_F(LargeReplies, AreWholeForClientsThatOnlyEndTheirSending)
+{
+    LoopbackConnection client{server.Port()};
+    client.Send("GET / HTTP/1.1\r\n\r\n");
+    client.EndSending();
+    size_t received = 0;
+    while (const size_t size = client.Receive().size()) received += size;
+    EXPECT_GT(received, SIZE);
+}
+
 TEST(HttpReplies, MayTakeLongerThanTheTimeLimit)
 {
     std::signal(SIGPIPE, SIG_IGN); // as every program of ours does
