@@ -324,25 +324,24 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
     SyncDirectoryEntry(wallet_path.parent_path());
 }
 
-// Of a wallet that nobody has seen yet. Others may have got a folder in its own meanwhile, and stay.
+// Of a wallet that nobody has seen yet. The folder may be a whole stick, to which people have copied other
+// files meanwhile.
 void RemoveNewWallet(const fs::path& wallet_path)
 {
     std::error_code error;
-    const auto remove = [&error](const fs::path& folder, std::string_view prefix) {
-        std::vector<fs::path> files;
-        for (fs::directory_iterator entry{folder, error}; !error && entry != fs::directory_iterator{};
-             entry.increment(error)) {
-            const bool is_folder = fs::is_directory(entry->symlink_status(error));
-            if (!is_folder && entry->path().filename().string().starts_with(prefix)) {
-                files.push_back(entry->path());
-            }
-        }
-        for (const fs::path& file : files) fs::remove(file, error);
-        // Fails when there is more in it.
-        fs::remove(folder, error);
-    };
-    remove(wallet_path / "database", "log.");
-    remove(wallet_path, "");
+    const fs::path log_folder = wallet_path / "database";
+    std::vector<fs::path> files;
+    for (const char* name : {"wallet.dat", "wallet.dat-journal", "db.log", ".walletlock"}) {
+        files.push_back(wallet_path / name);
+    }
+    for (fs::directory_iterator entry{log_folder, error}; !error && entry != fs::directory_iterator{};
+         entry.increment(error)) {
+        if (entry->path().filename().string().starts_with("log.")) files.push_back(entry->path());
+    }
+    for (const fs::path& file : files) fs::remove(file, error);
+    // These fail when there is more in them.
+    fs::remove(log_folder, error);
+    fs::remove(wallet_path, error);
 }
 
 void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::string& file,

@@ -113,7 +113,7 @@ TEST_F(RestoringAWallet, NeverTakesTheDirectoryOfAllWallets)
     EXPECT_TRUE(std::filesystem::exists(wallets));
 }
 
-TEST_F(RestoringAWallet, RemovesNoOtherWalletWhenItFails)
+TEST_F(RestoringAWallet, RemovesNoOtherFileWhenItFails)
 {
     WalletDatabaseOptions options;
     options.required_format = WalletFileFormat::Sqlite;
@@ -122,14 +122,15 @@ TEST_F(RestoringAWallet, RemovesNoOtherWalletWhenItFails)
 
     const auto target = directory.Path() / "restored";
     const auto other = target / "other" / "wallet.dat";
+    const auto photo = target / "holiday.jpg";
     context.load_functions.emplace_back([&](const WalletRef&) {
         std::filesystem::create_directory(other.parent_path());
-        EXPECT_TRUE(WriteWholeFile(other, "keys"));
+        EXPECT_TRUE(WriteWholeFile(other, "keys") && WriteWholeFile(photo, "a beach"));
         throw std::runtime_error{"no room"};
     });
     Restore(directory.Path() / "written/wallet.dat", target, /*load=*/true);
     EXPECT_THAT(error.untranslated, testing::HasSubstr("no room"));
-    EXPECT_TRUE(std::filesystem::exists(other));
+    EXPECT_TRUE(std::filesystem::exists(other) && std::filesystem::exists(photo));
     EXPECT_FALSE(std::filesystem::exists(target / "wallet.dat"));
 }
 
