@@ -193,11 +193,13 @@ fs::path BackupFileName(const std::string& wallet_name)
 }
 
 // A key's record changes its type when the key is encrypted.
-constexpr std::array<std::array<std::string_view, 2>, 4> KEY_TYPES{{
+constexpr std::array<std::array<std::string_view, 2>, 5> KEY_TYPES{{
     {record_type::KEY, record_type::CRYPTED_KEY},
     {record_type::P2QR_KEY, record_type::CRYPTED_P2QR_KEY},
     {record_type::DESCRIPTOR_KEY, record_type::DESCRIPTOR_CRYPTED_KEY},
-    {record_type::P2QR_MULTISIG, record_type::P2QR_MULTISIG}, // coins of a vault are lost without it, too
+    // Coins of vaults and scripts are lost without these, too.
+    {record_type::P2QR_MULTISIG, record_type::P2QR_MULTISIG},
+    {record_type::REDEEM_SCRIPT, record_type::REDEEM_SCRIPT},
 }};
 
 // Null when there is none. Throws std::runtime_error for whatever is no wallet.

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <map>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -89,6 +90,20 @@ TEST_F(WalletBackup, NoKeyIsLostToALaterBackup)
             EXPECT_THROW(node.CallWallet(other, "backupwallet", backup), RpcError) << other;
         }
     }
+}
+
+TEST_F(WalletBackup, NoScriptIsLostToALaterBackup)
+{
+    const std::string backup = PathOf("joint.dat");
+    node.Call("createwallet", "here", /*disable_private_keys=*/false, /*blank=*/false, /*passphrase=*/"",
+              /*avoid_reuse=*/false, /*descriptors=*/false);
+    node.CallWallet("here", "backupwallet", backup);
+    node.Call("restorewallet", "elsewhere", backup);
+    const char* const key = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
+    node.CallWallet("elsewhere", "addmultisigaddress", 1, std::vector<UniValue>{key}, "joint", "legacy");
+    node.CallWallet("elsewhere", "backupwallet", backup);
+    EXPECT_THROW(node.CallWallet("here", "backupwallet", backup), RpcError);
+    EXPECT_NO_THROW(node.CallWallet("elsewhere", "backupwallet", backup));
 }
 
 TEST_F(WalletBackup, WhatIsNoBackupLeavesNothingBehind)
