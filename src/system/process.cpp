@@ -5,14 +5,15 @@
 #include "util/locks.h"
 #include "util/steady_time.h"
 
-#include <atomic>
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <condition_variable>
 #include <csignal>
 #include <functional>
-#include <future>
-#include <map>
-#include <memory>
+#include <list>
+#include <set>
+#include <string_view>
 #include <system_error>
 #include <utility>
 
@@ -70,23 +71,28 @@ std::thread StartThreadFor(const std::string& command, const std::function<void(
     }
 }
 
-// Some commands go on for ever.
+// Some commands go on for ever. After this time nobody waits for them any more.
 constexpr std::chrono::seconds LONGEST_TURN{1};
 
-constexpr auto NOT_STARTED = std::chrono::steady_clock::time_point::max();
+// One block can hold thousands of payments to a wallet. With all their commands at once the memory would be
+// full, and the node would refuse most of what they ask it.
+constexpr size_t MAX_AT_ONCE = 16;
+// After a rescan thousands may wait.
+constexpr std::chrono::seconds LONGEST_END{30};
 
-// Of a command that runs now or will; the next one waits for it.
 struct Turn {
-    std::atomic<std::chrono::steady_clock::time_point> start{NOT_STARTED};
-    std::promise<void> end;
-    std::future<void> has_ended{end.get_future()};
+    std::string subject;
+    std::string command;
+    std::chrono::steady_clock::time_point start;
 };
 
 struct Turns {
     Mutex mutex;
-    std::map<std::string, std::shared_ptr<Turn>> last GUARDED_BY(mutex); // of each subject that has a command
-    std::atomic<int> waiting{0};
-    std::atomic<bool> is_over{false}; // nobody waits any more
+    std::condition_variable changed;
+    std::list<Turn> waiting GUARDED_BY(mutex);
+    std::list<Turn> running GUARDED_BY(mutex);
+    bool has_starter GUARDED_BY(mutex){false}; // the thread that starts them, while some wait
+    bool is_over GUARDED_BY(mutex){false};     // nobody waits for others about the same subject
 };
 
 Turns& CommandTurns()
@@ -95,14 +101,19 @@ Turns& CommandTurns()
     return turns;
 }
 
-void AwaitEndOf(const Turn& turn)
+// The end of the list when all have to wait.
+std::list<Turn>::iterator FindNextCommand(Turns& turns) REQUIRES(turns.mutex)
 {
-    constexpr std::chrono::milliseconds TIME_BETWEEN_LOOKS{100};
-    while (!CommandTurns().is_over &&
-           turn.has_ended.wait_for(TIME_BETWEEN_LOOKS) != std::future_status::ready) {
-        if (std::chrono::steady_clock::now() - turn.start.load() > LONGEST_TURN) return;
+    std::set<std::string_view> busy;
+    size_t count = 0;
+    for (const Turn& turn : turns.running) {
+        if (std::chrono::steady_clock::now() - turn.start > LONGEST_TURN) continue;
+        ++count;
+        if (!turns.is_over) busy.insert(turn.subject);
     }
-    turn.start.wait(NOT_STARTED); // they start in their order even at the end of the process
+    if (count >= MAX_AT_ONCE) return turns.waiting.end();
+    return std::ranges::find_if(turns.waiting,
+                                [&](const Turn& turn) { return !busy.contains(turn.subject); });
 }
 
 // Waits for the end of a command and logs its failure.
@@ -110,6 +121,35 @@ void FinishCommand(const std::string& command, pid_t child)
 {
     const int result = child == -1 ? -1 : WaitForExitCode(child);
     if (result != 0) LOG_INFO("runCommand error: system(%s) returned %d\n", command, result);
+}
+
+void StartCommandsInTurn()
+{
+    constexpr std::chrono::milliseconds TIME_BETWEEN_LOOKS{100};
+    Turns& turns = CommandTurns();
+    UniqueLock lock{turns.mutex};
+    while (!turns.waiting.empty()) {
+        const auto next = FindNextCommand(turns);
+        if (next == turns.waiting.end()) {
+            turns.changed.wait_for(lock, TIME_BETWEEN_LOOKS);
+            continue;
+        }
+        next->start = std::chrono::steady_clock::now();
+        turns.running.splice(turns.running.end(), turns.waiting, next);
+        lock.unlock();
+        const pid_t child = StartShell(next->command);
+        const auto finish = [&turns, next, child] {
+            FinishCommand(next->command, child);
+            const UniqueLock end_lock{turns.mutex};
+            turns.running.erase(next);
+            turns.changed.notify_all();
+        };
+        std::thread thread = StartThreadFor(next->command, finish);
+        thread.joinable() ? thread.detach() : finish();
+        lock.lock();
+    }
+    turns.has_starter = false;
+    turns.changed.notify_all();
 }
 
 // The next file that is opened would take the place of a closed one, and be written to by whoever prints.
@@ -168,37 +208,26 @@ void RunCommandInBackground(std::string command)
 void RunCommandInTurn(const std::string& subject, std::string command)
 {
     Turns& turns = CommandTurns();
-    const auto turn = std::make_shared<Turn>();
     const UniqueLock lock{turns.mutex};
-    const auto found = turns.last.find(subject);
-    const std::shared_ptr<const Turn> previous = found == turns.last.end() ? nullptr : found->second;
-    ++turns.waiting;
-    std::thread thread = StartThreadFor(command, [=, &turns] {
-        if (previous) AwaitEndOf(*previous);
-        const pid_t child = StartShell(command);
-        turn->start = std::chrono::steady_clock::now();
-        turn->start.notify_all();
-        --turns.waiting;
-        turns.waiting.notify_all();
-        FinishCommand(command, child);
-        turn->end.set_value();
-        const UniqueLock end_lock{turns.mutex};
-        const auto newest = turns.last.find(subject);
-        if (newest != turns.last.end() && newest->second == turn) turns.last.erase(newest);
-    });
-    if (!thread.joinable()) {
-        --turns.waiting;
-        return;
-    }
-    thread.detach();
-    turns.last[subject] = turn;
+    turns.waiting.push_back({subject, std::move(command), {}});
+    turns.changed.notify_all();
+    if (turns.has_starter) return;
+    std::thread starter = StartThreadFor(turns.waiting.back().command, StartCommandsInTurn);
+    turns.has_starter = starter.joinable();
+    turns.has_starter ? starter.detach() : turns.waiting.pop_back();
 }
 
 void StartWaitingCommands()
 {
     Turns& turns = CommandTurns();
+    UniqueLock lock{turns.mutex};
     turns.is_over = true;
-    for (int waiting; (waiting = turns.waiting) > 0;) turns.waiting.wait(waiting);
+    turns.changed.notify_all();
+    const auto end = std::chrono::steady_clock::now() + LONGEST_END;
+    while (turns.has_starter && std::chrono::steady_clock::now() < end) turns.changed.wait_until(lock, end);
+    if (turns.waiting.empty()) return;
+    LOG_ERROR("The process ends, and %d commands are not run\n", turns.waiting.size());
+    turns.waiting.clear();
 }
 
 std::string DecodePercentEscapes(std::string_view text)

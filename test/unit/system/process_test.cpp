@@ -71,6 +71,27 @@ TEST(Process, CommandsAboutOneSubjectRunInTheirOrder)
     EXPECT_EQ(output, "other\nfirst\nsecond\nthird\n");
 }
 
+TEST(Process, AFewCommandsRunAtOnceAndOthersDoNotWaitForEver)
+{
+    const TemporaryDirectory directory;
+    const std::string file = directory.Path() / "output";
+    const auto await_lines = [&file](int count) {
+        while (std::ranges::count(ReadWholeFile(file).second, '\n') < count) {
+            std::this_thread::sleep_for(std::chrono::milliseconds{10});
+        }
+    };
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 40; ++i) {
+        RunCommandInTurn(std::to_string(i), "echo begin >>" + file + "; until grep -qs end " + file +
+                                                "; do sleep 0.1; done; echo over >>" + file);
+    }
+    await_lines(40);
+    // The second sixteen come after a second, and the third.
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds{2});
+    runCommand("echo end >>" + file);
+    await_lines(81);
+}
+
 TEST(Process, MemoryThatThreadsLeftFreeIsReturned)
 {
 #ifdef __SANITIZE_ADDRESS__
