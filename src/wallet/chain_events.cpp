@@ -17,9 +17,11 @@ constexpr int64_t BIRTH_TIME_TOLERANCE = 4 * 60 * 60;
 // A wallet whose file takes no more data must not fill the disk with blocks: after two days they may go. The
 // stored block can be a day old when it begins.
 constexpr int MAX_BLOCKS_KEPT = 2'880;
-// Strangers can replace a payment thousands of times for the fee of one. Lists name all versions with each
-// output of each of them: more than these could fill the memory.
+// Strangers can replace a payment thousands of times for the fee of one, and a full mempool throws out what
+// they need not pay at all. Each answer that lists what waits tells of every output, and with it names all
+// versions: more than these could fill the memory.
 constexpr size_t MAX_VERSIONS_KEPT = 10;
+constexpr size_t MAX_LOST_OUTPUTS_KEPT = 1'000;
 
 class MempoolReader final : public interfaces::Chain::Notifications
 {
@@ -61,6 +63,21 @@ bool ReadBlocksSinceStoredOne(CWallet& wallet)
         wallet.SyncBlock(block, hash, height);
     }
     return true;
+}
+
+// Whether much of what others have paid lately has come to nothing.
+bool HoldsManyLostPayments(const CWallet& wallet)
+{
+    constexpr int MAX_LOOKED_AT = 1'000;
+    size_t outputs = 0;
+    int looked_at = 0;
+    const TxOrderIndex& transactions = wallet.OrderedTransactions();
+    for (auto entry = transactions.rbegin(); entry != transactions.rend(); ++entry) {
+        if (++looked_at > MAX_LOOKED_AT || outputs > MAX_LOST_OUTPUTS_KEPT) break;
+        const CWalletTx& wtx = *entry->second;
+        if (!wtx.IsSettledByBlock() && !wtx.InMempool() && !wtx.from_me) outputs += wtx.tx->vout.size();
+    }
+    return outputs > MAX_LOST_OUTPUTS_KEPT;
 }
 
 } // namespace
@@ -145,11 +162,12 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
     if (reason == MemPoolRemovalReason::CONFLICT) SyncUnconfirmed(tx);
     ForgetMempoolConflicts(*tx);
 
-    if (reason != MemPoolRemovalReason::REPLACED) return;
+    using enum MemPoolRemovalReason;
+    if (reason != REPLACED && reason != SIZELIMIT && reason != EXPIRY) return;
     const bool has_many_versions = std::ranges::any_of(tx->vin, [&](const CTxIn& input) {
         return m_tx_spends.SpendersOf(input.prevout).size() > MAX_VERSIONS_KEPT;
     });
-    if (!has_many_versions) return;
+    if (!has_many_versions && !HoldsManyLostPayments(*this)) return;
     // With what the stranger has spent of it. A payment that the wallet has a part in stays.
     std::vector<uint256> family{tx->GetHash()};
     for (size_t i = 0; i < family.size(); ++i) {

@@ -226,6 +226,26 @@ TEST_F(TransactionTracking, OfAPaymentThatAStrangerReplacesForEverTheLastVersion
     EXPECT_EQ(Trusted(), 40);
 }
 
+TEST_F(TransactionTracking, LargePaymentsThatComeToNothingDoNotPileUp)
+{
+    COutPoint strangers_coin = ForeignCoin();
+    TransactionRef payment;
+    for (int version = 0; version < 30; ++version) {
+        const bool is_replaced = version % 2 == 0;
+        if (payment) {
+            chain.RemoveFromMempool(payment, is_replaced ? MemPoolRemovalReason::REPLACED
+                                                         : MemPoolRemovalReason::SIZELIMIT);
+        }
+        // Each one shares a coin with the one before it alone.
+        const COutPoint next_coin = ForeignCoin();
+        payment = Pay({std::exchange(strangers_coin, next_coin), next_coin},
+                      std::vector<std::pair<CAmount, CScript>>(200, {1, NewChangeScript()}));
+        chain.AddToMempool(payment);
+    }
+    EXPECT_EQ(wallet->Transactions().size(), 6u);
+    EXPECT_EQ(Pending(), 200);
+}
+
 TEST_F(TransactionTracking, TwoVersionsThatAreSentAgainNeverFreeTheirCoin)
 {
     const COutPoint coin = Fund(3);
