@@ -28,6 +28,16 @@ int64_t ToSeconds(std::chrono::system_clock::time_point time)
     return std::chrono::duration_cast<std::chrono::seconds>(time.time_since_epoch()).count();
 }
 
+// A crash may come before any peer has heard of a payment. Then all is due soon after the next start, as far
+// as no block has it by then.
+void MakeResendDueAfterStart(WalletDatabase& database)
+{
+    WalletBatch batch{database};
+    const int64_t now = ToSeconds(GetMockableTime());
+    int64_t next = 0;
+    if (batch.ReadNextResendRecord(next) && next > now) batch.WriteNextResendRecord(now);
+}
+
 } // namespace
 
 util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
@@ -60,6 +70,7 @@ util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
         NotifyTransactionUpdated(input.prevout.hash, ChangeType::UPDATED);
     }
     if (!m_broadcast_transactions || std::holds_alternative<TxConfirmed>(wtx->m_state)) return {};
+    MakeResendDueAfterStart(Database());
     std::string error;
     if (SubmitToMempoolAndRelay(*wtx, error, /*relay=*/true)) return {};
     WalletLogPrintf("CommitTransaction(): Transaction cannot be broadcast immediately, %s\n", error);
@@ -124,7 +135,7 @@ void CWallet::SetNextResend()
 }
 
 // The time also passes while the program does not run. Whoever sends his payments at each start shows that
-// they are his: those that are due wait a little.
+// they are his: those that are due wait a little. The next block must have had time for the last ones.
 void CWallet::RestoreNextResend()
 {
     int64_t stored;
@@ -134,7 +145,7 @@ void CWallet::RestoreNextResend()
     }
     const auto now = GetMockableTime();
     const std::chrono::system_clock::time_point next{std::chrono::seconds{stored}};
-    const auto earliest = now + RandomDelay(5min, 30min);
+    const auto earliest = now + RandomDelay(10min, 30min);
     m_next_resend = next > now + LONGEST_RESEND_DELAY ? earliest : std::max(next, earliest);
 }
 

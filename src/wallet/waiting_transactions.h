@@ -2,7 +2,8 @@
 //
 // The node's own mempool gets them as soon as it may take them: their change counts only there. Its peers
 // hear of them once or twice a day, at a time that tells nobody whose they are; at once only of those that no
-// mempool has taken yet, or none has taken back when their block was undone.
+// mempool has taken yet, or none has taken back when their block was undone; and some minutes after a start
+// when something was paid before it, since nobody may have heard of that.
 #pragma once
 
 #include "wallet/loaded_wallets.h"

@@ -158,6 +158,25 @@ TEST_F(WaitingTransactionsTest, TheirTimeComesAlsoForAComputerThatIsMostlyOff)
     EXPECT_TRUE(wallet->ShouldResend());
 }
 
+TEST_F(WaitingTransactionsTest, ACrashBeforeAnybodyHeardOfAPaymentCostsNoDay)
+{
+    SetMockTime(1'800'000'000);
+    const COutPoint coin = Fund(3);
+    wallet->CompleteStartup();
+    const TransactionRef payment = Pay({coin}, {{3, foreign}});
+    wallet->CommitTransaction(payment, {}, {});
+    for (const bool is_resent : {true, false}) {
+        chain.relayed.clear();
+        chain.pool.clear();
+        ASSERT_TRUE(Reload());
+        context.wallets = {wallet};
+        wallet->CompleteStartup();
+        Pass(31 * 60);
+        ResubmitAllWalletTransactions(context);
+        EXPECT_EQ(chain.relayed.size(), is_resent ? 1u : 0u); // not at each start
+    }
+}
+
 TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken)
 {
     const TransactionRef payment = PayInVain({Fund(3)}, {{3, foreign}});
