@@ -2,7 +2,7 @@
 
 #include "common/args.h"
 #include "logging/logger.h"
-#include "policy/transaction_size.h"
+#include "primitives/block.h"
 #include "serialize/file_streams.h"
 #include "system/files.h"
 #include "util/checks.h"
@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cmath>
 #include <exception>
+#include <iterator>
 #include <stdexcept>
 #include <utility>
 
@@ -38,12 +39,10 @@ constexpr uint32_t IMPOSSIBLE_REORGANISATION = 100;
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
 
-// Blocks are filled by plain size, and ordinary payments pay for a quarter of theirs. What pays for most of
-// it gets its place at a rate that would leave them waiting.
-bool CompetesLikeOrdinaryPayments(const NewMempoolTransactionInfo& info)
+// Blocks are filled by plain size, but ordinary payments are charged for a quarter of theirs.
+bool PaysForMostOfItsSize(const CTransaction& tx, int64_t charged_size)
 {
-    const int64_t plain_size = GetTxVirtualSize(*info.tx, /*sigop_cost=*/0, /*bytes_per_sigop=*/0);
-    return 2 * info.virtual_size < plain_size;
+    return WITNESS_SCALE_FACTOR * 2 * charged_size >= TransactionWeight(tx);
 }
 
 double FeerateOf(CAmount fee, int64_t virtual_size)
@@ -112,7 +111,7 @@ void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& 
     if (info.height != nBestSeenHeight) return;
     // Nor does it tell anything when the fee alone did not decide.
     if (info.limits_bypassed || info.submitted_in_package || !info.chainstate_is_current ||
-        !info.has_no_mempool_parents || !CompetesLikeOrdinaryPayments(info)) {
+        !info.has_no_mempool_parents) {
         ++untrackedSinceBlock;
         return;
     }
@@ -121,7 +120,8 @@ void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& 
     const uint32_t bucket = m_statistics->medium_horizon.AddUnconfirmed(info.height, feerate);
     m_statistics->short_horizon.AddUnconfirmed(info.height, feerate);
     m_statistics->long_horizon.AddUnconfirmed(info.height, feerate);
-    trackedByTxid.emplace(txid, TrackedTxInfo{info.height, bucket});
+    trackedByTxid.emplace(
+        txid, TrackedTxInfo{info.height, bucket, PaysForMostOfItsSize(*info.tx, info.virtual_size)});
 }
 
 bool CBlockPolicyEstimator::ForgetTransaction(const uint256& txid)
@@ -134,7 +134,7 @@ bool CBlockPolicyEstimator::RemoveTracked(const uint256& txid, bool in_block)
 {
     const auto found = trackedByTxid.find(txid);
     if (found == trackedByTxid.end()) return false;
-    const auto [entry_height, bucket] = found->second;
+    const auto [entry_height, bucket, pays_for_all] = found->second;
     for (FeeConfirmStats* stats : m_statistics->Horizons()) {
         stats->removeTx(entry_height, nBestSeenHeight, bucket, in_block);
     }
@@ -166,9 +166,19 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         stats->ClearCurrentBlock(height);
         stats->UpdateMovingAverages();
     }
-    const auto counted = std::count_if(removed.begin(), removed.end(), [&](const auto& tx) REQUIRES(m_mutex) {
-        return processBlockTx(height, tx);
+    std::vector<RemovedMempoolTransactionInfo> tracked;
+    std::ranges::copy_if(removed, std::back_inserter(tracked), [&](const auto& tx) REQUIRES(m_mutex) {
+        return RemoveTracked(tx.tx->GetHash(), /*in_block=*/true);
     });
+    // When there is not room for all, what pays for all of its size gets a place at rates that leave others
+    // waiting. It is no example for them.
+    const double left_waiting = HighestRateLeftWaiting();
+    std::erase_if(tracked, [&](const auto& tx) {
+        return PaysForMostOfItsSize(*tx.tx, tx.virtual_size) &&
+               FeerateOf(tx.fee, tx.virtual_size) <= left_waiting;
+    });
+    const auto counted = std::ranges::count_if(
+        tracked, [&](const auto& tx) REQUIRES(m_mutex) { return processBlockTx(height, tx); });
     if (firstRecordedHeight == 0 && counted > 0) {
         firstRecordedHeight = nBestSeenHeight;
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy first recorded height %u\n", firstRecordedHeight);
@@ -184,9 +194,19 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
     untrackedSinceBlock = 0;
 }
 
+double CBlockPolicyEstimator::HighestRateLeftWaiting() const
+{
+    double highest = 0;
+    for (const auto& [txid, tracked] : trackedByTxid) {
+        // Whoever came since the last block may have come too late for this one.
+        if (tracked.pays_for_all || tracked.entryHeight + 1 >= nBestSeenHeight) continue;
+        highest = std::max(highest, m_statistics->buckets.Boundaries()[tracked.bucketIndex]);
+    }
+    return highest;
+}
+
 bool CBlockPolicyEstimator::processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed)
 {
-    if (!RemoveTracked(removed.tx->GetHash(), /*in_block=*/true)) return false;
     const auto blocks_to_confirm = static_cast<int32_t>(height - removed.height);
     if (blocks_to_confirm <= 0) {
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy error Transaction had negative blocksToConfirm\n");

@@ -64,6 +64,7 @@ private:
     struct TrackedTxInfo {
         uint32_t entryHeight;
         uint32_t bucketIndex;
+        bool pays_for_all; // or most of its size
     };
     struct Statistics {
         explicit Statistics(FeeBuckets fee_buckets);
@@ -83,6 +84,9 @@ private:
     void LoadFile(bool accept_stale_file);
 
     bool RemoveTracked(const uint256& txid, bool in_block) REQUIRES(m_mutex);
+    // The highest rate at which a payment that is charged for a part of its size has been left waiting.
+    double HighestRateLeftWaiting() const REQUIRES(m_mutex);
+    // For one that was tracked.
     bool processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed) REQUIRES(m_mutex);
     uint32_t RecordedBlockSpan() const REQUIRES(m_mutex);
     uint32_t HistoricalBlockSpan() const REQUIRES(m_mutex);

@@ -1,7 +1,7 @@
 #include "policy/fee_estimator.h"
 
 #include "policy/fee_filter_quantizer.h"
-#include "primitives/transaction.h"
+#include "primitives/block.h"
 #include "serialize/file_streams.h"
 #include "serialize/packed_double.h"
 #include "system/fast_random.h"
@@ -30,16 +30,15 @@ protected:
         return std::make_unique<CBlockPolicyEstimator>(m_path, accept_stale_file);
     }
 
-    // A transaction that enters at the height, and pays for 1,000 of its bytes.
+    // A transaction that enters at the height and pays for 1,000 virtual bytes.
     static NewMempoolTransactionInfo Enter(CBlockPolicyEstimator& estimator, CAmount feerate, uint32_t height,
-                                           size_t plain_size = 4'000)
+                                           size_t signature_size = 0)
     {
         static uint32_t count = 0;
         CMutableTransaction tx;
         tx.nLockTime = ++count;
         tx.vin.emplace_back();
-        const std::vector<unsigned char> signature(plain_size);
-        tx.vin[0].scriptSig = CScript(signature.begin(), signature.end());
+        tx.vin[0].scriptSig.resize(signature_size);
         NewMempoolTransactionInfo info{.tx = MakeTransactionRef(tx),
                                        .fee = feerate,
                                        .virtual_size = 1'000,
@@ -106,13 +105,14 @@ TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
     EXPECT_EQ(estimator->EstimateRawFeeRate(2, 1.1, FeeHorizon::SHORT, nullptr), CFeeRatePerKvB{});
 }
 
-TEST_F(FeeEstimatorTest, NothingIsLearnedFromWhatPaysForAllOfItsSize)
+TEST_F(FeeEstimatorTest, WhatOvertakesOrdinaryPaymentsIsNoExampleForThem)
 {
     const auto estimator = Load();
     estimator->processBlock({}, 100);
     for (uint32_t height = 100; height < 300; ++height) {
-        std::vector block{Removed(Enter(*estimator, 20'000, height))};
-        for (int i = 0; i < 20; ++i) block.push_back(Removed(Enter(*estimator, 2'000, height, 1'000)));
+        std::vector block{Removed(Enter(*estimator, 20'000, height, /*signature_size=*/4'000))};
+        Enter(*estimator, 3'000, height, /*signature_size=*/4'000); // waits for good
+        for (int i = 0; i < 20; ++i) block.push_back(Removed(Enter(*estimator, 2'000, height)));
         estimator->processBlock(block, height + 1);
     }
     EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{20'000});

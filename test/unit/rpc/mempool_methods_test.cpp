@@ -297,8 +297,6 @@ TEST_F(FeeMethodsTest, AnEstimateIsNeverBelowWhatTheMempoolTakes)
         for (int j = 0; j < 10; ++j) {
             CMutableTransaction tx = RegtestChain::Spend(*coins[0], 1'000);
             tx.nLockTime = i * 10 + j;
-            const std::vector<unsigned char> signature(4'000); // most of which is free
-            tx.vin[0].scriptSig = CScript(signature.begin(), signature.end());
             const NewMempoolTransactionInfo info{.tx = MakeTransactionRef(tx),
                                                  .fee = 500,
                                                  .virtual_size = 1'000,
