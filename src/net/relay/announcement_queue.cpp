@@ -3,6 +3,7 @@
 #include "mempool/mempool.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -16,12 +17,28 @@ bool ComesLater(const AnnouncementQueue::Place& a, const AnnouncementQueue::Plac
     return a->txid < b->txid;
 }
 
+// Every peer has a queue, and strangers may send thousands of payments a second. More would only take memory,
+// and time after each block.
+constexpr size_t MAX_WAITING = 20'000;
+
 } // namespace
 
 void AnnouncementQueue::Add(Place place)
 {
+    if (m_heap.size() == MAX_WAITING) DropCheaperHalf();
     m_heap.push_back(std::move(place));
     std::ranges::push_heap(m_heap, ComesLater);
+}
+
+// Those with parents must not go first: they are often ordinary payments of change. A peer that hears of one
+// alone asks for its parents.
+void AnnouncementQueue::DropCheaperHalf()
+{
+    const auto middle = m_heap.begin() + MAX_WAITING / 2;
+    std::ranges::nth_element(m_heap, middle, std::greater{},
+                             [](const Place& place) { return place->score.fee; });
+    m_heap.erase(middle, m_heap.end());
+    std::ranges::make_heap(m_heap, ComesLater);
 }
 
 const CTxMemPoolEntry* AnnouncementQueue::TakeNext(const CTxMemPool& mempool)

@@ -18,6 +18,7 @@ public:
     // Shared by the queues of all peers.
     using Place = std::shared_ptr<const DepthAndScore>;
 
+    // When too many wait, the cheaper ones are given up.
     void Add(Place place);
     // Gives the next one; null when nothing is left that is still in the mempool.
     const CTxMemPoolEntry* TakeNext(const CTxMemPool& mempool);
@@ -27,5 +28,7 @@ public:
     size_t Size() const { return m_heap.size(); }
 
 private:
+    void DropCheaperHalf();
+
     std::vector<Place> m_heap; // the next one at the front
 };

@@ -1,4 +1,5 @@
 #include "net/name_lookup.h"
+#include "net/relay/announcement_queue.h"
 #include "net/relay/compact_blocks.h"
 #include "system/scheduler.h"
 #include "test/unit/net/peers/test_peer.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <future>
+#include <memory>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -130,6 +132,25 @@ TEST_F(TransactionAnnouncementsTest, AreNotHeldBackByManyTinyPayments)
     const TransactionRef ordinary = Submit(larger);
     peer.Pass();
     EXPECT_EQ(peer.HeardItems(NetMsgType::INV).at(0), (CInv{MSG_WTX, ordinary->GetWitnessHash()}));
+}
+
+TEST_F(TransactionAnnouncementsTest, WaitInAQueueThatGivesUpTheCheapest)
+{
+    const TransactionRef parent = Submit(RegtestChain::Spend(*coins[0], 1'000));
+    const TransactionRef dear = Submit(RegtestChain::Spend(*parent, 10'000));
+    const UniqueLock lock{mempool.cs_mempool};
+    const DepthAndScore place{*mempool.GetEntry(dear->GetHash())};
+    AnnouncementQueue queue;
+    queue.Add(std::make_shared<const DepthAndScore>(place));
+    DepthAndScore other{place};
+    other.txid = {};
+    other.depth = 1;
+    for (int i = 0; i < 20'000; ++i) {
+        other.score.fee = i % 9'999;
+        queue.Add(std::make_shared<const DepthAndScore>(other));
+    }
+    EXPECT_EQ(queue.Size(), 10'001U);
+    EXPECT_EQ(queue.TakeNext(mempool)->GetTxid(), dear->GetHash());
 }
 
 TEST_F(TransactionAnnouncementsTest, KeepParentsBeforeChildrenWhenABlockTakesTheGrandparent)
