@@ -95,7 +95,13 @@ bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
 {
     if (AwaitsActivation(item.hash)) ActivateRecentBlock();
     const std::optional<ServableBlock> found = FindServableBlock(node, peer, item);
-    if (!found) return true;
+    if (!found) {
+        // An operator may have barred what was just announced. The peer then asks again, or somebody else.
+        if (!node.IsDisconnecting()) {
+            m_connman.PushMessage(node, MakeNetMessage(NetMsgType::NOTFOUND, std::vector{item}));
+        }
+        return true;
+    }
     const bool is_whole_block = item.type != MSG_CMPCTBLOCK || !found->as_compact_block;
     if (is_whole_block && !m_connman.HasMemoryForBlock(node)) return false;
     if (!SendBlock(node, peer, item, *found)) {

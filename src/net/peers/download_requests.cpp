@@ -128,6 +128,9 @@ void PeerManagerImpl::RequestBlocks(const Peer& peer, bool sync_from_peer, std::
                                     std::vector<CInv>& items)
 {
     FATAL_CHECK(cs_main.IsHeld());
+    for (const uint256& hash : m_block_requests.TakeRefused(peer.m_id, now)) {
+        items.emplace_back(BlockRequestType(peer), hash);
+    }
     const bool has_only_recent_blocks = ServesOnlyRecentBlocks(peer);
     const bool may_ask = (sync_from_peer && !has_only_recent_blocks) || !m_chainman.IsInitialBlockDownload();
     const size_t in_flight = m_block_requests.CountOf(peer.m_id);

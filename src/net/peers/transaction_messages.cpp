@@ -88,10 +88,14 @@ void PeerManagerImpl::HandleNotFound(Peer& peer, DataStream& payload)
 {
     std::vector<CInv> items;
     payload >> items;
+    if (items.size() > MAX_NOTFOUND_ITEMS) items.clear();
     std::vector<uint256> tx_hashes;
-    if (items.size() <= MAX_NOTFOUND_ITEMS) {
-        for (const CInv& item : items) {
-            if (item.IsGenTxMsg()) tx_hashes.push_back(item.hash);
+    for (const CInv& item : items) {
+        if (item.IsGenTxMsg()) {
+            tx_hashes.push_back(item.hash);
+        } else {
+            const UniqueLock lock{cs_main};
+            m_block_requests.NoteRefusal(item.hash, peer.m_id);
         }
     }
     const UniqueLock lock{m_tx_download_lock};

@@ -8,6 +8,12 @@
 
 using std::chrono::microseconds;
 
+namespace {
+
+constexpr std::chrono::seconds REFUSAL_PAUSE{10};
+
+} // namespace
+
 BlockRequest& BlockRequests::Add(NodeId peer_id, const CBlockIndex& block)
 {
     const uint256 hash = block.GetBlockHash();
@@ -66,6 +72,27 @@ void BlockRequests::RemoveFromPeer(NodeId peer_id, RequestIterator request)
     waiting.stalling_since = microseconds{0};
     waiting.requests.erase(request);
     if (waiting.requests.empty()) m_by_peer.erase(peer);
+}
+
+void BlockRequests::NoteRefusal(const uint256& hash, NodeId peer_id)
+{
+    if (BlockRequest* const request = Find(hash, peer_id))
+        request->ask_again_at = SteadyNow() + REFUSAL_PAUSE;
+}
+
+std::vector<uint256> BlockRequests::TakeRefused(NodeId peer_id, microseconds now)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    std::vector<uint256> hashes;
+    const auto peer = m_by_peer.find(peer_id);
+    if (peer == m_by_peer.end()) return hashes;
+    for (BlockRequest& request : peer->second.requests) {
+        if (request.ask_again_at == microseconds{0} || now < request.ask_again_at) continue;
+        request.ask_again_at = microseconds{0};
+        request.as_compact_block = false;
+        hashes.push_back(request.block->GetBlockHash());
+    }
+    return hashes;
 }
 
 void BlockRequests::ForgetPeer(NodeId peer_id)

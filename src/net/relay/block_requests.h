@@ -18,6 +18,7 @@
 struct BlockRequest {
     const CBlockIndex* block;
     std::chrono::microseconds since;                         // 1970
+    std::chrono::microseconds ask_again_at{0};               // when the peer did not have it; 0: never
     bool as_compact_block{false};                            // that is what was asked for
     std::unique_ptr<PartiallyDownloadedBlock> partial_block; // from a compact block
 };
@@ -42,6 +43,10 @@ public:
     // The block has come. Other peers that were asked for the whole of it still send it, and get nothing else
     // to do until then: it counts for them, but is no longer found by its hash.
     void Settle(const uint256& hash);
+    // The peer has announced the block, but does not serve it at the moment. Its time runs on.
+    void NoteRefusal(const uint256& hash, NodeId peer_id);
+    // What the peer is to be asked for again now, as whole blocks.
+    std::vector<uint256> TakeRefused(NodeId peer_id, std::chrono::microseconds now);
     void ForgetPeer(NodeId peer_id);
     // The peer, which must have requests, holds up the others. False when it did so before.
     bool NoteStalling(NodeId peer_id, std::chrono::microseconds now);

@@ -98,8 +98,10 @@ TEST_F(BlockMessagesTest, BlocksThatWereNeverOnTheChainAreNotShown)
     ASSERT_TRUE(chain.Process(rival));
     TestPeer& peer = ConnectPeer();
     EXPECT_EQ(AskForHeaders(peer, {}, rival->GetHash()), std::nullopt);
-    peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_WITNESS_BLOCK, rival->GetHash()}});
-    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+    for (const uint256& hash : {rival->GetHash(), uint256{}}) { // like one that is not there
+        peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_WITNESS_BLOCK, hash}});
+        EXPECT_THAT(peer.HeardTypes(), testing::ElementsAre("notfound"));
+    }
 }
 
 TEST_F(BlockMessagesTest, LongLocatorsEndTheConnection)

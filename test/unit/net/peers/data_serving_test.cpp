@@ -94,6 +94,16 @@ TEST_F(DataServingTest, OneBlockIsServedAtATime)
     EXPECT_THAT(peer.HeardTypes(), ElementsAre("block", "pong"));
 }
 
+TEST_F(DataServingTest, WhoAsksForABlockThatWasBarredMeanwhileNeedNotWait)
+{
+    TestPeer& peer = ConnectPeer();
+    const std::vector<CInv> items = Items({{MSG_WITNESS_BLOCK, chain.Tip()->GetBlockHash()}});
+    BlockValidationState state;
+    ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
+    peer.Say(NetMsgType::GETDATA, items);
+    EXPECT_EQ(peer.HeardItems(NetMsgType::NOTFOUND), items);
+}
+
 TEST_F(DataServingTest, BlocksComeInTheFormThatWasAskedFor)
 {
     TestPeer& peer = ConnectPeer({.offered_services = NODE_NETWORK | NODE_BLOOM}, {});

@@ -102,6 +102,27 @@ TEST_F(DownloadRequestsTest, SixteenBlocksAreUnderWayAndTheFirstMustComeInTime)
     EXPECT_TRUE(peer.IsDisconnected());
 }
 
+TEST_F(DownloadRequestsTest, ABlockThatThePeerDoesNotHaveYetIsAskedForAgain)
+{
+    const std::vector<std::shared_ptr<const CBlock>> blocks = MineElsewhere(1);
+    SetMockTime(blocks.back()->GetBlockTime());
+    TestPeer& peer = ConnectPeer(outbound, {});
+    SendHeaders(peer, blocks);
+    for (int time = 0; time < 600; time += 10) {
+        peer.Pass();
+        const std::vector<CInv> requested = peer.HeardItems(NetMsgType::GETDATA);
+        ASSERT_EQ(requested.size(), 1) << time;
+        peer.Say(NetMsgType::NOTFOUND, requested);
+        Wait(9s);
+        peer.Pass();
+        EXPECT_THAT(peer.HeardItems(NetMsgType::GETDATA), IsEmpty());
+        Wait(1s);
+    }
+    Wait(1s);
+    peer.Pass();
+    EXPECT_TRUE(peer.IsDisconnected()); // it should not have announced it
+}
+
 TEST_F(DownloadRequestsTest, ALargeBlockThatIsArrivingGetsMoreTime)
 {
     const auto blocks = MineElsewhere(20);
