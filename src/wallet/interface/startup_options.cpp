@@ -46,7 +46,8 @@ void AddFileOptions(const OptionGroup& group)
         formatString(
             "Set key pool size to <n> (default: %u). Warning: Smaller sizes may increase the risk of losing "
             "funds when restoring from an old backup, if none of the addresses in the original keypool have "
-            "been used.",
+            "been used. Post-quantum addresses come from no pool: a backup never has those that are made "
+            "later.",
             defaults.keypool_size));
     group.Add("-walletnotify=<cmd>",
               "Execute command when a wallet transaction changes. %s in cmd is replaced by TxID, %w is "

@@ -349,7 +349,8 @@ RPCHelpMan keypoolrefill()
 {
     return {
         "keypoolrefill",
-        std::string{"\nFills the keypool."} + PASSPHRASE_HELP_NOTE,
+        std::string{"\nFills the keypool. Post-quantum addresses do not come from it."} +
+            PASSPHRASE_HELP_NOTE,
         {{"newsize", RPCArg::Type::NUM,
           RPCArg::DefaultText{formatString("%u, or as set by -keypool", WalletSettings{}.keypool_size)},
           "The new keypool size"}},

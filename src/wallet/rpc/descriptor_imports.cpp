@@ -1,4 +1,5 @@
 #include "address/address_text.h"
+#include "rpc/framework/address_description.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
 #include "script/descriptor/descriptor.h"
@@ -322,6 +323,13 @@ UniValue ListDescriptors(const RPCCall& call)
     UniValue result = UniValue::Object();
     result.Add("wallet_name", wallet->GetName());
     result.Add("descriptors", std::move(descriptors));
+    // Whoever asks for private keys may want to keep them.
+    if (with_private_keys && wallet->P2QRKeyManager()) {
+        UniValue warnings = UniValue::Array();
+        warnings.Append("This list is no backup: the keys of post-quantum addresses have no descriptors. Use "
+                        "\"backupwallet\".");
+        PushWarningsField(warnings, result);
+    }
     return result;
 }
 
@@ -390,7 +398,8 @@ RPCHelpMan listdescriptors()
 {
     return {
         "listdescriptors",
-        "\nList descriptors imported into a descriptor-enabled wallet.\n",
+        "\nList descriptors imported into a descriptor-enabled wallet.\n"
+        "The keys of post-quantum addresses have none: back the wallet up with \"backupwallet\".\n",
         {{"private", RPCArg::Type::BOOL, RPCArg::Default{false}, "Show private descriptors."}},
         RPCResult{
             Type::OBJ,
@@ -425,6 +434,7 @@ RPCHelpMan listdescriptors()
                        {Type::NUM, "next_index", true,
                         "The next index to generate addresses from; defined only for ranged descriptors"},
                    }}}},
+                WarningsResult("What the list lacks, when private descriptors are shown"),
             }},
         RPCExampleText{FormatCliExample("listdescriptors", "") + FormatRpcCurlExample("listdescriptors", "") +
                        FormatCliExample("listdescriptors", "true") +

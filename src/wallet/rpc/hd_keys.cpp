@@ -227,7 +227,8 @@ RPCHelpMan gethdkeys()
     const RPCNamedArgList named{{"active_only", true}, {"private", true}};
     return {
         "gethdkeys",
-        "\nList all BIP 32 HD keys in the wallet and which descriptors use them.\n",
+        "\nList all BIP 32 HD keys in the wallet and which descriptors use them.\n"
+        "No post-quantum address comes from them: back the wallet up with \"backupwallet\".\n",
         {
             {"options",
              RPCArg::Type::OBJ_NAMED_PARAMS,

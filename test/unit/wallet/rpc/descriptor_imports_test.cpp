@@ -68,6 +68,7 @@ TEST_F(DescriptorImports, TwoBranchesReceiveAndGiveChange)
         EXPECT_EQ(entry["next_index"], entry["next"]);
     }
     EXPECT_EQ(active, 2u);
+    EXPECT_EQ(listed["warnings"].size(), 1u) << "the post-quantum key is not in the list";
     EXPECT_EQ(ImportError(TWO_BRANCHES, R"("range":[5,7],"timestamp":"now")"),
               "-8 new range must include current range = [0,2]");
 }
