@@ -14,8 +14,7 @@ namespace {
 
 // Clocks of miners and of the one who made the key may differ by this much.
 constexpr int64_t BIRTH_TIME_TOLERANCE = 4 * 60 * 60;
-// A wallet whose file takes no more data must not fill the disk with blocks: after two days they may go. The
-// stored block can be a day old when it begins.
+// A wallet whose file takes no more data must not fill the disk with blocks: after two days they may go.
 constexpr int MAX_BLOCKS_KEPT = 2'880;
 // Strangers can replace a payment thousands of times for the fee of one, and a full mempool throws out what
 // they need not pay at all. Each answer that lists what waits tells of every output, and with it names all
