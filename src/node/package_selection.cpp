@@ -16,6 +16,10 @@ namespace {
 constexpr uint64_t MAX_RAW_SIZE = MAX_BLOCK_WEIGHT / WITNESS_SCALE_FACTOR - 1;
 // After so many packages in a row that did not fit, a block that is nearly full counts as full.
 constexpr int MAX_FAILURES_IN_A_ROW = 1'000;
+// A block has a number of places, too, and tiny transactions could take all of them for a sixth of what its
+// bytes cost. The last places are for larger ones; no block has room for more of these.
+constexpr size_t PLACES_FOR_LARGER_TXS = 8'192;
+constexpr int64_t LARGER_TX_SIZE = 4'000;
 
 int32_t AdjustedSize(const CTxMemPoolEntry& entry)
 {
@@ -77,9 +81,11 @@ PackageSelector::Outcome PackageSelector::TryPackage(const ModifiedPackageEntry&
         raw_size += member->GetTxSize();
         fees = AddSaturating(fees, member->GetModifiedFee());
     }
+    const bool is_larger = raw_size >= LARGER_TX_SIZE * std::ssize(m_members);
+    const size_t places = MAX_COMPACT_BLOCK_TXS - (is_larger ? 0 : PLACES_FOR_LARGER_TXS);
     if (totals.weight + WITNESS_SCALE_FACTOR * adjusted_size >= m_options.max_block_weight ||
         totals.raw_size + raw_size > MAX_RAW_SIZE ||
-        block_template.block.vtx.size() + m_members.size() > MAX_COMPACT_BLOCK_TXS ||
+        block_template.block.vtx.size() + m_members.size() > places ||
         totals.sigop_cost + package.sigop_cost_with_ancestors >= MAX_BLOCK_SIGOPS_COST) {
         return Outcome::NO_ROOM;
     }

@@ -187,7 +187,7 @@ TEST_F(BlockTemplateTest, RoomIsLimitedInThreeWays)
     }
 }
 
-TEST_F(BlockTemplateTest, NoMoreIsTakenThanACompactBlockHolds)
+TEST_F(BlockTemplateTest, TinyTransactionsLeavePlacesForLargerOnes)
 {
     for (uint32_t i = 0; i < MAX_COMPACT_BLOCK_TXS; ++i) {
         CMutableTransaction tx;
@@ -195,7 +195,18 @@ TEST_F(BlockTemplateTest, NoMoreIsTakenThanACompactBlockHolds)
         tx.vout.emplace_back(0, AnyoneCanSpendScript());
         Force(tx, 1'000);
     }
-    EXPECT_EQ(Build(Unchecked())->block.vtx.size(), MAX_COMPACT_BLOCK_TXS);
+    CMutableTransaction larger;
+    larger.vin.emplace_back(uint256{}, MAX_COMPACT_BLOCK_TXS);
+    const std::vector<unsigned char> signature(7'000);
+    larger.vin[0].scriptSig = CScript(signature.begin(), signature.end());
+    larger.vout.emplace_back(0, AnyoneCanSpendScript());
+    const TransactionRef last = Force(larger, 10'000);
+
+    const auto block_template = Build(Unchecked());
+    const auto& txs = block_template->block.vtx;
+    // A compact block holds no more than MAX_COMPACT_BLOCK_TXS.
+    EXPECT_EQ(txs.size(), MAX_COMPACT_BLOCK_TXS - 8'192 + 1);
+    EXPECT_EQ(txs.back()->GetHash(), last->GetHash());
 }
 
 // Every package is the best that is left, judged by a plain search.
