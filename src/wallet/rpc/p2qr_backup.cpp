@@ -155,6 +155,7 @@ RPCHelpMan dumpquorvanep2qrseed()
     return {
         "dumpquorvanep2qrseed",
         "\nReveals the 32-byte seed corresponding to a native ZEMT P2QR ML-DSA-87 signer address.\n"
+        "It opens this address alone. What is left of a payment goes to another one, with another seed.\n"
         "If the address is a ZEMT P2QR multisig vault address, returns a compact summary and points users to "
         "dumpquorvanevaultbackup.\n",
         {{"address", RPCArg::Type::STR, RPCArg::Presence::REQUIRED,
