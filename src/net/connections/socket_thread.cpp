@@ -345,10 +345,11 @@ void CConnman::InactivityCheck(CNode& node) const
                                      m_peer_connect_timeout.count(),
                                      last_recv == NEVER ? ", never received from peer" : "",
                                      last_send == NEVER ? ", never sent to peer" : ""));
-    } else if (now > last_send + INACTIVITY_LIMIT) {
-        node.Disconnect(formatString("socket sending timeout: %is", (now - last_send).count()));
-    } else if (now > last_recv + INACTIVITY_LIMIT) {
-        node.Disconnect(formatString("socket receive timeout: %is", (now - last_recv).count()));
+    } else if (now > std::max(last_send, last_recv) + INACTIVITY_LIMIT) {
+        // Who sends or fetches full blocks over a slow line has nothing else to say for as long.
+        node.Disconnect(last_send <= last_recv
+                            ? formatString("socket sending timeout: %is", (now - last_send).count())
+                            : formatString("socket receive timeout: %is", (now - last_recv).count()));
     } else if (!node.m_successfully_connected) {
         const bool is_detecting =
             node.m_transport->GetTransportInfo().m_type == TransportProtocolType::DETECTING;

@@ -315,6 +315,25 @@ TEST_F(ConnectionManagerTest, ASilentPeerIsLeft)
                   "disconnecting peer=0"));
 }
 
+TEST_F(ConnectionManagerTest, WhoOnlySendsIsNotSilent)
+{
+    const CapturedLog log;
+    constexpr std::chrono::seconds START{1'700'000'000};
+    SetMockTime(START);
+    ASSERT_TRUE(m_connman.Start(m_scheduler, m_options));
+    RemotePeer peer{Connect()};
+    ExpectPong(peer);
+    for (const std::chrono::seconds time : {START + 1'200s, START + 2'400s}) {
+        SetMockTime(time);
+        peer.Send(Message("block", 8));
+        while (OnlyNode().m_last_recv < time) std::this_thread::yield();
+    }
+    ExpectPong(peer);
+    SetMockTime(START + 3'601s);
+    EXPECT_TRUE(peer.AwaitClose());
+    EXPECT_THAT(log.Text(), HasSubstr("socket sending timeout: 1201s, disconnecting peer=0"));
+}
+
 TEST_F(ConnectionManagerTest, ATakenPortStopsTheStart)
 {
     std::vector<std::string> messages;
