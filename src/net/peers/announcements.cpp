@@ -252,7 +252,7 @@ void PeerManagerImpl::AnnounceMempool(TxRelayState& tx_relay, bool by_wtxid, Inv
     for (const CTxMemPoolEntry* const entry : m_mempool.GetSortedEntries()) {
         const uint256& id = by_wtxid ? entry->GetWtxid() : entry->GetTxid();
         if (!filter.Wants(*entry)) continue;
-        tx_relay.m_known_inventory.Insert(id);
+        tx_relay.m_known_inventory.Insert(m_lost_transactions.NameOf(id));
         sender.Add(by_wtxid ? MSG_WTX : MSG_TX, id);
     }
 }
@@ -271,9 +271,10 @@ void PeerManagerImpl::AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid
         const CTxMemPoolEntry* const entry = queue.TakeNext(m_mempool);
         if (!entry) return;
         const uint256& id = by_wtxid ? entry->GetWtxid() : entry->GetTxid();
-        if (tx_relay.m_known_inventory.Contains(id) || !filter.Wants(*entry)) continue;
+        const uint256 name = m_lost_transactions.NameOf(id);
+        if (tx_relay.m_known_inventory.Contains(name) || !filter.Wants(*entry)) continue;
         sender.Add(by_wtxid ? MSG_WTX : MSG_TX, id);
-        tx_relay.m_known_inventory.Insert(id);
+        tx_relay.m_known_inventory.Insert(name);
         ++sent;
     }
 }

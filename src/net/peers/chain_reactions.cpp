@@ -12,7 +12,6 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 
@@ -48,6 +47,13 @@ void PeerManagerImpl::ActiveTipChange(const CBlockIndex& /*new_tip*/, bool in_in
     m_tx_download->ActiveTipChange();
 }
 
+// A full mempool throws out what it knew. Wallets send that again a day later, and must reach it then.
+void PeerManagerImpl::TransactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason /*reason*/,
+                                                    uint64_t /*mempool_sequence*/)
+{
+    NoteLostTransaction(*tx);
+}
+
 void PeerManagerImpl::BlockConnected(ChainstateRole role, const std::shared_ptr<const CBlock>& block,
                                      const CBlockIndex* /*index*/)
 {
@@ -65,15 +71,16 @@ void PeerManagerImpl::BlockConnected(ChainstateRole role, const std::shared_ptr<
 
     // What the background chainstate connects has long been known to the mempool.
     if (role == ChainstateRole::BACKGROUND) return;
-    m_is_undoing_blocks = false;
     const UniqueLock lock{m_tx_download_lock};
     m_tx_download->BlockConnected(*block);
 }
 
-void PeerManagerImpl::BlockDisconnected(const std::shared_ptr<const CBlock>& /*block*/,
+void PeerManagerImpl::BlockDisconnected(const std::shared_ptr<const CBlock>& block,
                                         const CBlockIndex* /*index*/)
 {
-    if (!std::exchange(m_is_undoing_blocks, true)) ForgetWhatPeersKnow();
+    // Of a long chain of payments, every mempool takes back only the first ones. The others come again once
+    // there is room for them, and must then go through the network a second time.
+    for (const TransactionRef& tx : block->vtx) NoteLostTransaction(*tx);
     const UniqueLock lock{m_tx_download_lock};
     m_tx_download->BlockDisconnected();
 }

@@ -13,6 +13,7 @@
 #include "net/relay/block_requests.h"
 #include "net/relay/extra_transactions.h"
 #include "net/relay/headers_presync.h"
+#include "net/relay/lost_transactions.h"
 #include "net/relay/presync_progress.h"
 #include "net/relay/recent_block.h"
 #include "primitives/block.h"
@@ -68,6 +69,8 @@ public:
     void UpdatedBlockTip(const CBlockIndex* new_tip, const CBlockIndex* fork,
                          bool in_initial_download) override;
     void ActiveTipChange(const CBlockIndex& new_tip, bool in_initial_download) override;
+    void TransactionRemovedFromMempool(const TransactionRef& tx, MemPoolRemovalReason reason,
+                                       uint64_t mempool_sequence) override;
     void BlockConnected(ChainstateRole role, const std::shared_ptr<const CBlock>& block,
                         const CBlockIndex* index) override;
     void BlockDisconnected(const std::shared_ptr<const CBlock>& block, const CBlockIndex* index) override;
@@ -301,8 +304,8 @@ private:
         REQUIRES(m_tx_download_lock);
     void HandlePackageOutcome(const PackageToValidate& package, const PackageMempoolAcceptResult& result)
         REQUIRES(m_tx_download_lock);
-    static void MarkTxKnown(const Peer& peer, const uint256& id);
-    void ForgetWhatPeersKnow();
+    void MarkTxKnown(const Peer& peer, const uint256& id) const;
+    void NoteLostTransaction(const CTransaction& tx);
     // In ten to fifteen minutes, and then again and again.
     void ScheduleInitialBroadcast(CScheduler& scheduler);
     // Announces what this node sent itself and no peer has fetched yet.
@@ -437,7 +440,6 @@ private:
     std::atomic<int32_t> m_best_height{-1};
     std::atomic<std::chrono::seconds> m_best_block_time{std::chrono::seconds{0}};
     std::atomic<std::chrono::seconds> m_last_tip_update{std::chrono::seconds{0}};
-    bool m_is_undoing_blocks{false}; // only for the thread that brings events
 
     ProofMemory m_proof_memory; // outlives the peers
 
@@ -463,6 +465,7 @@ private:
 
     RecentBlock m_recent_block;
     ExtraTransactions m_extra_transactions{m_options.max_extra_txs};
+    LostTransactions m_lost_transactions;
     HeadersPresyncProgress m_presync_progress;
 
     // These four only for the thread that processes messages. When peers that connected to us hear of

@@ -111,35 +111,31 @@ void PeerManagerImpl::AnnounceTransaction(const uint256& txid, const uint256& wt
         if (!entry) return;
         place = std::make_shared<DepthAndScore>(*entry);
     }
+    const uint256 txid_name = m_lost_transactions.NameOf(txid);
+    const uint256 wtxid_name = m_lost_transactions.NameOf(wtxid);
     for (const PeerRef& peer : AllPeers()) {
         TxRelayState* tx_relay = TxRelayOf(*peer);
         if (!tx_relay) continue;
         const UniqueLock lock{tx_relay->m_inventory_lock};
         // Nothing is announced before the first round: the peer could ask for anything that is in it.
         if (tx_relay->m_next_inventory_time == 0us) continue;
-        const uint256& id = peer->m_wtxid_announce ? wtxid : txid;
-        if (!tx_relay->m_known_inventory.Contains(id)) tx_relay->m_inventory_queue.Add(place);
+        const uint256& name = peer->m_wtxid_announce ? wtxid_name : txid_name;
+        if (!tx_relay->m_known_inventory.Contains(name)) tx_relay->m_inventory_queue.Add(place);
     }
 }
 
-void PeerManagerImpl::MarkTxKnown(const Peer& peer, const uint256& id)
+void PeerManagerImpl::MarkTxKnown(const Peer& peer, const uint256& id) const
 {
     TxRelayState* tx_relay = TxRelayOf(peer);
     if (!tx_relay) return;
     const UniqueLock lock{tx_relay->m_inventory_lock};
-    tx_relay->m_known_inventory.Insert(id);
+    tx_relay->m_known_inventory.Insert(m_lost_transactions.NameOf(id));
 }
 
-// Of a long chain of payments in undone blocks, every mempool takes back only the first ones. The others come
-// again once there is room for them, and must then go through the network a second time.
-void PeerManagerImpl::ForgetWhatPeersKnow()
+void PeerManagerImpl::NoteLostTransaction(const CTransaction& tx)
 {
-    for (const PeerRef& peer : AllPeers()) {
-        TxRelayState* const tx_relay = TxRelayOf(*peer);
-        if (!tx_relay) continue;
-        const UniqueLock lock{tx_relay->m_inventory_lock};
-        tx_relay->m_known_inventory.Reset();
-    }
+    m_lost_transactions.Note(tx.GetHash());
+    if (tx.HasWitness()) m_lost_transactions.Note(tx.GetWitnessHash());
 }
 
 // ---- Verdicts of the mempool ----
@@ -207,8 +203,6 @@ void PeerManagerImpl::ScheduleInitialBroadcast(CScheduler& scheduler)
 
 void PeerManagerImpl::ReattemptInitialBroadcast(CScheduler& scheduler)
 {
-    // A full mempool throws out what it knew. Wallets send that again a day later, and must reach it then.
-    ForgetWhatPeersKnow();
     for (const uint256& txid : m_mempool.GetUnbroadcastTxs()) {
         if (const TransactionRef tx = m_mempool.get(txid)) {
             AnnounceTransaction(txid, tx->GetWitnessHash());

@@ -1,16 +1,13 @@
 #include "net/name_lookup.h"
 #include "net/relay/announcement_queue.h"
 #include "net/relay/compact_blocks.h"
-#include "system/scheduler.h"
 #include "test/unit/net/peers/test_peer.h"
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
 #include <array>
-#include <future>
 #include <memory>
-#include <thread>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -220,25 +217,36 @@ TEST_F(TransactionAnnouncementsTest, ComeAgainWhenPeersMayHaveLostThem)
     TestPeer& peer = ConnectPeer(trusted, {});
     const TransactionRef tx = Submit(RegtestChain::Spend(*coins[0], 100'000));
     const auto announce = [&] {
+        chain.signals.SyncWithValidationInterfaceQueue();
         manager->AnnounceTransaction(tx->GetHash(), tx->GetWitnessHash());
         peer.Pass();
-        return peer.HeardItems(NetMsgType::INV);
+        std::vector<CInv> heard = peer.HeardItems(NetMsgType::INV);
+        std::erase_if(heard, [](const CInv& item) { return item.type == MSG_BLOCK; });
+        return heard;
     };
     EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
     EXPECT_THAT(announce(), IsEmpty());
+
+    // A block that never held it changes nothing: whoever spoke of his payments after each would be found
+    // out.
+    chain.Mine({});
     BlockValidationState state;
     ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
-    chain.signals.SyncWithValidationInterfaceQueue();
-    EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
     EXPECT_THAT(announce(), IsEmpty());
 
-    CScheduler scheduler;
-    manager->StartScheduledTasks(scheduler);
-    scheduler.shiftTasksEarlier(15min);
-    std::promise<void> all_have_run;
-    scheduler.scheduleAt([&] { all_have_run.set_value(); }, std::chrono::steady_clock::now());
-    scheduler.serviceThread = std::thread{&CScheduler::runTaskLoop, &scheduler};
-    all_have_run.get_future().wait();
-    scheduler.halt();
+    for (int i = 0; i < 2; ++i) {
+        chain.Mine({tx});
+        ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
+        EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
+        EXPECT_THAT(announce(), IsEmpty());
+    }
+    mempool_signals.RegisterValidationInterface(manager.get());
+    {
+        const UniqueLock main_lock{cs_main};
+        const UniqueLock lock{mempool.cs_mempool};
+        mempool.RemoveWithDescendants(*tx, MemPoolRemovalReason::SIZELIMIT);
+    }
+    mempool_signals.UnregisterValidationInterface(manager.get());
+    Submit(CMutableTransaction{*tx});
     EXPECT_THAT(announce(), ElementsAreArray(ItemsOf(std::span{&tx, 1})));
 }
