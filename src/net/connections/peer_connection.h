@@ -144,6 +144,8 @@ public:
 
     // For the message processor: the next message, and whether more are queued.
     std::optional<std::pair<CNetMessage, bool>> TakeReceivedMessage();
+    // Empty when there is none.
+    std::string NextMessageType() const;
     // Once for a block that another thread is still reading: other peers may have messages that are ready.
     bool NextMessageGivesWay();
 

@@ -51,33 +51,36 @@ void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::at
     std::deque<CInv>& queue = peer.m_getdata_queue;
     auto next = queue.cbegin();
     const auto end_of_turn = next + std::min(std::ssize(queue), MAX_TRANSACTIONS_PER_TURN);
+    const std::chrono::microseconds start = SteadyNow();
     std::vector<CInv> not_found;
     for (; next != end_of_turn && next->IsGenTxMsg() && !node.m_pause_send; ++next) {
         if (interrupt) return;
-        if (tx_relay && !SendRequestedTransaction(node, *tx_relay, *next)) not_found.push_back(*next);
+        if (!tx_relay) continue;
+        const TransactionRef tx = FindRelayTransaction(*tx_relay, ToGenTxid(*next));
+        const bool is_large = tx && GetSerializedSize(*tx, WITH_WITNESS) >= LARGE_TRANSACTION_BYTES;
+        if (is_large && AwaitsLongAnswer(node)) break;
+        // All peers ask at once for what is new. Who finds no memory left gets it from somebody else.
+        if (tx && (!is_large || m_connman.HasMemoryForBlock(node))) {
+            SendTransaction(node, *tx, *next);
+        } else {
+            not_found.push_back(*next);
+        }
     }
     // Blocks are large: one at a time.
     if (next != queue.cend() && !next->IsGenTxMsg() && !node.m_pause_send) {
-        node.m_awaits_memory = IsBlockItem(*next) && !ProcessGetBlockData(node, peer, *next);
-        if (!node.m_awaits_memory) ++next;
+        node.m_awaits_memory = false;
+        if (!IsBlockItem(*next) || ProcessGetBlockData(node, peer, *next)) ++next;
     }
+    NoteTimeOfAnswer(node, start);
     queue.erase(queue.cbegin(), next);
     if (!not_found.empty()) m_connman.PushMessage(node, MakeNetMessage(NetMsgType::NOTFOUND, not_found));
 }
 
-bool PeerManagerImpl::SendRequestedTransaction(CNode& node, const TxRelayState& tx_relay, const CInv& item)
+void PeerManagerImpl::SendTransaction(CNode& node, const CTransaction& tx, const CInv& item)
 {
-    const TransactionRef tx = FindRelayTransaction(tx_relay, ToGenTxid(item));
-    if (!tx) return false;
-    // All peers ask at once for what is new. Who finds no memory left gets it from somebody else.
-    if (GetSerializedSize(*tx, WITH_WITNESS) >= LARGE_TRANSACTION_BYTES &&
-        !m_connman.HasMemoryForBlock(node)) {
-        return false;
-    }
     const TxWitnessParams& params = item.type == MSG_TX ? WITHOUT_WITNESS : WITH_WITNESS;
-    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::TX, WithParams(params, *tx)));
-    m_mempool.RemoveUnbroadcastTx(tx->GetHash());
-    return true;
+    m_connman.PushMessage(node, MakeNetMessage(NetMsgType::TX, WithParams(params, tx)));
+    m_mempool.RemoveUnbroadcastTx(tx.GetHash());
 }
 
 TransactionRef PeerManagerImpl::FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id)
@@ -103,7 +106,9 @@ bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
         return true;
     }
     const bool is_whole_block = item.type != MSG_CMPCTBLOCK || !found->as_compact_block;
-    if (is_whole_block && !m_connman.HasMemoryForBlock(node)) return false;
+    if (is_whole_block && AwaitsLongAnswer(node)) return false;
+    node.m_awaits_memory = is_whole_block && !m_connman.HasMemoryForBlock(node);
+    if (node.m_awaits_memory) return false;
     if (!SendBlock(node, peer, item, *found)) {
         const bool was_pruned = [&] {
             const UniqueLock lock{cs_main};

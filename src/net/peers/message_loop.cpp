@@ -5,14 +5,24 @@
 #include "net/connections/message_capture.h"
 #include "net/connections/peer_connection.h"
 #include "net/relay/transaction_downloads.h"
+#include "util/steady_time.h"
 #include "util/text.h"
 #include "validation/chainstate_manager.h"
 #include "validation/transaction_acceptance.h"
 
+#include <algorithm>
 #include <exception>
 #include <typeinfo>
 
 namespace {
+
+using namespace std::chrono_literals;
+
+// A full block, or old headers with their proofs, take the thread that answers all peers a tenth of a second.
+// Strangers may ask for one after the other, and hang up instead of taking them: after an answer that took so
+// long, the others have as much time.
+constexpr std::chrono::microseconds LONG_ANSWER{30ms};
+constexpr std::chrono::microseconds MAX_PAUSE{1s};
 
 bool HasQueuedRequests(Peer& peer)
 {
@@ -39,13 +49,14 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;
     // While requests wait, nothing more is read: answers keep their order and the queue stays short.
-    if (HasQueuedRequests(*peer)) return !node.m_awaits_memory;
+    if (HasQueuedRequests(*peer)) return !node.m_awaits_memory && !AwaitsLongAnswer(node);
     if (node.m_pause_send) return false;
     if (!peer->m_announced_items.empty()) {
         NoteAnnouncedItems(node, *peer, interrupt);
         return true;
     }
     if (node.NextMessageGivesWay()) return true;
+    if (AwaitsLongAnswer(node) && node.NextMessageType() == NetMsgType::GETHEADERS) return false;
 
     auto received = node.TakeReceivedMessage();
     if (!received) return false;
@@ -53,11 +64,30 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     if (g_capture_message) {
         g_capture_message(node.m_addr, message.m_type, message.m_payload, /*incoming=*/true);
     }
+    const std::chrono::microseconds start = SteadyNow();
     ProcessGuarded(node, message, interrupt);
+    if (message.m_type == NetMsgType::GETHEADERS) NoteTimeOfAnswer(node, start);
     if (interrupt) return false;
     if (more_work || !peer->m_announced_items.empty() || HasQueuedRequests(*peer)) return true;
     const UniqueLock lock{m_tx_download_lock};
     return m_tx_download->HasPendingWork(peer->m_id);
+}
+
+bool PeerManagerImpl::AwaitsLongAnswer(const CNode& node) const
+{
+    if (!node.IsInbound() || node.HasPermission(NetPermissionFlags::NoBan)) return false;
+    // Who asks for more has taken the last answer.
+    if (node.m_id == m_last_long_answer_to) return false;
+    const std::chrono::microseconds left = m_next_long_answer - SteadyNow();
+    return left > 0us && left <= MAX_PAUSE; // more is left when the mock time was set
+}
+
+void PeerManagerImpl::NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start)
+{
+    const std::chrono::microseconds end = SteadyNow();
+    if (end - start < LONG_ANSWER) return;
+    m_last_long_answer_to = node.m_id;
+    m_next_long_answer = end + std::min(end - start, MAX_PAUSE);
 }
 
 void PeerManagerImpl::ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt)

@@ -217,6 +217,9 @@ private:
 
     // True when an orphan was looked at.
     bool ProcessOrphanTx(Peer& peer);
+    // Whether blocks, headers and large transactions have to wait, because other peers have their turn.
+    bool AwaitsLongAnswer(const CNode& node) const;
+    void NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start);
     // Lets no exception out: the message is dropped then.
     void ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt);
     // Before the handshake is complete these are all that is understood. False for any other message.
@@ -357,10 +360,10 @@ private:
 
     void ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt)
         REQUIRES(peer.m_getdata_lock);
-    // False when there is no such transaction for the peer.
-    bool SendRequestedTransaction(CNode& node, const TxRelayState& tx_relay, const CInv& item);
+    void SendTransaction(CNode& node, const CTransaction& tx, const CInv& item);
+    // Null when there is no such transaction for the peer.
     TransactionRef FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id);
-    // False when the block has to wait until others have taken theirs.
+    // False when the block has to wait, for its turn or until others have taken theirs.
     bool ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
     bool AwaitsActivation(const uint256& block_hash) const;
     struct ServableBlock;
@@ -468,8 +471,11 @@ private:
     LostTransactions m_lost_transactions;
     HeadersPresyncProgress m_presync_progress;
 
-    // These four only for the thread that processes messages. When peers that connected to us hear of
-    // transactions:
+    // These six only for the thread that processes messages. Who got the last answer that took long, and when
+    // the next stranger may get one:
+    NodeId m_last_long_answer_to{-1};
+    std::chrono::microseconds m_next_long_answer{0};
+    // When peers that connected to us hear of transactions:
     std::array<std::chrono::microseconds, NET_MAX> m_next_inbound_inventory_times{};
     // Made once for all peers of a network, the oldest first:
     std::deque<std::pair<std::pair<uint256, Network>, CSerializedNetMsg>> m_compact_block_messages;
