@@ -139,7 +139,9 @@ void ResubmitAllWalletTransactions(const WalletContext& context)
         if (!wallet->ShouldResend()) continue;
         WaitingTransactions{wallets}.Submit(
             [&](const WaitingTransaction& waiting) {
-                return waiting.wallet == wallet && waiting.was_passed_over;
+                if (waiting.wallet != wallet || !waiting.was_passed_over) return false;
+                // While others have it, only its payer has a reason to speak of it.
+                return waiting.part != Part::RECEIVES || !context.chain->isTxInMempool(waiting.tx->GetHash());
             },
             /*relay=*/true);
         wallet->SetNextResend();

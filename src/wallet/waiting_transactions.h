@@ -15,7 +15,7 @@ void OfferWaitingTransactions(const WalletContext& context);
 // After a block: what the wallets pay, with all that it builds on. What others pay could be any amount of
 // work.
 void OfferWaitingPayments(const WalletContext& context);
-// Tells the peers, for each wallet whose time has come.
+// Tells the peers, for each wallet whose time has come; of what others pay only when the mempool has lost it.
 void ResubmitAllWalletTransactions(const WalletContext& context);
 
 } // namespace wallet

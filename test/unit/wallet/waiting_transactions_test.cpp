@@ -138,6 +138,22 @@ TEST_F(WaitingTransactionsTest, PeersHearOfThemOnceADayAtATimeOfNoMeaning)
     EXPECT_EQ(chain.relayed.size(), 1u);
 }
 
+TEST_F(WaitingTransactionsTest, APayeeSpeaksOnlyOfWhatTheMempoolHasLost)
+{
+    SetMockTime(1'800'000'000);
+    wallet->CompleteStartup();
+    const TransactionRef income = Pay({}, {{3, NewScript()}});
+    chain.AddToMempool(income);
+    Pass(37 * HOUR);
+    ResubmitAllWalletTransactions(context);
+    EXPECT_THAT(chain.relayed, IsEmpty());
+
+    chain.RemoveFromMempool(income, MemPoolRemovalReason::EXPIRY);
+    Pass(37 * HOUR);
+    ResubmitAllWalletTransactions(context);
+    EXPECT_THAT(chain.relayed, ElementsAre(income));
+}
+
 TEST_F(WaitingTransactionsTest, TheirTimeComesAlsoForAComputerThatIsMostlyOff)
 {
     SetMockTime(1'800'000'000);
