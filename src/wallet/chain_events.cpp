@@ -21,6 +21,9 @@ constexpr int MAX_BLOCKS_KEPT = 2'880;
 // versions: more than these could fill the memory.
 constexpr size_t MAX_VERSIONS_KEPT = 10;
 constexpr size_t MAX_LOST_OUTPUTS_KEPT = 1'000;
+// The same goes for a single payment that its maker takes back before a block holds it. With more outputs for
+// the wallet it counts only from its block on.
+constexpr int MAX_UNCONFIRMED_OUTPUTS = 10'000;
 
 class MempoolReader final : public interfaces::Chain::Notifications
 {
@@ -62,6 +65,14 @@ bool ReadBlocksSinceStoredOne(CWallet& wallet)
         wallet.SyncBlock(block, hash, height);
     }
     return true;
+}
+
+bool HasTooManyOutputs(const CWallet& wallet, const CTransaction& tx)
+{
+    return tx.vout.size() > MAX_UNCONFIRMED_OUTPUTS &&
+           std::ranges::count_if(tx.vout, [&](const CTxOut& output) {
+               return wallet.IsMineOutput(output) != ISMINE_NO;
+           }) > MAX_UNCONFIRMED_OUTPUTS;
 }
 
 // Whether much of what others have paid lately has come to nothing.
@@ -145,7 +156,8 @@ void CWallet::transactionAddedToMempool(const TransactionRef& tx)
     const bool is_there = chain().isTxInMempool(tx->GetHash());
     // Strangers can replace a payment ten thousand times for the fee of one, and each would be looked at
     // again with all later ones. What is gone before the wallet comes to it was never paid.
-    if (!is_there && !mapWallet.contains(tx->GetHash()) && GetDebit(*this, *tx, OWNED_ANYHOW) == 0) return;
+    const bool is_strangers = !mapWallet.contains(tx->GetHash()) && GetDebit(*this, *tx, OWNED_ANYHOW) == 0;
+    if (is_strangers && (!is_there || HasTooManyOutputs(*this, *tx))) return;
     SyncUnconfirmed(tx);
     if (is_there) NoteMempoolConflicts(*tx);
 }

@@ -99,14 +99,24 @@ void AppendEntries(UniValue& list, std::vector<UniValue> entries)
     for (UniValue& entry : entries) list.Append(std::move(entry));
 }
 
+// Strangers can make any number of payments that no block ever holds. What is too much for one answer comes
+// with its block.
+constexpr size_t MAX_UNCONFIRMED_ENTRIES = 100'000;
+
 UniValue ListNewTransactions(const CWallet& wallet, const std::optional<SinceBlock>& since,
                              const TxEntryQuery& query)
 {
     UniValue list = UniValue::Array();
+    size_t left = MAX_UNCONFIRMED_ENTRIES;
     for (const auto& [txid, wtx] : wallet.Transactions()) {
         if (since &&
             std::abs(wallet.TxDepthInMainChain(wtx)) > wallet.GetLastBlockHeight() - since->fork_height) {
             continue;
+        }
+        if (wallet.TxDepthInMainChain(wtx) == 0 && !CachedTxIsFromMe(wallet, wtx, OWNED_ANYHOW)) {
+            const size_t count = CountWalletTxEntries(wallet, wtx, query);
+            if (count > left) continue;
+            left -= count;
         }
         AppendEntries(list, WalletTxEntriesToJSON(wallet, wtx, query));
     }

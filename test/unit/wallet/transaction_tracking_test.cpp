@@ -246,6 +246,21 @@ TEST_F(TransactionTracking, LargePaymentsThatComeToNothingDoNotPileUp)
     EXPECT_EQ(Pending(), 200);
 }
 
+TEST_F(TransactionTracking, AStrangersPaymentOfManyOutputsCountsWithItsBlock)
+{
+    const CScript own = NewScript();
+    const TransactionRef large = Pay({}, std::vector<std::pair<CAmount, CScript>>(10'001, {1, own}));
+    chain.AddToMempool(large);
+    EXPECT_EQ(Pending(), 0);
+    chain.Connect({large});
+    EXPECT_EQ(Trusted(), 10'001);
+    const TransactionRef for_others = Pay({}, std::vector<std::pair<CAmount, CScript>>(10'001, {1, foreign}));
+    CMutableTransaction with_one{*for_others};
+    with_one.vout.front().scriptPubKey = own;
+    chain.AddToMempool(MakeTransactionRef(std::move(with_one)));
+    EXPECT_EQ(Pending(), 1);
+}
+
 TEST_F(TransactionTracking, TwoVersionsThatAreSentAgainNeverFreeTheirCoin)
 {
     const COutPoint coin = Fund(3);
