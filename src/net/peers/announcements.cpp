@@ -267,8 +267,13 @@ void PeerManagerImpl::AnnounceTransactions(TxRelayState& tx_relay, bool by_wtxid
                                    tx_relay.m_connection_filter.get()};
     const size_t limit =
         std::min(BASE_TRICKLE_SIZE + EXTRA_PER_THOUSAND_WAITING * (queue.Size() / 1'000), MAX_TRICKLE_SIZE);
+    const bool is_crowded = queue.Size() > 2 * limit;
     for (size_t sent = 0; sent < limit;) {
-        const CTxMemPoolEntry* const entry = queue.TakeNext(m_mempool);
+        // Strangers can outbid everybody with payments that they replace each second, and pay for the last
+        // alone.
+        const bool by_age = is_crowded && sent % 4 == 3;
+        const CTxMemPoolEntry* entry = by_age ? queue.TakeOldest(m_mempool) : nullptr;
+        if (!entry) entry = queue.TakeNext(m_mempool);
         if (!entry) return;
         const uint256& id = by_wtxid ? entry->GetWtxid() : entry->GetTxid();
         const uint256 name = m_lost_transactions.NameOf(id);

@@ -26,6 +26,8 @@ constexpr size_t MAX_WAITING = 20'000;
 void AnnouncementQueue::Add(Place place)
 {
     if (m_heap.size() == MAX_WAITING) DropCheaperHalf();
+    if (m_arrivals.size() == MAX_WAITING) m_arrivals.pop_front();
+    m_arrivals.push_back(place);
     m_heap.push_back(std::move(place));
     std::ranges::push_heap(m_heap, ComesLater);
 }
@@ -47,6 +49,17 @@ const CTxMemPoolEntry* AnnouncementQueue::TakeNext(const CTxMemPool& mempool)
         std::ranges::pop_heap(m_heap, ComesLater);
         const Place place = std::move(m_heap.back());
         m_heap.pop_back();
+        if (const CTxMemPoolEntry* const entry = mempool.GetEntry(place->txid)) return entry;
+    }
+    m_arrivals.clear();
+    return nullptr;
+}
+
+const CTxMemPoolEntry* AnnouncementQueue::TakeOldest(const CTxMemPool& mempool)
+{
+    while (!m_arrivals.empty()) {
+        const Place place = std::move(m_arrivals.front());
+        m_arrivals.pop_front();
         if (const CTxMemPoolEntry* const entry = mempool.GetEntry(place->txid)) return entry;
     }
     return nullptr;

@@ -3,6 +3,7 @@
 #include "mempool/mempool_entry.h"
 
 #include <cstddef>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -22,13 +23,20 @@ public:
     void Add(Place place);
     // Gives the next one; null when nothing is left that is still in the mempool.
     const CTxMemPoolEntry* TakeNext(const CTxMemPool& mempool);
+    // Gives the one that has waited longest, which may have been taken before.
+    const CTxMemPoolEntry* TakeOldest(const CTxMemPool& mempool);
     // To be called after a block, which moves transactions to other places.
     void Reorder(const CTxMemPool& mempool);
-    void Clear() { m_heap = {}; }
+    void Clear()
+    {
+        m_heap = {};
+        m_arrivals = {};
+    }
     size_t Size() const { return m_heap.size(); }
 
 private:
     void DropCheaperHalf();
 
     std::vector<Place> m_heap; // the next one at the front
+    std::deque<Place> m_arrivals;
 };

@@ -131,6 +131,18 @@ TEST_F(TransactionAnnouncementsTest, AreNotHeldBackByManyTinyPayments)
     EXPECT_EQ(peer.HeardItems(NetMsgType::INV).at(0), (CInv{MSG_WTX, ordinary->GetWitnessHash()}));
 }
 
+TEST_F(TransactionAnnouncementsTest, ComeInTheirTurnWhateverOthersPay)
+{
+    const TransactionRef parts = MineParts(202);
+    TestPeer& peer = ConnectPeer(trusted, {});
+    const TransactionRef cheap = Submit(RegtestChain::Spend(*parts, 1'000, 0));
+    for (int i = 1; i < 202; ++i) Submit(RegtestChain::Spend(*parts, 10'000, i));
+    peer.Pass();
+    const std::vector<CInv> heard = peer.HeardItems(NetMsgType::INV);
+    EXPECT_EQ(heard.size(), 100U);
+    EXPECT_EQ(heard.at(3), (CInv{MSG_WTX, cheap->GetWitnessHash()}));
+}
+
 TEST_F(TransactionAnnouncementsTest, WaitInAQueueThatGivesUpTheCheapest)
 {
     const TransactionRef parent = Submit(RegtestChain::Spend(*coins[0], 1'000));
