@@ -170,8 +170,7 @@ private:
         }
         time = SteadySecondsNow().count() - age;
         const UniqueLock lock{cs_main};
-        const MempoolAcceptResult result =
-            TakeBackIntoMemoryPool(m_chainstate, tx, time, /*bypass_limits=*/false);
+        const MempoolAcceptResult result = TakeBackIntoMemoryPool(m_chainstate, tx, time);
         if (result.m_result_type == MempoolAcceptResult::ResultType::ACCEPTED) {
             ++m_succeeded;
         } else if (m_mempool.exists(GenTxid::Txid(tx->GetHash()))) {

@@ -108,8 +108,8 @@ public:
             const UniqueLock lock{cs_main};
             if (m_mempool.exists(GenTxid::Txid(info.tx->GetHash()))) continue;
             // Some paid enough only together with others.
-            TakeBackIntoMemoryPool(chainman.GetActiveChainstate(), info.tx, info.time,
-                                   /*bypass_limits=*/true);
+            AcceptToMemoryPool(chainman.GetActiveChainstate(), info.tx, info.time, /*bypass_limits=*/true,
+                               /*test_accept=*/false);
         }
         for (const uint256& txid : m_unbroadcast) m_mempool.AddUnbroadcastTx(txid);
     }

@@ -47,7 +47,8 @@ MemPoolAcceptor::AcceptArgs MemPoolAcceptor::AcceptArgs::Single(int64_t accept_t
             .test_accept = test_accept,
             .allow_replacement = true,
             .allow_sibling_eviction = true,
-            .allow_carveouts = true};
+            .allow_carveouts = !bypass_limits,
+            .keeps_relatives = bypass_limits};
 }
 
 MemPoolAcceptor::MemPoolAcceptor(CTxMemPool& mempool, Chainstate& active_chainstate)

@@ -66,13 +66,11 @@ MempoolAcceptResult AcceptToMemoryPool(Chainstate& active_chainstate, const Tran
 }
 
 MempoolAcceptResult TakeBackIntoMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
-                                           int64_t accept_time, bool bypass_limits)
+                                           int64_t accept_time)
 {
-    return OfferToMemoryPool(active_chainstate, tx,
-                             {.accept_time = accept_time,
-                              .bypass_limits = bypass_limits,
-                              .allow_replacement = true,
-                              .keeps_relatives = true});
+    return OfferToMemoryPool(
+        active_chainstate, tx,
+        {.accept_time = accept_time, .allow_replacement = true, .keeps_relatives = true});
 }
 
 MempoolAcceptResult ChainstateManager::SubmitTransaction(const TransactionRef& tx, bool test_accept)

@@ -96,7 +96,7 @@ PackageMempoolAcceptResult ProcessPackage(Chainstate& active_chainstate, CTxMemP
 // Offer what a mempool has held since the given time: a reorganisation may have brought a transaction back to
 // more descendants, or to those of another version, than newcomers may have.
 MempoolAcceptResult TakeBackIntoMemoryPool(Chainstate& active_chainstate, const TransactionRef& tx,
-                                           int64_t accept_time, bool bypass_limits);
+                                           int64_t accept_time);
 PackageMempoolAcceptResult TakeBackPackage(Chainstate& active_chainstate, CTxMemPool& mempool,
                                            const Package& package, int64_t accept_time);
 

@@ -29,6 +29,29 @@ TEST_F(MempoolAfterReorg, DisconnectedTransactionsComeBackInFrontOfTheirChildren
     EXPECT_EQ(mempool.GetEntry(parent.GetHash())->GetCountWithDescendants(), 3);
 }
 
+// Newcomers could not join so many, nor three of version 3.
+TEST_F(MempoolAfterReorg, WholeFamiliesComeBack)
+{
+    CMutableTransaction draft = RegtestChain::Spend(*coins[0], 10'000);
+    draft.vout.assign(40, {draft.vout[0].nValue / 40, draft.vout[0].scriptPubKey});
+    const TransactionRef root = MakeTransactionRef(draft);
+    const CBlockIndex* const first = chain.Find(*chain.Mine({root}));
+    std::vector<TransactionRef> family;
+    for (int i = 0; i < 40; ++i) {
+        family.push_back(MakeTransactionRef(RegtestChain::Spend(*root, 1'000, i)));
+    }
+    for (int i = 0; i < 3; ++i) {
+        draft = RegtestChain::Spend(i == 0 ? *coins[1] : *family.back(), 1'000);
+        draft.version = 3;
+        family.push_back(MakeTransactionRef(draft));
+    }
+    chain.Mine(family);
+
+    BlockValidationState state;
+    ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()->GetAncestor(first->nHeight)));
+    EXPECT_EQ(mempool.size(), 44);
+}
+
 TEST_F(MempoolAfterReorg, SpendsThatBecameTooEarlyLeave)
 {
     // The oldest coin that the next block may spend.
