@@ -128,8 +128,15 @@ bool CWallet::ShouldResend() const
 void CWallet::SetNextResend()
 {
     m_next_resend = GetMockableTime() + RandomDelay(SHORTEST_RESEND_DELAY, LONGEST_RESEND_DELAY);
+    StoreNextResend();
+}
+
+void CWallet::StoreNextResend()
+{
+    const int64_t next = ToSeconds(m_next_resend);
+    if (next == 0) return; // a start that came to nothing
     const UniqueLock lock{m_wallet_mutex};
-    if (!WalletBatch{Database()}.WriteNextResendRecord(ToSeconds(m_next_resend))) {
+    if (!WalletBatch{Database()}.WriteNextResendRecord(next)) {
         WalletLogPrintf("The time of the next resubmission could not be written\n");
     }
 }

@@ -235,6 +235,7 @@ void CloseAllWallets(WalletContext& context)
 {
     for (const WalletRef& wallet : ListLoadedWallets(context)) {
         try {
+            wallet->StoreNextResend();
             wallet->CloseDatabase();
         } catch (const std::exception& error) {
             wallet->WalletLogPrintf("Error: cannot close the database: %s\n", std::string{error.what()});

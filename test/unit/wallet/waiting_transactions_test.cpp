@@ -191,6 +191,15 @@ TEST_F(WaitingTransactionsTest, ACrashBeforeAnybodyHeardOfAPaymentCostsNoDay)
         ResubmitAllWalletTransactions(context);
         EXPECT_EQ(chain.relayed.size(), is_resent ? 1u : 0u); // not at each start
     }
+
+    // After a clean end the mempool's file knows it.
+    wallet->CommitTransaction(Pay({Fund(2)}, {{2, foreign}}), {}, {});
+    wallet->StoreNextResend();
+    ASSERT_TRUE(Reload());
+    context.wallets = {wallet};
+    wallet->CompleteStartup();
+    Pass(31 * 60);
+    EXPECT_FALSE(wallet->ShouldResend());
 }
 
 TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken)
