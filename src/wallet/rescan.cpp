@@ -8,6 +8,7 @@
 #include "util/stopwatch.h"
 #include "wallet/block_walk.h"
 #include "wallet/records/key_ages.h"
+#include "wallet/records/search_records.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -99,6 +100,25 @@ int64_t FirstKeyTime(const CWallet& wallet)
         first = std::min<int64_t>(first, wtx.EffectiveTime());
     }
     return first;
+}
+
+// A search that was cut off may have had blocks to read that are pruned by now. The wallet has seen all but
+// the coins of its latest keys in them, and goes on with the first one that is left.
+int FirstBlockToSearch(CWallet& wallet, const uint256& tip, int start_height,
+                       std::vector<bilingual_str>& warnings)
+{
+    interfaces::Chain& chain = wallet.chain();
+    if (chain.hasBlockDataDownTo(tip, start_height)) return start_height;
+    const CBlockLocator seen = ReadSeenBeforeSearch(wallet.Database());
+    const int seen_height = chain.findLocatorForkHeight(seen).value_or(0);
+    if (seen_height <= start_height || !chain.hasBlockDataDownTo(tip, seen_height)) return start_height;
+    const int first_height = std::min(chain.pruneHeight().value_or(-1) + 1, seen_height);
+    warnings.push_back(tinyformat::formatBilingual(
+        Tr("A search for old coins was cut off in the wallet \"%s\", and blocks that it had yet to read were "
+           "pruned meanwhile. Coins that its imported keys received before block %d may be missing; only a "
+           "restart with -reindex, which downloads the whole blockchain again, finds them."),
+        wallet.GetName(), first_height));
+    return first_height;
 }
 
 class ChainScan
@@ -277,6 +297,7 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
         WalletBatch{Database()}.ReadBestBlockRecord(stored);
         if (chain().findLocatorForkHeight(stored).value_or(0) > start_height &&
             chain().hasBlockDataDownTo(GetLastBlockHash(), start_height)) {
+            WriteSeenBeforeSearch(Database(), stored);
             StoreBestBlock(start_block);
         }
     }
@@ -288,6 +309,7 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
     if (outcome.status != ScanOutcome::USER_ABORT || !is_closing) {
         m_attaching_chain = is_behind;
         stateFlushed(ChainstateRole::NORMAL, {});
+        if (!is_behind) EraseSeenBeforeSearch(Database());
     }
     if (outcome.status != ScanOutcome::FAILURE) return start_time;
     int64_t failed_until = 0;
@@ -298,7 +320,7 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
 // ---- Attaching ----
 
 bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bilingual_str& error,
-                            std::vector<bilingual_str>& /*warnings*/)
+                            std::vector<bilingual_str>& warnings)
 {
     FATAL_CHECK(!m_chain || m_chain == &chain);
     m_chain = &chain;
@@ -330,10 +352,12 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
                                           FoundBlock().height(first_with_coins));
             start = first_with_coins;
         }
+        if (!rescan_required) start = FirstBlockToSearch(*this, tip, start, warnings);
         if (start < tip_height && !CatchUp(tip, tip_height, start, error)) return false;
     }
     m_attaching_chain = false;
     stateFlushed(ChainstateRole::NORMAL, {});
+    EraseSeenBeforeSearch(Database());
     Database().CountUpdate();
     return true;
 }

@@ -195,6 +195,34 @@ TEST_F(Rescan, ASearchThatEndsWithItsWalletGoesOnWhenThatIsOpenedAgain)
     EXPECT_EQ(Trusted(), 1);
 }
 
+TEST_F(Rescan, ASearchThatWasCutOffGoesOnWithTheBlocksThatAreLeft)
+{
+    const TransactionRef payment = Payment();
+    Mine(5);
+    chain.Connect({payment});
+    Mine(5);
+    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()})); // as if its key came now
+    chain.is_stopping = true;
+    {
+        RescanReserver reserver{*wallet};
+        ASSERT_TRUE(reserver.tryReserve());
+        wallet->RescanFromTime(0, reserver, /*update=*/true);
+    }
+    chain.is_stopping = false;
+    Mine(1);
+    const auto reopen = [&] {
+        wallet->DetachFromChain();
+        std::vector<bilingual_str> warnings;
+        EXPECT_TRUE(wallet->AttachToChain(chain, /*rescan_required=*/false, error, warnings));
+        return warnings.size();
+    };
+    chain.first_stored_height = 5;
+    EXPECT_EQ(reopen(), 1U);
+    EXPECT_EQ(Trusted(), 1);
+    EXPECT_EQ(reopen(), 0U);
+}
+
 TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
 {
     chain.holds_events = true;
