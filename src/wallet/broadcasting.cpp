@@ -136,6 +136,12 @@ void CWallet::StoreNextResend()
     const int64_t next = ToSeconds(m_next_resend);
     if (next == 0) return; // a start that came to nothing
     const UniqueLock lock{m_wallet_mutex};
+    // The mempool's file does not know what the mempool has not taken yet.
+    const bool keeps_payment_back = std::ranges::any_of(mapWallet, [](const auto& entry) {
+        const CWalletTx& wtx = entry.second;
+        return wtx.from_me && wtx.awaits_relay && !wtx.IsSettledByBlock() && !wtx.IsAbandoned();
+    });
+    if (keeps_payment_back) return;
     if (!WalletBatch{Database()}.WriteNextResendRecord(next)) {
         WalletLogPrintf("The time of the next resubmission could not be written\n");
     }

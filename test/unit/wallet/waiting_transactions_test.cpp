@@ -200,6 +200,14 @@ TEST_F(WaitingTransactionsTest, ACrashBeforeAnybodyHeardOfAPaymentCostsNoDay)
     wallet->CompleteStartup();
     Pass(31 * 60);
     EXPECT_FALSE(wallet->ShouldResend());
+
+    // But not what it has refused so far.
+    PayInVain({Fund(1)}, {{1, foreign}});
+    wallet->StoreNextResend();
+    ASSERT_TRUE(Reload());
+    wallet->CompleteStartup();
+    Pass(31 * 60);
+    EXPECT_TRUE(wallet->ShouldResend());
 }
 
 TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken)
