@@ -85,7 +85,8 @@ bool HoldsManyLostPayments(const CWallet& wallet)
     for (auto entry = transactions.rbegin(); entry != transactions.rend(); ++entry) {
         if (++looked_at > MAX_LOOKED_AT || outputs > MAX_LOST_OUTPUTS_KEPT) break;
         const CWalletTx& wtx = *entry->second;
-        if (!wtx.IsSettledByBlock() && !wtx.InMempool() && !wtx.from_me) outputs += wtx.tx->vout.size();
+        const bool is_lost = !std::holds_alternative<TxConfirmed>(wtx.m_state) && !wtx.InMempool();
+        if (is_lost && !wtx.from_me) outputs += wtx.tx->vout.size();
     }
     return outputs > MAX_LOST_OUTPUTS_KEPT;
 }
@@ -174,7 +175,7 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
     ForgetMempoolConflicts(*tx);
 
     using enum MemPoolRemovalReason;
-    if (reason != REPLACED && reason != SIZELIMIT && reason != EXPIRY) return;
+    if (reason != REPLACED && reason != CONFLICT && reason != SIZELIMIT && reason != EXPIRY) return;
     const bool has_many_versions = std::ranges::any_of(tx->vin, [&](const CTxIn& input) {
         return m_tx_spends.SpendersOf(input.prevout).size() > MAX_VERSIONS_KEPT;
     });
@@ -183,7 +184,8 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
     std::vector<uint256> family{tx->GetHash()};
     for (size_t i = 0; i < family.size(); ++i) {
         const CWalletTx* wtx = GetWalletTx(family[i]);
-        if (!wtx || wtx->IsSettledByBlock() || GetDebit(*this, *wtx->tx, OWNED_ANYHOW) > 0) return;
+        if (!wtx || std::holds_alternative<TxConfirmed>(wtx->m_state)) return;
+        if (GetDebit(*this, *wtx->tx, OWNED_ANYHOW) > 0) return;
         for (uint32_t index = 0; index < wtx->tx->vout.size(); ++index) {
             for (const uint256& spender : m_tx_spends.SpendersOf({wtx->GetHash(), index})) {
                 if (std::ranges::find(family, spender) == family.end()) family.push_back(spender);

@@ -231,10 +231,13 @@ TEST_F(TransactionTracking, LargePaymentsThatComeToNothingDoNotPileUp)
     COutPoint strangers_coin = ForeignCoin();
     TransactionRef payment;
     for (int version = 0; version < 30; ++version) {
-        const bool is_replaced = version % 2 == 0;
-        if (payment) {
-            chain.RemoveFromMempool(payment, is_replaced ? MemPoolRemovalReason::REPLACED
-                                                         : MemPoolRemovalReason::SIZELIMIT);
+        constexpr std::array REASONS{MemPoolRemovalReason::REPLACED, MemPoolRemovalReason::CONFLICT,
+                                     MemPoolRemovalReason::SIZELIMIT};
+        const MemPoolRemovalReason reason = REASONS[version % REASONS.size()];
+        if (payment) chain.RemoveFromMempool(payment, reason);
+        // Another version, which only miners know.
+        if (payment && reason == MemPoolRemovalReason::CONFLICT) {
+            chain.Connect({Pay({payment->vin.front().prevout}, {{1, foreign}})});
         }
         // Each one shares a coin with the one before it alone.
         const COutPoint next_coin = ForeignCoin();
