@@ -135,11 +135,10 @@ int64_t CWallet::TakeOrderPosition(WalletBatch& batch)
 void CWallet::RecordSpends(WalletBatch& batch, const CWalletTx& wtx)
 {
     m_tx_spends.Add(*wtx.tx);
-    if (wtx.IsCoinBase()) return;
-    for (const CTxIn& input : wtx.tx->vin) {
-        UnlockOutput(input.prevout, &batch);
-        AlignVersions(input.prevout);
-    }
+    if (wtx.IsCoinBase() || wtx.tx->vin.empty()) return;
+    for (const CTxIn& input : wtx.tx->vin) UnlockOutput(input.prevout, &batch);
+    // Versions of one payment spend the same coins.
+    AlignVersions(wtx.tx->vin.front().prevout);
 }
 
 // What has made its parents or its coins impossible came before it.
@@ -163,22 +162,22 @@ void CWallet::InheritConflicts(WalletBatch& batch, const CWalletTx& wtx)
     }
 }
 
-// Of all versions of a payment, the oldest knows what the user said of it.
+// Of all versions of a payment, the oldest knows what the user said of it. The latest one learns it.
 void CWallet::AlignVersions(const COutPoint& outpoint)
 {
     const std::vector<uint256> spenders = m_tx_spends.SpendersOf(outpoint);
     if (spenders.size() < 2) return;
     std::vector<CWalletTx*> versions;
     for (const uint256& txid : spenders) versions.push_back(&mapWallet.at(txid));
-    const CWalletTx& first =
-        **std::ranges::min_element(versions, {}, [](const CWalletTx* wtx) { return wtx->order_position; });
-    for (CWalletTx* version : versions) {
-        if (version == &first || !version->IsEquivalentTo(first)) continue;
-        version->mapValue = first.mapValue;
-        version->vOrderForm = first.vOrderForm;
-        version->smart_time = first.smart_time;
-        version->from_me = first.from_me;
-    }
+    std::ranges::sort(versions, {}, [](const CWalletTx* wtx) { return wtx->order_position; });
+    CWalletTx& latest = *versions.back();
+    const CWalletTx& first = **std::ranges::find_if(
+        versions, [&](const CWalletTx* version) { return version->IsEquivalentTo(latest); });
+    if (&first == &latest) return;
+    latest.mapValue = first.mapValue;
+    latest.vOrderForm = first.vOrderForm;
+    latest.smart_time = first.smart_time;
+    latest.from_me = first.from_me;
 }
 
 uint32_t CWallet::ComputeTimeSmart(const CWalletTx& wtx, bool rescanning_old_block) const
@@ -301,9 +300,10 @@ bool CWallet::SyncWalletTransaction(WalletBatch& batch, const TransactionRef& tx
 void CWallet::MarkConflictsWith(WalletBatch& batch, const CTransaction& tx, const TxConfirmed& state)
 {
     if (tx.IsCoinBase()) return;
+    std::set<uint256> known{tx.GetHash()};
     for (const CTxIn& input : tx.vin) {
         for (const uint256& spender : m_tx_spends.SpendersOf(input.prevout)) {
-            if (spender == tx.GetHash()) continue;
+            if (!known.insert(spender).second) continue;
             WalletLogPrintf(
                 "Transaction %s (in block %s) conflicts with wallet transaction %s (both spend %s:%i)\n",
                 tx.GetHash().ToString(), state.confirmed_block_hash.ToString(), spender.ToString(),
