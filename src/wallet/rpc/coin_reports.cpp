@@ -14,6 +14,10 @@
 #include "wallet/spend/coin_control.h"
 #include "wallet/wallet.h"
 
+#include <memory>
+#include <utility>
+#include <vector>
+
 namespace wallet {
 namespace {
 
@@ -174,9 +178,11 @@ void AddAncestry(UniValue& entry, const CWallet& wallet, const uint256& txid)
     entry.Add("ancestorfees", static_cast<uint64_t>(ancestor_fees));
 }
 
-UniValue CoinToJSON(const CWallet& wallet, const COutput& coin, const TxDestination& destination)
+UniValue CoinToJSON(const CWallet& wallet, const COutput& coin)
 {
     const CScript& script = coin.txout.scriptPubKey;
+    TxDestination destination;
+    DestinationFromScript(script, destination);
     const std::unique_ptr<SigningProvider> provider = wallet.GetSolvingProvider(script);
     UniValue entry = UniValue::Object();
     entry.Add("txid", coin.outpoint.hash.ToString());
@@ -215,15 +221,23 @@ UniValue ListUnspent(const RPCCall& call)
 
     wallet->WaitUntilChainSynced();
     const UniqueLock lock{wallet->m_wallet_mutex};
-    UniValue result = UniValue::Array();
-    for (const COutput& coin : CollectListableCoins(*wallet, &settings, query).Flatten()) {
-        TxDestination destination;
-        DestinationFromScript(coin.txout.scriptPubKey, destination);
-        if (wanted.empty() || wanted.contains(destination)) {
-            result.Append(CoinToJSON(*wallet, coin, destination));
-        }
+    const auto coins =
+        std::make_shared<std::vector<COutput>>(CollectListableCoins(*wallet, &settings, query).Flatten());
+    if (!wanted.empty()) {
+        std::erase_if(*coins, [&](const COutput& coin) {
+            TxDestination destination;
+            DestinationFromScript(coin.txout.scriptPubKey, destination);
+            return !wanted.contains(destination);
+        });
     }
-    return result;
+    // Strangers can pay a million coins to a wallet. As objects they would fill the memory.
+    constexpr size_t TEXT_PER_COIN = 400;
+    auto make = [wallet, coins](size_t index) {
+        const UniqueLock coin_lock{wallet->m_wallet_mutex};
+        return CoinToJSON(*wallet, coins->at(index));
+    };
+    return UniValue::ArrayMadeWhenWritten(
+        {.size = coins->size(), .text_size = coins->size() * TEXT_PER_COIN, .make = std::move(make)});
 }
 
 // ---- Descriptions ----

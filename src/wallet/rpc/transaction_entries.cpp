@@ -12,6 +12,9 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
+#include <utility>
 
 namespace wallet {
 namespace {
@@ -33,43 +36,40 @@ const char* ReplaceabilityText(const CWallet& wallet, const CWalletTx& wtx, int 
     return state == ReplaceabilityState::REPLACEABLE ? "yes" : "no";
 }
 
-const char* ReceivedCategory(const CWallet& wallet, const CWalletTx& wtx, int depth, const CScript& script)
-{
-    if (wtx.IsCoinBase() && depth < 1) return "orphan";
-    if (TimeLocks{wallet}.StateOf(script) == TimeLock::Closed) return "immature";
-    if (!wtx.IsCoinBase()) return "receive";
-    return wallet.IsImmatureCoinbaseTx(wtx) ? "immature" : "generate";
-}
+} // namespace
 
-// The outputs of one transaction that a query lists.
-class ListedOutputs
+// What is listed of one transaction. The wallet may change between its entries, and lose the transaction.
+class TxEntryArray::Part
 {
 public:
-    ListedOutputs(const CWallet& wallet, const CWalletTx& wtx, const TxEntryQuery& query)
-        : m_wallet{wallet}, m_wtx{wtx}, m_query{query}, m_amounts{CachedTxGetAmounts(
-                                                            wallet, wtx, query.filter, query.include_change)},
-          m_depth{wallet.TxDepthInMainChain(wtx)}
+    Part(const CWallet& wallet, const CWalletTx& wtx, const TxEntryQuery& query)
+        : m_wallet{wallet}, m_tx{wtx.tx}, m_amounts{CachedTxGetAmounts(wallet, wtx, query.filter,
+                                                                       query.include_change)},
+          m_depth{wallet.TxDepthInMainChain(wtx)}, m_is_immature{wallet.IsImmatureCoinbaseTx(wtx)},
+          m_is_abandoned{wtx.IsAbandoned()}
     {
         if (query.label) m_amounts.sent.clear();
         if (m_depth < query.min_depth) m_amounts.received.clear();
-        if (!query.label) return;
-        std::erase_if(m_amounts.received, [&](const OutputAmount& output) {
-            const AddressBookEntry* book_entry = FindEntryOfPayment(wallet, output.destination);
-            return (book_entry ? *book_entry->label : "") != *query.label;
-        });
+        if (query.label) {
+            std::erase_if(m_amounts.received, [&](const OutputAmount& output) {
+                const AddressBookEntry* book_entry = FindEntryOfPayment(wallet, output.destination);
+                return (book_entry ? *book_entry->label : "") != *query.label;
+            });
+        }
+    }
+    // Before the first entry is made.
+    void ReadTransaction(const CWalletTx& wtx, const TxEntryQuery& query)
+    {
+        m_watched = CachedTxIsFromMe(m_wallet, wtx, ISMINE_WATCHED);
+        if (query.with_tx_fields) WalletTxToJSON(m_wallet, wtx, m_tx_fields);
     }
 
     size_t Count() const { return m_amounts.sent.size() + m_amounts.received.size(); }
-    std::vector<UniValue> ToJSON()
+    UniValue MakeEntry(size_t index) const
     {
-        std::vector<UniValue> entries;
-        if (Count() == 0) return entries;
-        entries.reserve(Count());
-        m_watched = CachedTxIsFromMe(m_wallet, m_wtx, ISMINE_WATCHED);
-        if (m_query.with_tx_fields) WalletTxToJSON(m_wallet, m_wtx, m_tx_fields);
-        for (const OutputAmount& output : m_amounts.sent) entries.push_back(SentToJSON(output));
-        for (const OutputAmount& output : m_amounts.received) entries.push_back(ReceivedToJSON(output));
-        return entries;
+        const size_t sent = m_amounts.sent.size();
+        return index < sent ? SentToJSON(m_amounts.sent[index])
+                            : ReceivedToJSON(m_amounts.received.at(index - sent));
     }
 
 private:
@@ -82,23 +82,30 @@ private:
         entry.Add("vout", output.output_index);
         entry.Add("fee", AmountToUniv(-m_amounts.fee));
         AddTxFields(entry);
-        entry.Set("abandoned", m_wtx.IsAbandoned());
+        entry.Set("abandoned", m_is_abandoned);
         return entry;
     }
     UniValue ReceivedToJSON(const OutputAmount& output) const
     {
         UniValue entry = Begin(output);
-        const CScript& script = m_wtx.tx->vout.at(output.output_index).scriptPubKey;
+        const CScript& script = m_tx->vout.at(output.output_index).scriptPubKey;
         AddParentDescriptors(m_wallet, script, entry);
-        entry.Add("category", ReceivedCategory(m_wallet, m_wtx, m_depth, script));
+        entry.Add("category", ReceivedCategory(script));
         entry.Add("amount", AmountToUniv(output.amount));
         AddLabel(entry, output);
         entry.Add("vout", output.output_index);
-        entry.Add("abandoned", m_wtx.IsAbandoned());
+        entry.Add("abandoned", m_is_abandoned);
         AddTxFields(entry);
         return entry;
     }
 
+    const char* ReceivedCategory(const CScript& script) const
+    {
+        if (m_tx->IsCoinBase() && m_depth < 1) return "orphan";
+        if (TimeLocks{m_wallet}.StateOf(script) == TimeLock::Closed) return "immature";
+        if (!m_tx->IsCoinBase()) return "receive";
+        return m_is_immature ? "immature" : "generate";
+    }
     UniValue Begin(const OutputAmount& output) const
     {
         UniValue entry = UniValue::Object();
@@ -120,15 +127,41 @@ private:
     }
 
     const CWallet& m_wallet;
-    const CWalletTx& m_wtx;
-    const TxEntryQuery& m_query;
+    const TransactionRef m_tx;
     TxAmounts m_amounts;
     const int m_depth;
+    const bool m_is_immature;
+    const bool m_is_abandoned;
     bool m_watched{false};
     UniValue m_tx_fields{UniValue::Object()};
 };
 
-} // namespace
+TxEntryArray::TxEntryArray(WalletRef wallet, TxEntryQuery query)
+    : m_wallet{std::move(wallet)}, m_query{std::move(query)}, m_parts{std::make_shared<Parts>()}
+{
+}
+
+void TxEntryArray::Add(const CWalletTx& wtx)
+{
+    Part part{*m_wallet, wtx, m_query};
+    if (part.Count() == 0) return;
+    part.ReadTransaction(wtx, m_query);
+    const size_t first = m_size;
+    m_size += part.Count();
+    m_parts->emplace_hint(m_parts->end(), first, std::move(part));
+}
+
+UniValue TxEntryArray::ToJSON() const
+{
+    constexpr size_t TEXT_PER_ENTRY = 600;
+    auto make = [wallet = m_wallet, parts = m_parts](size_t index) {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        const auto& [first, part] = *std::prev(parts->upper_bound(index));
+        return part.MakeEntry(index - first);
+    };
+    return UniValue::ArrayMadeWhenWritten(
+        {.size = m_size, .text_size = m_size * TEXT_PER_ENTRY, .make = std::move(make)});
+}
 
 void WalletTxToJSON(const CWallet& wallet, const CWalletTx& wtx, UniValue& entry)
 {
@@ -207,14 +240,20 @@ std::vector<RPCResult> WalletTxResultFields()
 }
 
 std::vector<UniValue> WalletTxEntriesToJSON(const CWallet& wallet, const CWalletTx& wtx,
-                                            const TxEntryQuery& query)
+                                            const TxEntryQuery& query, size_t first, size_t count)
 {
-    return ListedOutputs{wallet, wtx, query}.ToJSON();
+    TxEntryArray::Part part{wallet, wtx, query};
+    std::vector<UniValue> entries;
+    if (part.Count() > first) part.ReadTransaction(wtx, query);
+    for (size_t i = first; i < part.Count() && entries.size() < count; ++i) {
+        entries.push_back(part.MakeEntry(i));
+    }
+    return entries;
 }
 
 size_t CountWalletTxEntries(const CWallet& wallet, const CWalletTx& wtx, const TxEntryQuery& query)
 {
-    return ListedOutputs{wallet, wtx, query}.Count();
+    return TxEntryArray::Part{wallet, wtx, query}.Count();
 }
 
 void AddAddressField(UniValue& entry, const TxDestination& destination)

@@ -3,10 +3,13 @@
 
 #include "address/destination.h"
 #include "rpc/framework/method_description.h"
+#include "wallet/loaded_wallets.h"
 #include "wallet/records/ownership.h"
 #include "json/univalue.h"
 
 #include <cstddef>
+#include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -31,10 +34,31 @@ struct TxEntryQuery {
 void WalletTxToJSON(const CWallet& wallet, const CWalletTx& wtx, UniValue& entry);
 std::vector<RPCResult> WalletTxResultFields();
 
-// One object for each output sent, then one for each received.
+// One object for each output sent, then one for each received. At most `count`, from number `first` on.
 std::vector<UniValue> WalletTxEntriesToJSON(const CWallet& wallet, const CWalletTx& wtx,
-                                            const TxEntryQuery& query);
+                                            const TxEntryQuery& query, size_t first, size_t count);
 size_t CountWalletTxEntries(const CWallet& wallet, const CWalletTx& wtx, const TxEntryQuery& query);
+
+// The same for any number of transactions. Strangers can pay a million outputs to a wallet, each of which
+// takes kilobytes as an object: they are made when the array is written, and need the mutex no longer held.
+class TxEntryArray
+{
+public:
+    class Part;
+
+    TxEntryArray(WalletRef wallet, TxEntryQuery query);
+
+    void Add(const CWalletTx& wtx);
+    UniValue ToJSON() const;
+
+private:
+    using Parts = std::map<size_t, Part>; // by the number of their first entry
+
+    const WalletRef m_wallet;
+    const TxEntryQuery m_query;
+    const std::shared_ptr<Parts> m_parts;
+    size_t m_size{0};
+};
 
 // Nothing for a destination without an address.
 void AddAddressField(UniValue& entry, const TxDestination& destination);

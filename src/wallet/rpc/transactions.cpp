@@ -41,10 +41,8 @@ std::vector<UniValue> ListPage(const CWallet& wallet, const TxEntryQuery& query,
                 continue;
             }
         }
-        std::vector<UniValue> entries = WalletTxEntriesToJSON(wallet, wtx, query);
-        const size_t taken = std::min(entries.size() - skip, count - page.size());
-        const auto first = std::make_move_iterator(entries.begin() + skip);
-        page.insert(page.end(), first, first + taken);
+        std::ranges::move(WalletTxEntriesToJSON(wallet, wtx, query, skip, count - page.size()),
+                          std::back_inserter(page));
         skip = 0;
     }
     std::ranges::reverse(page);
@@ -94,54 +92,46 @@ std::optional<SinceBlock> FindSinceBlock(const CWallet& wallet, const UniValue& 
     return since;
 }
 
-void AppendEntries(UniValue& list, std::vector<UniValue> entries)
-{
-    for (UniValue& entry : entries) list.Append(std::move(entry));
-}
-
 // Strangers can make any number of payments that no block ever holds. What is too much for one answer comes
 // with its block.
-constexpr size_t MAX_UNCONFIRMED_ENTRIES = 100'000;
+constexpr size_t MAX_UNCONFIRMED_OUTPUTS = 20'000;
 
-UniValue ListNewTransactions(const CWallet& wallet, const std::optional<SinceBlock>& since,
+UniValue ListNewTransactions(const WalletRef& wallet, const std::optional<SinceBlock>& since,
                              const TxEntryQuery& query)
 {
-    UniValue list = UniValue::Array();
-    size_t left = MAX_UNCONFIRMED_ENTRIES;
-    for (const auto& [txid, wtx] : wallet.Transactions()) {
-        if (since &&
-            std::abs(wallet.TxDepthInMainChain(wtx)) > wallet.GetLastBlockHeight() - since->fork_height) {
-            continue;
+    TxEntryArray list{wallet, query};
+    size_t left = MAX_UNCONFIRMED_OUTPUTS;
+    for (const auto& [txid, wtx] : wallet->Transactions()) {
+        const int depth = wallet->TxDepthInMainChain(wtx);
+        if (since && std::abs(depth) > wallet->GetLastBlockHeight() - since->fork_height) continue;
+        if (depth == 0 && !CachedTxIsFromMe(*wallet, wtx, OWNED_ANYHOW)) {
+            const size_t outputs = wtx.tx->vout.size();
+            if (outputs > left) continue;
+            left -= outputs;
         }
-        if (wallet.TxDepthInMainChain(wtx) == 0 && !CachedTxIsFromMe(wallet, wtx, OWNED_ANYHOW)) {
-            const size_t count = CountWalletTxEntries(wallet, wtx, query);
-            if (count > left) continue;
-            left -= count;
-        }
-        AppendEntries(list, WalletTxEntriesToJSON(wallet, wtx, query));
+        list.Add(wtx);
     }
-    return list;
+    return list.ToJSON();
 }
 
 // Of the blocks that have left the chain, the newest first.
-UniValue ListRemovedTransactions(const CWallet& wallet, const std::optional<SinceBlock>& since,
+UniValue ListRemovedTransactions(const WalletRef& wallet, const std::optional<SinceBlock>& since,
                                  TxEntryQuery query)
 {
-    UniValue list = UniValue::Array();
-    if (!since) return list;
+    if (!since) return UniValue::Array();
     query.min_depth = std::numeric_limits<int>::min(); // also what conflicts now
+    TxEntryArray list{wallet, std::move(query)};
     uint256 hash = since->hash;
     for (int height = since->height; height > since->fork_height; --height) {
         CBlock block;
-        wallet.chain().findBlock(hash, FoundBlock().blockData(block));
+        wallet->chain().findBlock(hash, FoundBlock().blockData(block));
         if (block.vtx.empty()) throw JSONRPCErrorObject(RPC_INTERNAL_ERROR, "Can't read block from disk");
         for (const TransactionRef& tx : block.vtx) {
-            const CWalletTx* wtx = wallet.GetWalletTx(tx->GetHash());
-            if (wtx) AppendEntries(list, WalletTxEntriesToJSON(wallet, *wtx, query));
+            if (const CWalletTx* wtx = wallet->GetWalletTx(tx->GetHash())) list.Add(*wtx);
         }
         hash = block.hashPrevBlock;
     }
-    return list;
+    return list.ToJSON();
 }
 
 UniValue ListSinceBlock(const RPCCall& call)
@@ -158,9 +148,9 @@ UniValue ListSinceBlock(const RPCCall& call)
     if (!call["label"].IsNull()) query.label = ParseLabelParam(call["label"]);
 
     UniValue result = UniValue::Object();
-    result.Add("transactions", ListNewTransactions(*wallet, since, query));
+    result.Add("transactions", ListNewTransactions(wallet, since, query));
     if (call.ArgOrDefault<bool>("include_removed")) {
-        result.Add("removed", ListRemovedTransactions(*wallet, since, query));
+        result.Add("removed", ListRemovedTransactions(wallet, since, query));
     }
     uint256 last_block;
     const int last_height = std::max(0, wallet->GetLastBlockHeight() + 1 - target_confirmations);
@@ -204,7 +194,9 @@ UniValue GetTransaction(const RPCCall& call)
     result.Add("amount", AmountToUniv(credit - debit - fee));
     if (debit > 0) result.Add("fee", AmountToUniv(fee));
     WalletTxToJSON(*wallet, *wtx, result);
-    result.Set("details", WalletTxEntriesToJSON(*wallet, *wtx, query));
+    TxEntryArray details{wallet, query};
+    details.Add(*wtx);
+    result.Set("details", details.ToJSON());
     result.Set("hex", TransactionToHex(*wtx->tx));
     if (call.ArgOrDefault<bool>("verbose")) {
         UniValue decoded = UniValue::Object();
