@@ -156,6 +156,7 @@ void TransactionTableModel::load()
                 qWarning("The wallet's history could not be read: %s", qUtf8Printable(failure));
                 return;
             }
+            countFromNewestBlock(*history);
             beginResetModel();
             m_rows->rows = std::move(*history);
             m_rows->loaded = true;
@@ -191,10 +192,19 @@ void TransactionTableModel::readNews()
                 if (news->contains(txid)) known[txid].push_back(row);
             }
             std::vector<int> outdated;
-            for (auto& [txid, rows] : *news) applyNews(known[txid], std::move(rows), outdated);
+            for (auto& [txid, rows] : *news) {
+                countFromNewestBlock(rows);
+                applyNews(known[txid], std::move(rows), outdated);
+            }
             removeOutdated(std::move(outdated));
             if (!m_rows->changed.empty()) m_rows->timer.start();
         });
+}
+
+void TransactionTableModel::countFromNewestBlock(std::vector<TransactionRow>& rows) const
+{
+    const int tip_height = m_wallet_model->clientModel().blockCount();
+    for (TransactionRow& row : rows) UpdateDepth(row, tip_height);
 }
 
 void TransactionTableModel::applyNews(const std::vector<int>& known, std::vector<TransactionRow> rows,

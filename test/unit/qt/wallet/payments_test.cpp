@@ -84,6 +84,24 @@ TEST_F(PaymentsTest, ASinglePaymentStandsRightBelowItsHeading)
     EXPECT_LT(list->geometry().top() - page.findChild<QLabel*>("label_4")->geometry().bottom(), 30);
 }
 
+// The wallet was asked when it knew fewer blocks than the window does now.
+TEST_F(PaymentsTest, ConfirmationsCountFromTheNewestBlock)
+{
+    client.setFirstTips({.block_height = 11});
+    wallet.transaction_status.depth_in_main_chain = 1;
+    wallet.transaction_status.block_height = 10;
+    const uint256 txid = AddPayment(COIN, 0);
+    OpenWallet();
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
+    const auto depth = [&] {
+        return model->transactionTable()->index(0, 0).data(TransactionTableModel::DepthRole).toInt();
+    };
+    EXPECT_EQ(depth(), 2);
+    wallet.transaction_status.block_height = 9; // after a reorganisation
+    model->transactionTable()->transactionChanged(txid, wallet::ChangeType::UPDATED);
+    EXPECT_TRUE(WaitUntil([&] { return depth() == 3; }));
+}
+
 TEST_F(PaymentsTest, MaskedFiguresTellNothing)
 {
     wallet.balances.trusted = 5 * COIN;
