@@ -14,6 +14,7 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
+#include <iterator>
 
 using namespace std::chrono_literals;
 
@@ -23,6 +24,9 @@ constexpr size_t MAX_BLOCKS_BY_HEADER = 8;
 // Peers get the last six blocks in this form, those of each network in its own.
 constexpr size_t MAX_COMPACT_BLOCK_MESSAGES = 6 * NET_MAX;
 constexpr uint64_t COMPACT_BLOCK_RANDOMIZER = 0x7d05c3f9a4be1268;
+// More than the ids of 65,535 transactions and a proof take. The rest would be a coinbase of many outputs, in
+// as many copies as there are peers.
+constexpr size_t MAX_COMPACT_BLOCK_BYTES = 2'000'000;
 constexpr std::chrono::microseconds TRICKLE_INTERVAL{1s};
 // How many transactions go out at a time: somewhat more than full blocks take, and more when many wait.
 constexpr size_t BASE_TRICKLE_SIZE = 100;
@@ -99,9 +103,8 @@ bool PeerManagerImpl::AnnounceByHeaders(CNode& node, const Peer& peer, CNodeStat
 
     const bool as_compact_block = blocks->size() == 1 && state.m_high_bandwidth_compact &&
                                   blocks->front()->nTx <= MAX_COMPACT_BLOCK_TXS;
-    const bool sent = as_compact_block
-                          ? SendCompactBlock(node, *blocks->front())
-                          : peer.m_wants_header_announcements && SendHeaderAnnouncement(node, *blocks);
+    const bool sent = (as_compact_block && SendCompactBlock(node, *blocks->front())) ||
+                      (peer.m_wants_header_announcements && SendHeaderAnnouncement(node, *blocks));
     if (sent) state.m_best_header_sent = blocks->back();
     return sent;
 }
@@ -144,15 +147,18 @@ const CSerializedNetMsg*
 PeerManagerImpl::CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position, const CNode& node)
 {
     const std::pair key{hash, node.ConnectedThroughNetwork()};
-    const auto known =
+    auto known =
         std::ranges::find(m_compact_block_messages, key, [](const auto& entry) { return entry.first; });
-    if (known != m_compact_block_messages.end()) return &known->second;
-
-    std::shared_ptr<const CBlock> block = BlockAtHand(hash);
-    if (!block) block = ReadBlockForPeer(hash, position);
-    if (!block) return nullptr;
-    if (m_compact_block_messages.size() == MAX_COMPACT_BLOCK_MESSAGES) m_compact_block_messages.pop_front();
-    return &m_compact_block_messages.emplace_back(key, MakeCompactBlockMessage(*block, node)).second;
+    if (known == m_compact_block_messages.end()) {
+        std::shared_ptr<const CBlock> block = BlockAtHand(hash);
+        if (!block) block = ReadBlockForPeer(hash, position);
+        if (!block) return nullptr;
+        if (m_compact_block_messages.size() == MAX_COMPACT_BLOCK_MESSAGES)
+            m_compact_block_messages.pop_front();
+        m_compact_block_messages.emplace_back(key, MakeCompactBlockMessage(*block, node));
+        known = std::prev(m_compact_block_messages.end());
+    }
+    return known->second.m_type.empty() ? nullptr : &known->second;
 }
 
 // The number in it would show that addresses of several networks belong to one node.
@@ -163,7 +169,10 @@ CSerializedNetMsg PeerManagerImpl::MakeCompactBlockMessage(const CBlock& block, 
                                .WriteWord(node.ConnectedThroughNetwork())
                                .Write({hash.data(), hash.size()})
                                .Finalize();
-    return MakeNetMessage(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{block, nonce});
+    CSerializedNetMsg message =
+        MakeNetMessage(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{block, nonce});
+    if (message.m_payload.size() > MAX_COMPACT_BLOCK_BYTES) return {};
+    return message;
 }
 
 bool PeerManagerImpl::SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks)

@@ -126,10 +126,12 @@ void PeerManagerImpl::NewPoWValidBlock(const CBlockIndex* index, const std::shar
             !PeerKnowsBlock(state, *index->pprev)) {
             return;
         }
+        const auto [entry, is_first] = messages.try_emplace(node.ConnectedThroughNetwork());
+        CSerializedNetMsg& message = entry->second;
+        if (is_first) message = MakeCompactBlockMessage(*block, node);
+        if (message.m_type.empty()) return;
         LOG_DEBUG(LogCategory::NET, "%s sending header-and-ids %s to peer=%d\n",
                   "PeerManager::NewPoWValidBlock", hash.ToString(), node.m_id);
-        CSerializedNetMsg& message = messages[node.ConnectedThroughNetwork()];
-        if (message.m_type.empty()) message = MakeCompactBlockMessage(*block, node);
         m_connman.PushMessage(node, CSerializedNetMsg{message});
         state.m_best_header_sent = index;
     });

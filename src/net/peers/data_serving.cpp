@@ -37,12 +37,22 @@ bool HasFilter(const TxRelayState* tx_relay)
     return tx_relay->m_connection_filter != nullptr;
 }
 
+bool IsLarge(const CTransaction& tx)
+{
+    // A million outputs are not worth counting byte by byte.
+    constexpr size_t LEAST_INPUT_BYTES = 41;
+    constexpr size_t LEAST_OUTPUT_BYTES = 9;
+    const size_t least_bytes = tx.vin.size() * LEAST_INPUT_BYTES + tx.vout.size() * LEAST_OUTPUT_BYTES;
+    return least_bytes >= LARGE_TRANSACTION_BYTES ||
+           GetSerializedSize(tx, WITH_WITNESS) >= LARGE_TRANSACTION_BYTES;
+}
+
 } // namespace
 
 struct PeerManagerImpl::ServableBlock {
     const CBlockIndex* index;
     FlatFilePos position;
-    bool as_compact_block; // if the peer wants that
+    bool as_compact_block;
 };
 
 void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::atomic<bool>& interrupt)
@@ -57,7 +67,7 @@ void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::at
         if (interrupt) return;
         if (!tx_relay) continue;
         const TransactionRef tx = FindRelayTransaction(*tx_relay, ToGenTxid(*next));
-        const bool is_large = tx && GetSerializedSize(*tx, WITH_WITNESS) >= LARGE_TRANSACTION_BYTES;
+        const bool is_large = tx && IsLarge(*tx);
         if (is_large && AwaitsLongAnswer(node)) break;
         // All peers ask at once for what is new. Who finds no memory left gets it from somebody else.
         if (tx && (!is_large || m_connman.HasMemoryForBlock(node))) {
@@ -97,7 +107,7 @@ TransactionRef PeerManagerImpl::FindRelayTransaction(const TxRelayState& tx_rela
 bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item)
 {
     if (AwaitsActivation(item.hash)) ActivateRecentBlock();
-    const std::optional<ServableBlock> found = FindServableBlock(node, peer, item);
+    std::optional<ServableBlock> found = FindServableBlock(node, peer, item);
     if (!found) {
         // An operator may have barred what was just announced. The peer then asks again, or somebody else.
         if (!node.IsDisconnecting()) {
@@ -105,7 +115,10 @@ bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
         }
         return true;
     }
-    const bool is_whole_block = item.type != MSG_CMPCTBLOCK || !found->as_compact_block;
+    const bool as_compact_block = found->as_compact_block && item.type == MSG_CMPCTBLOCK;
+    found->as_compact_block =
+        as_compact_block && CompactBlockMessageOf(item.hash, found->position, node) != nullptr;
+    const bool is_whole_block = !found->as_compact_block;
     if (is_whole_block && AwaitsLongAnswer(node)) return false;
     node.m_awaits_memory = is_whole_block && !m_connman.HasMemoryForBlock(node);
     if (node.m_awaits_memory) return false;
@@ -184,10 +197,10 @@ PeerManagerImpl::FindServableBlock(CNode& node, const Peer& peer, const CInv& it
 
 bool PeerManagerImpl::SendBlock(CNode& node, const Peer& peer, const CInv& item, const ServableBlock& found)
 {
-    if (item.type == MSG_CMPCTBLOCK && found.as_compact_block) {
-        const CSerializedNetMsg* const message = CompactBlockMessageOf(item.hash, found.position, node);
-        if (message) m_connman.PushMessage(node, CSerializedNetMsg{*message});
-        return message != nullptr;
+    if (found.as_compact_block) {
+        m_connman.PushMessage(node,
+                              CSerializedNetMsg{*CompactBlockMessageOf(item.hash, found.position, node)});
+        return true;
     }
     // Nothing is sent then, and whoever asks could have all blocks read for it.
     if (item.type == MSG_MERKLEBLOCK && !HasFilter(TxRelayOf(peer))) return true;

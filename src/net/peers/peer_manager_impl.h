@@ -389,9 +389,10 @@ private:
     // Both are false when a block cannot be read.
     bool SendCompactBlock(CNode& node, const CBlockIndex& block);
     bool SendHeaderAnnouncement(CNode& node, const std::vector<const CBlockIndex*>& blocks);
-    // Null when the block cannot be read. Neither this nor the next one needs cs_main.
+    // Null when the block cannot be read, or has no short form. Neither this nor the next one needs cs_main.
     const CSerializedNetMsg* CompactBlockMessageOf(const uint256& hash, const FlatFilePos& position,
                                                    const CNode& node);
+    // Empty when it would be no short one.
     CSerializedNetMsg MakeCompactBlockMessage(const CBlock& block, const CNode& node) const;
     void AnnounceByInventory(Peer& peer, const CNodeState& state, const uint256& hash)
         REQUIRES(peer.m_block_inv_lock);

@@ -102,6 +102,25 @@ TEST_F(CompactBlockMessagesTest, ABlockOfTooManyTransactionsTravelsInFull)
     EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
 }
 
+// The compact form holds the coinbase in full, and every peer would get its copy at once.
+TEST_F(CompactBlockMessagesTest, ABlockWithALargeCoinbaseTravelsInFull)
+{
+    const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
+    CMutableTransaction coinbase{*block->vtx[0]};
+    coinbase.vout.resize(70'000, CTxOut{0, AnyoneCanSpendScript()});
+    block->vtx[0] = MakeTransactionRef(std::move(coinbase));
+    chain.Solve(*block);
+    TestPeer& peer = ConnectPeer();
+    peer.Say(NetMsgType::INV, std::vector<CInv>{{MSG_BLOCK, chain.Tip()->GetBlockHash()}});
+    peer.Say(NetMsgType::SENDCMPCT, true, COMPACT_BLOCK_ENCODING);
+    ASSERT_TRUE(chain.Process(block));
+    chain.signals.SyncWithValidationInterfaceQueue();
+    peer.Pass();
+    EXPECT_THAT(peer.HeardTypesAmong({"cmpctblock", "headers", "inv"}), ElementsAre("inv"));
+    peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_CMPCTBLOCK, block->GetHash()}});
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
+}
+
 TEST_F(CompactBlockMessagesTest, WhatHasTooManyShortIdsIsAskedForInFull)
 {
     const std::shared_ptr<CBlock> block = NextBlock();
