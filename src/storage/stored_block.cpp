@@ -32,7 +32,8 @@ StoredBlock::StoredBlock(const node::BlockManager& blockman, const FlatFilePos& 
         m_txids.push_back(transaction.GetHash());
         m_stripped_size += GetSerializedSize(transaction, WITHOUT_WITNESS);
     }
-    m_size = m_file.tell() - position.nPos;
+    m_positions.push_back(m_file.tell());
+    m_size = m_positions.back() - position.nPos;
 }
 
 CTransaction StoredBlock::ReadTransaction(size_t index)

@@ -27,6 +27,7 @@ public:
     uint64_t Size() const { return m_size; }
     uint64_t StrippedSize() const { return m_stripped_size; }
     const std::vector<uint256>& Txids() const { return m_txids; }
+    uint64_t TransactionSize(size_t index) const { return m_positions.at(index + 1) - m_positions.at(index); }
     // Throws std::ios_base::failure when the file can no longer be read.
     CTransaction ReadTransaction(size_t index);
 
@@ -38,7 +39,7 @@ private:
     AutoFile m_file;
     CBlockHeader m_header;
     std::vector<uint256> m_txids;
-    std::vector<int64_t> m_positions;
+    std::vector<int64_t> m_positions; // and, at last, the end
     uint64_t m_size;
     uint64_t m_stripped_size;
 };

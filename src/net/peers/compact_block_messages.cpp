@@ -12,7 +12,8 @@
 #include "validation/chainstate_manager.h"
 
 #include <algorithm>
-#include <ios>
+#include <exception>
+#include <utility>
 
 namespace {
 
@@ -22,8 +23,30 @@ constexpr size_t MAX_PEERS_PER_COMPACT_BLOCK = 3;
 constexpr int MAX_COMPACT_BLOCK_LEAD = 2;
 // Transactions of older blocks are not picked out for peers; they get the whole block.
 constexpr int MAX_BLOCKTXN_DEPTH = 10;
-// Who asks for more of a block gets the whole of it, later, when there is no memory to spare.
+// Who asks for more of a block waits for its turn, and gets the whole of it when there is no memory to spare.
 constexpr size_t MIN_BYTES_TO_WAIT_WITH = 1'000'000;
+
+bool AsksForMuchOf(const CBlock& block, const BlockTxnRequest& request)
+{
+    size_t bytes = 0;
+    for (const uint16_t position : request.positions) {
+        if (position >= block.vtx.size()) return false;
+        bytes += GetSerializedSize(*block.vtx[position], WITH_WITNESS);
+        if (bytes >= MIN_BYTES_TO_WAIT_WITH) return true;
+    }
+    return false;
+}
+
+// So much takes longer to pick out than the whole takes to send.
+bool AsksForAQuarterOf(const StoredBlock& block, const BlockTxnRequest& request)
+{
+    uint64_t bytes = 0;
+    for (const uint16_t position : request.positions) {
+        if (position >= block.Txids().size()) return false;
+        bytes += block.TransactionSize(position);
+    }
+    return bytes >= MIN_BYTES_TO_WAIT_WITH && bytes >= block.Size() / 4;
+}
 
 } // namespace
 
@@ -194,8 +217,25 @@ void PeerManagerImpl::RequestFullBlock(CNode& node, const Peer& peer, const uint
 
 void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload)
 {
-    BlockTxnRequest request;
-    payload >> request;
+    auto request = std::make_unique<BlockTxnRequest>();
+    payload >> *request;
+    const std::shared_ptr<const CBlock> block = BlockAtHand(request->block_hash);
+    // The whole network waits for new blocks, and lacks little of them.
+    if (block && !AsksForMuchOf(*block, *request)) return PickBlockTransactions(node, peer, *request);
+    peer.m_block_txn_request = std::move(request);
+    AnswerBlockTxnRequest(node, peer);
+}
+
+void PeerManagerImpl::AnswerBlockTxnRequest(CNode& node, Peer& peer)
+{
+    if (AwaitsLongAnswer(node)) return;
+    const std::chrono::microseconds start = SteadyNow();
+    PickBlockTransactions(node, peer, *std::exchange(peer.m_block_txn_request, nullptr));
+    NoteTimeOfAnswer(node, start);
+}
+
+void PeerManagerImpl::PickBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request)
+{
     if (const std::shared_ptr<const CBlock> block = BlockAtHand(request.block_hash)) {
         return SendBlockTransactions(node, peer, request, block->vtx.size(),
                                      [&](size_t index) { return block->vtx[index]; });
@@ -217,21 +257,26 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
     if (position.IsNull()) {
         LOG_DEBUG(LogCategory::NET, "Peer %d sent us a getblocktxn for a block > %i deep\n", node.m_id,
                   MAX_BLOCKTXN_DEPTH);
-        const UniqueLock lock{peer.m_getdata_lock};
-        peer.m_getdata_queue.emplace_back(MSG_WITNESS_BLOCK, request.block_hash);
-        return;
+        return QueueWholeBlock(peer, request.block_hash);
     }
     // A block this new is not pruned meanwhile.
     try {
         if (const std::shared_ptr<StoredBlock> block = OpenRecentBlock(request.block_hash, position)) {
+            if (AsksForAQuarterOf(*block, request)) return QueueWholeBlock(peer, request.block_hash);
             return SendBlockTransactions(node, peer, request, block->Txids().size(), [&](size_t index) {
                 return MakeTransactionRef(block->ReadTransaction(index));
             });
         }
-    } catch (const std::ios_base::failure& error) {
+    } catch (const std::exception& error) {
         LOG_ERROR("Block %s can no longer be read: %s\n", request.block_hash.ToString(), error.what());
     }
     node.Disconnect("Cannot load block from disk", LogLevel::Error);
+}
+
+void PeerManagerImpl::QueueWholeBlock(Peer& peer, const uint256& hash)
+{
+    const UniqueLock lock{peer.m_getdata_lock};
+    peer.m_getdata_queue.emplace_back(MSG_WITNESS_BLOCK, hash);
 }
 
 std::shared_ptr<StoredBlock> PeerManagerImpl::OpenRecentBlock(const uint256& hash,
@@ -314,9 +359,7 @@ void PeerManagerImpl::SendBlockTransactions(CNode& node, Peer& peer, const Block
     }
     CSerializedNetMsg message = MakeNetMessage(NetMsgType::BLOCKTXN, response);
     if (message.m_payload.size() >= MIN_BYTES_TO_WAIT_WITH && !m_connman.HasMemoryForBlock(node)) {
-        const UniqueLock lock{peer.m_getdata_lock};
-        peer.m_getdata_queue.emplace_back(MSG_WITNESS_BLOCK, request.block_hash);
-        return;
+        return QueueWholeBlock(peer, request.block_hash);
     }
     m_connman.PushMessage(node, std::move(message));
 }

@@ -26,7 +26,7 @@ constexpr std::chrono::microseconds MAX_PAUSE{1s};
 
 bool HasQueuedRequests(Peer& peer)
 {
-    if (peer.m_filter_request) return true;
+    if (peer.m_filter_request || peer.m_block_txn_request) return true;
     const UniqueLock lock{peer.m_getdata_lock};
     return !peer.m_getdata_queue.empty();
 }
@@ -45,6 +45,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         if (!peer->m_getdata_queue.empty()) ProcessGetDataQueue(node, *peer, interrupt);
     }
     if (peer->m_filter_request && !node.m_pause_send) SendNextFilter(node, *peer);
+    if (peer->m_block_txn_request && !node.m_pause_send) AnswerBlockTxnRequest(node, *peer);
     const bool processed_orphan = ProcessOrphanTx(*peer);
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;
@@ -56,7 +57,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         return true;
     }
     if (node.NextMessageGivesWay()) return true;
-    if (AwaitsLongAnswer(node) && node.NextMessageType() == NetMsgType::GETHEADERS) return false;
+    if (node.NextMessageType() == NetMsgType::GETHEADERS && AwaitsLongAnswer(node)) return false;
 
     auto received = node.TakeReceivedMessage();
     if (!received) return false;
@@ -73,13 +74,15 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     return m_tx_download->HasPendingWork(peer->m_id);
 }
 
-bool PeerManagerImpl::AwaitsLongAnswer(const CNode& node) const
+bool PeerManagerImpl::AwaitsLongAnswer(const CNode& node)
 {
     if (!node.IsInbound() || node.HasPermission(NetPermissionFlags::NoBan)) return false;
-    // Who asks for more has taken the last answer.
-    if (node.m_id == m_last_long_answer_to) return false;
     const std::chrono::microseconds left = m_next_long_answer - SteadyNow();
-    return left > 0us && left <= MAX_PAUSE; // more is left when the mock time was set
+    if (left <= 0us || left > MAX_PAUSE) return false; // more is left when the mock time was set
+    // Who asks for more has taken the last answer, and may go on until somebody else wants one.
+    if (node.m_id == m_last_long_answer_to) return m_long_answer_is_awaited;
+    m_long_answer_is_awaited = true;
+    return true;
 }
 
 void PeerManagerImpl::NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start)
@@ -87,6 +90,7 @@ void PeerManagerImpl::NoteTimeOfAnswer(const CNode& node, std::chrono::microseco
     const std::chrono::microseconds end = SteadyNow();
     if (end - start < LONG_ANSWER) return;
     m_last_long_answer_to = node.m_id;
+    m_long_answer_is_awaited = false;
     m_next_long_answer = end + std::min(end - start, MAX_PAUSE);
 }
 

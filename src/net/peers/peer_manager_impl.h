@@ -218,7 +218,7 @@ private:
     // True when an orphan was looked at.
     bool ProcessOrphanTx(Peer& peer);
     // Whether blocks, headers and large transactions have to wait, because other peers have their turn.
-    bool AwaitsLongAnswer(const CNode& node) const;
+    bool AwaitsLongAnswer(const CNode& node);
     void NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start);
     // Lets no exception out: the message is dropped then.
     void ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt);
@@ -268,6 +268,8 @@ private:
 
     void HandleCompactBlock(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload);
+    // What the peer has asked for, if it is its turn.
+    void AnswerBlockTxnRequest(CNode& node, Peer& peer);
     void HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload);
     struct AnnouncedHeader;
     // None when the block is of no use.
@@ -288,6 +290,9 @@ private:
                                          bool is_chosen);
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
+    // Instead of its parts.
+    static void QueueWholeBlock(Peer& peer, const uint256& hash);
+    void PickBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request);
     void SendBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request, size_t tx_count,
                                const std::function<TransactionRef(size_t)>& transaction_at);
     // To pick transactions out of it. Null when it cannot be read.
@@ -472,10 +477,11 @@ private:
     LostTransactions m_lost_transactions;
     HeadersPresyncProgress m_presync_progress;
 
-    // These six only for the thread that processes messages. Who got the last answer that took long, and when
-    // the next stranger may get one:
+    // These seven only for the thread that processes messages. Who got the last answer that took long, when
+    // the next stranger may get one, and whether one has asked for it since:
     NodeId m_last_long_answer_to{-1};
     std::chrono::microseconds m_next_long_answer{0};
+    bool m_long_answer_is_awaited{false};
     // When peers that connected to us hear of transactions:
     std::array<std::chrono::microseconds, NET_MAX> m_next_inbound_inventory_times{};
     // Made once for all peers of a network, the oldest first:

@@ -26,6 +26,7 @@
 inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
 
 class HeadersSyncState;
+struct BlockTxnRequest;
 
 // Transactions on their way to a peer. Only for peers that may want them.
 struct TxRelayState {
@@ -96,6 +97,8 @@ struct Peer {
         const CBlockIndex* stop;
     };
     std::optional<FilterRequest> m_filter_request;
+    // Null unless the answer takes long and has to wait for its turn.
+    std::unique_ptr<const BlockTxnRequest> m_block_txn_request;
 
     std::chrono::microseconds m_last_getheaders_time{0}; // 0: none outstanding
     Mutex m_headers_sync_lock;

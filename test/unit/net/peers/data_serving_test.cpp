@@ -122,9 +122,15 @@ TEST_F(DataServingTest, AfterALongAnswerOthersHaveTheirTurn)
     Wait(1s);
     second.Process();
     EXPECT_THAT(second.HeardTypes(), ElementsAre("block"));
-    // It has taken this one, and may have more.
+    // It has taken this one, and may have more until somebody else wants one.
     second.Say(NetMsgType::GETDATA, items);
     EXPECT_THAT(second.HeardTypes(), ElementsAre("block"));
+    first.Say(NetMsgType::GETDATA, items);
+    second.Say(NetMsgType::GETDATA, items);
+    EXPECT_THAT(second.HeardTypes(), IsEmpty());
+    Wait(1s);
+    first.Process();
+    EXPECT_THAT(first.HeardTypes(), ElementsAre("block"));
     g_capture_message = nullptr;
 }
 
