@@ -36,6 +36,11 @@ constexpr std::chrono::hours MAX_FILE_AGE{60};
 // No chain is reorganised as deeply as that: the height came out of a damaged file.
 constexpr uint32_t IMPOSSIBLE_REORGANISATION = 100;
 
+// What wallets pay for 1,000 virtual bytes when there is no estimate.
+constexpr double USUAL_FEERATE = 10'000;
+// So many blocks show whether payments are left waiting.
+constexpr uint32_t BLOCKS_TO_SEE_WAITING = 2;
+
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
 
@@ -192,14 +197,32 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         HistoricalBlockSpan() > RecordedBlockSpan() ? "historical" : "current");
     trackedSinceBlock = 0;
     untrackedSinceBlock = 0;
+    m_usual_rate_is_enough = IsUsualRateEnough();
+}
+
+// Whoever came since the last block may have come too late for this one.
+bool CBlockPolicyEstimator::IsLeftWaiting(const TrackedTxInfo& tracked) const
+{
+    return tracked.entryHeight + 1 < nBestSeenHeight;
+}
+
+bool CBlockPolicyEstimator::IsUsualRateEnough() const
+{
+    if (RecordedBlockSpan() < BLOCKS_TO_SEE_WAITING) return false;
+    return std::ranges::none_of(trackedByTxid, [&](const auto& entry) REQUIRES(m_mutex) {
+        const TrackedTxInfo& tracked = entry.second;
+        const double rate = m_statistics->buckets.Boundaries()[tracked.bucketIndex];
+        // Who is charged for a quarter of his size must pay four times the rate to overtake others.
+        return IsLeftWaiting(tracked) &&
+               2 * rate * (tracked.pays_for_all ? WITNESS_SCALE_FACTOR : 1) >= USUAL_FEERATE;
+    });
 }
 
 double CBlockPolicyEstimator::HighestRateLeftWaiting() const
 {
     double highest = 0;
     for (const auto& [txid, tracked] : trackedByTxid) {
-        // Whoever came since the last block may have come too late for this one.
-        if (tracked.pays_for_all || tracked.entryHeight + 1 >= nBestSeenHeight) continue;
+        if (tracked.pays_for_all || !IsLeftWaiting(tracked)) continue;
         highest = std::max(highest, m_statistics->buckets.Boundaries()[tracked.bucketIndex]);
     }
     return highest;
@@ -318,6 +341,8 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
             result.reason = FeeEstimateReason::CONSERVATIVE;
         }
     }
+    // Where few pay, a stranger who sends a tiny payment now and then at a high rate would set it for all.
+    if (m_usual_rate_is_enough) median = std::min(median, USUAL_FEERATE);
     return RoundEstimate(median);
 }
 

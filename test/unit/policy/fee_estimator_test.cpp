@@ -118,6 +118,21 @@ TEST_F(FeeEstimatorTest, WhatOvertakesOrdinaryPaymentsIsNoExampleForThem)
     EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{20'000});
 }
 
+TEST_F(FeeEstimatorTest, NobodySetsThePriceWhereNobodyWaits)
+{
+    const auto estimator = Load();
+    estimator->processBlock({}, 100);
+    for (uint32_t height = 100; height < 300; ++height) {
+        estimator->processBlock({Removed(Enter(*estimator, 1'000'000, height))}, height + 1);
+    }
+    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000});
+    Enter(*estimator, 6'000, 300, /*signature_size=*/4'000);
+    for (uint32_t height = 300; height < 302; ++height) {
+        estimator->processBlock({Removed(Enter(*estimator, 1'000'000, height))}, height + 1);
+    }
+    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{1'000'000});
+}
+
 TEST_F(FeeEstimatorTest, DetailsTellWhichRatesPassAndFail)
 {
     const auto estimator = Load();
