@@ -176,12 +176,14 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         return RemoveTracked(tx.tx->GetHash(), /*in_block=*/true);
     });
     // When there is not room for all, what pays for all of its size gets a place at rates that leave others
-    // waiting. It is no example for them.
+    // waiting. Those who are charged for a quarter need four times the rate.
     const double left_waiting = HighestRateLeftWaiting();
-    std::erase_if(tracked, [&](const auto& tx) {
-        return PaysForMostOfItsSize(*tx.tx, tx.virtual_size) &&
-               FeerateOf(tx.fee, tx.virtual_size) <= left_waiting;
-    });
+    for (RemovedMempoolTransactionInfo& tx : tracked) {
+        if (PaysForMostOfItsSize(*tx.tx, tx.virtual_size) &&
+            FeerateOf(tx.fee, tx.virtual_size) <= left_waiting) {
+            tx.fee *= WITNESS_SCALE_FACTOR;
+        }
+    }
     const auto counted = std::ranges::count_if(
         tracked, [&](const auto& tx) REQUIRES(m_mutex) { return processBlockTx(height, tx); });
     if (firstRecordedHeight == 0 && counted > 0) {

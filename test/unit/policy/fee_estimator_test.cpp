@@ -105,7 +105,7 @@ TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
     EXPECT_EQ(estimator->EstimateRawFeeRate(2, 1.1, FeeHorizon::SHORT, nullptr), CFeeRatePerKvB{});
 }
 
-TEST_F(FeeEstimatorTest, WhatOvertakesOrdinaryPaymentsIsNoExampleForThem)
+TEST_F(FeeEstimatorTest, OrdinaryPaymentsPayFourTimesTheRateOfWhatOvertakesThem)
 {
     const auto estimator = Load();
     estimator->processBlock({}, 100);
@@ -115,7 +115,7 @@ TEST_F(FeeEstimatorTest, WhatOvertakesOrdinaryPaymentsIsNoExampleForThem)
         for (int i = 0; i < 20; ++i) block.push_back(Removed(Enter(*estimator, 2'000, height)));
         estimator->processBlock(block, height + 1);
     }
-    EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{20'000});
+    EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{8'000});
 }
 
 TEST_F(FeeEstimatorTest, NobodySetsThePriceWhereNobodyWaits)
