@@ -31,6 +31,12 @@ bool HasQueuedRequests(Peer& peer)
     return !peer.m_getdata_queue.empty();
 }
 
+// Peers that we chose, or trust, neither wait for others nor keep them waiting.
+bool IsStranger(const CNode& node)
+{
+    return node.IsInbound() && !node.HasPermission(NetPermissionFlags::NoBan);
+}
+
 } // namespace
 
 bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
@@ -76,7 +82,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
 
 bool PeerManagerImpl::AwaitsLongAnswer(const CNode& node)
 {
-    if (!node.IsInbound() || node.HasPermission(NetPermissionFlags::NoBan)) return false;
+    if (!IsStranger(node)) return false;
     const std::chrono::microseconds left = m_next_long_answer - SteadyNow();
     if (left <= 0us || left > MAX_PAUSE) return false; // more is left when the mock time was set
     // Who asks for more has taken the last answer, and may go on until somebody else wants one.
@@ -88,7 +94,7 @@ bool PeerManagerImpl::AwaitsLongAnswer(const CNode& node)
 void PeerManagerImpl::NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start)
 {
     const std::chrono::microseconds end = SteadyNow();
-    if (end - start < LONG_ANSWER) return;
+    if (end - start < LONG_ANSWER || !IsStranger(node)) return;
     m_last_long_answer_to = node.m_id;
     m_long_answer_is_awaited = false;
     m_next_long_answer = end + std::min(end - start, MAX_PAUSE);

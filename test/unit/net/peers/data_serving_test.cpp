@@ -114,6 +114,9 @@ TEST_F(DataServingTest, AfterALongAnswerOthersHaveTheirTurn)
     g_capture_message = [](const CAddress&, std::string_view type, std::span<const unsigned char>, bool) {
         if (type == NetMsgType::BLOCK) Wait(1s);
     };
+    TestPeer& chosen = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
+    chosen.Say(NetMsgType::GETDATA, items);
+    EXPECT_THAT(chosen.HeardTypes(), ElementsAre("block"));
     first.Say(NetMsgType::GETDATA, items);
     EXPECT_THAT(first.HeardTypes(), ElementsAre("block"));
     second.Say(NetMsgType::PING, uint64_t{1});
