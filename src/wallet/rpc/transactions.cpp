@@ -251,10 +251,27 @@ void RequireBlockData(const CWallet& wallet, const HeightRange& range)
 }
 
 // Up to the tip. When the node stops before, the next start goes on with it.
-ScanOutcome RescanFromBlock(CWallet& wallet, const uint256& start_block, const RescanReserver& reserver)
+ScanOutcome RescanFromBlock(CWallet& wallet, const uint256& start_block, int start_height,
+                            const RescanReserver& reserver)
 {
+    interfaces::Chain& chain = wallet.chain();
     int64_t start_time = 0;
-    NONFATAL_CHECK(wallet.chain().findBlock(start_block, FoundBlock().maxTime(start_time)));
+    NONFATAL_CHECK(chain.findBlock(start_block, FoundBlock().maxTime(start_time)));
+    // Miners' clocks differ: after a block from the future, all have its time for a while. The first of them
+    // may be pruned, and a search by time would begin there.
+    int first_height = start_height;
+    chain.findFirstBlockAtOrAfter(start_time, 0, FoundBlock().height(first_height));
+    if (!chain.hasBlockDataDownTo(start_block, first_height)) {
+        std::optional<int> last_height;
+        if (int next = 0; chain.findFirstBlockAtOrAfter(start_time + 1, 0, FoundBlock().height(next))) {
+            last_height = next - 1;
+        }
+        const ScanOutcome outcome =
+            ScanForWalletTransactions(wallet, start_block, start_height, last_height, reserver,
+                                      /*update=*/true, /*save_progress=*/false);
+        if (!last_height || outcome.status != ScanOutcome::SUCCESS) return outcome;
+        ++start_time;
+    }
     start_time += TIME_WINDOW; // by which the search begins earlier
     const int64_t all_known_from = wallet.RescanFromTime(start_time, reserver, /*update=*/true);
 
@@ -290,7 +307,7 @@ UniValue RescanBlockchain(const RPCCall& call)
     const ScanOutcome outcome =
         range.stop ? ScanForWalletTransactions(*wallet, start_block, range.start, range.stop, reserver,
                                                /*update=*/true, /*save_progress=*/false)
-                   : RescanFromBlock(*wallet, start_block, reserver);
+                   : RescanFromBlock(*wallet, start_block, range.start, reserver);
     if (outcome.status == ScanOutcome::FAILURE) {
         throw JSONRPCErrorObject(RPC_MISC_ERROR, "Rescan failed. Potentially corrupted data files.");
     }

@@ -119,6 +119,18 @@ TEST_F(TransactionMethods, ARescanThatTheEndOfTheNodeCutsOffGoesOnAtTheNextStart
     EXPECT_EQ(stored.vHave.at(0), chain.getBlockHash(4));
 }
 
+TEST_F(TransactionMethods, ARescanReadsNoPrunedBlockOfTheSameTime)
+{
+    const int64_t start = chain.Describe(chain.getBlockHash(0)).max_time;
+    chain.Connect({}, start + 7'000); // by a clock that is ahead
+    for (int height = 2; height < 8; ++height) chain.Connect({}, start + 600 * height);
+    chain.first_stored_height = 4;
+    chain.unreadable = chain.getBlockHash(3);
+    EXPECT_EQ(CallText(rescanblockchain(), "[4]"), R"({"start_height":4,"stop_height":7})");
+    chain.Connect({Pay({}, {{2, NewScript()}})}, start + 9'000);
+    EXPECT_EQ(CallText(rescanblockchain(), "[4]"), R"({"start_height":4,"stop_height":8})");
+}
+
 TEST_F(TransactionMethods, OnlyWaitingPaymentsCanBeAbandoned)
 {
     const COutPoint coin = Fund(1);
