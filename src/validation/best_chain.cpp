@@ -24,6 +24,9 @@ namespace {
 // So many blocks at most are listed for connection at a time.
 constexpr int MAX_BLOCKS_LISTED = 32;
 constexpr size_t MAX_PENDING_EVENTS = 10;
+// Listeners that need cs_main hear of a reorganisation only when it is over. Until then all its blocks would
+// stay in memory, 32 MB each and more: only the first few do.
+constexpr size_t MAX_BLOCKS_KEPT = 3;
 // The scripts of a smaller block are checked before the workers are awake.
 constexpr size_t MIN_TRANSACTIONS_AHEAD = 50;
 constexpr int BACKGROUND_LOG_INTERVAL = 2'000;
@@ -39,6 +42,23 @@ void LogNewTip(const ChainstateManager& chainman, const CCoinsViewCache& coins, 
              FormatUtcDateTime(tip.GetBlockTime()), chainman.GuessVerificationProgress(&tip),
              coins.DynamicMemoryUsage() / MIB, coins.CachedCoinCount(),
              warning.empty() ? "" : tinyformat::formatString(" warning='%s'", warning));
+}
+
+// For the listeners, in place of a block that was not kept: it is read again just before their turn.
+std::shared_ptr<const CBlock> ReadForListeners(ChainstateManager& chainman, const CBlockIndex& entry)
+{
+    FATAL_CHECK(cs_main.IsHeld());
+    const auto block = std::make_shared<CBlock>();
+    static_cast<CPureHeader&>(*block) = entry.GetPureHeader();
+    chainman.GetSignals()->EnqueueCallback([&chainman, block, position = entry.DataFilePos()] {
+        if (chainman.m_blockman.ReadBlock(*block, position)) return;
+        // None may store a place behind a block that it has not seen. The next start begins there.
+        chainman.GetSignals()->UnregisterAllValidationInterfaces();
+        BlockValidationState ignored;
+        ReportFatalError(chainman.GetNotifications(), ignored,
+                         TranslatedLiteralToBilingual(Tr("Failed to read block.")));
+    });
+    return block;
 }
 
 } // namespace
@@ -106,7 +126,10 @@ Chainstate::Activation Chainstate::AdvanceChain(BlockValidationState& state, Blo
         moved = true;
         if (invalid_found) target = nullptr;
         if (signals) {
-            for (const ConnectedBlock& one : connected) signals->BlockConnected(role, one.block, one.entry);
+            for (const ConnectedBlock& one : connected) {
+                signals->BlockConnected(
+                    role, one.block ? one.block : ReadForListeners(m_chainman, *one.entry), one.entry);
+            }
         }
     } while (!m_disabled &&
              (!m_chain.Tip() || (start_tip && BlockIndexWorkOrder{}(m_chain.Tip(), start_tip))));
@@ -265,6 +288,7 @@ bool Chainstate::ConnectTip(BlockValidationState& state, CBlockIndex* entry, con
 
     // May disable this chainstate.
     if (this != &m_chainman.GetActiveChainstate()) m_chainman.MaybeCompleteSnapshotValidation();
+    if (connected.size() >= MAX_BLOCKS_KEPT) block = nullptr; // it is read again
     connected.push_back({entry, std::move(block)});
     return true;
 }
@@ -318,7 +342,10 @@ bool Chainstate::DisconnectTip(BlockValidationState& state, DisconnectedBlockTra
     }
     m_chain.SetTip(*tip->pprev);
     UpdateTip(tip->pprev);
-    if (ValidationSignals* signals = m_chainman.GetSignals()) signals->BlockDisconnected(block, tip);
+    if (ValidationSignals* signals = m_chainman.GetSignals()) {
+        const bool is_kept = signals->QueuedCallbackCount() < MAX_BLOCKS_KEPT;
+        signals->BlockDisconnected(is_kept ? block : ReadForListeners(m_chainman, *tip), tip);
+    }
     return true;
 }
 

@@ -150,6 +150,44 @@ TEST_F(BestChainTest, MoreWorkWinsAndTheFirstOfEquals)
     EXPECT_EQ(chain.notifications.tip_heights.back(), 4);
 }
 
+TEST_F(BestChainTest, ListenersGetAllBlocksOfADeepReorganisationWhole)
+{
+    class Reader : public CValidationInterface
+    {
+    public:
+        std::vector<int> heights;
+
+        void BlockConnected(ChainstateRole, const std::shared_ptr<const CBlock>& block,
+                            const CBlockIndex* entry) override
+        {
+            Read(*block, *entry, entry->nHeight);
+        }
+        void BlockDisconnected(const std::shared_ptr<const CBlock>& block, const CBlockIndex* entry) override
+        {
+            Read(*block, *entry, -entry->nHeight);
+        }
+
+    private:
+        void Read(const CBlock& block, const CBlockIndex& entry, int height)
+        {
+            const UniqueLock lock{cs_main}; // as wallets do: all blocks wait until the end
+            EXPECT_EQ(block.GetHash(), entry.GetBlockHash());
+            EXPECT_EQ(block.vtx.size(), 1);
+            heights.push_back(height);
+        }
+    };
+    CBlockIndex* fork = Extend(chain.Tip(), 1);
+    Extend(fork, 6);
+    CBlockIndex* rival = Extend(fork, 6);
+    chain.signals.SyncWithValidationInterfaceQueue();
+    Reader reader;
+    chain.signals.RegisterValidationInterface(&reader);
+    Extend(rival, 1);
+    chain.signals.SyncWithValidationInterfaceQueue();
+    chain.signals.UnregisterValidationInterface(&reader);
+    EXPECT_THAT(reader.heights, ElementsAre(-7, -6, -5, -4, -3, -2, 2, 3, 4, 5, 6, 7, 8));
+}
+
 TEST_F(BestChainTest, AnExceptionInAReorganisationStopsTheNodeInOrder)
 {
     class Failure : public CValidationInterface
