@@ -13,8 +13,16 @@
 namespace wallet {
 namespace {
 
-// In blocks that wait to be looked at. Some 30 MB of post-quantum payments.
-constexpr size_t MAX_TRANSACTIONS_AHEAD = 4'000;
+// Of blocks that wait to be looked at: a wallet that is busy with other things must not have the whole chain
+// in memory meanwhile.
+constexpr size_t MAX_BYTES_AHEAD = 30'000'000;
+
+size_t MemoryUsage(const CBlock& block)
+{
+    size_t memory = sizeof(block);
+    for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
+    return memory;
+}
 
 class ChainPosition
 {
@@ -73,9 +81,8 @@ public:
         UniqueLock lock{m_mutex};
         m_changed.wait(lock, [this]() REQUIRES(m_mutex) { return !m_blocks.empty() || m_at_end; });
         if (m_blocks.empty()) return std::nullopt;
-        WalkedBlock& next = m_blocks.front();
-        m_transactions -= next.block->vtx.size();
-        std::optional<WalkedBlock> block{std::move(next)};
+        m_bytes -= m_blocks.front().bytes;
+        std::optional<WalkedBlock> block{std::move(m_blocks.front().block)};
         m_blocks.pop_front();
         lock.unlock();
         m_changed.notify_all();
@@ -88,17 +95,22 @@ public:
     }
 
 private:
+    struct BlockAhead {
+        WalkedBlock block;
+        size_t bytes;
+    };
+
     void ReadBlocks()
     {
         do {
             WalkedBlock block{m_position.Hash(), m_position.Height(), m_position.Read()};
+            const size_t bytes = MemoryUsage(*block.block);
             UniqueLock lock{m_mutex};
-            m_changed.wait(lock, [this]() REQUIRES(m_mutex) {
-                return m_transactions < MAX_TRANSACTIONS_AHEAD || m_given_up;
-            });
+            m_changed.wait(lock,
+                           [this]() REQUIRES(m_mutex) { return m_bytes < MAX_BYTES_AHEAD || m_given_up; });
             if (m_given_up) return;
-            m_transactions += block.block->vtx.size();
-            m_blocks.push_back(std::move(block));
+            m_bytes += bytes;
+            m_blocks.push_back({std::move(block), bytes});
             lock.unlock();
             m_changed.notify_all();
         } while (m_position.Advance());
@@ -110,8 +122,8 @@ private:
     ChainPosition m_position;
     Mutex m_mutex;
     std::condition_variable m_changed;
-    std::deque<WalkedBlock> m_blocks GUARDED_BY(m_mutex);
-    size_t m_transactions GUARDED_BY(m_mutex){0};
+    std::deque<BlockAhead> m_blocks GUARDED_BY(m_mutex);
+    size_t m_bytes GUARDED_BY(m_mutex){0};
     bool m_at_end GUARDED_BY(m_mutex){false};
     bool m_given_up GUARDED_BY(m_mutex){false};
     std::thread m_reader;

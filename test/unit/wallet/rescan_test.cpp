@@ -1,6 +1,10 @@
 #include "test/unit/wallet/test_wallet.h"
 #include "util/clock.h"
+#include "wallet/block_walk.h"
 #include "wallet/records/key_ages.h"
+
+#include <chrono>
+#include <thread>
 
 namespace wallet {
 namespace {
@@ -53,6 +57,25 @@ TEST_F(Rescan, WhatCannotBeStoredHasToBeLookedForAgain)
     EXPECT_EQ(Scan(0).status, ScanOutcome::SUCCESS);
     ASSERT_TRUE(Reload());
     EXPECT_EQ(Trusted(), 1);
+}
+
+// While the wallet is busy, the whole chain would gather in memory.
+TEST_F(Rescan, LittleIsReadAhead)
+{
+    constexpr int BLOCKS = 100;
+    constexpr size_t BLOCK_BYTES = 10'000'000;
+    CMutableTransaction large;
+    large.vout.emplace_back(0, CScript(BLOCK_BYTES, OP_NOP));
+    const TransactionRef tx = MakeTransactionRef(large);
+    for (int i = 0; i < BLOCKS; ++i) chain.Connect({tx});
+
+    const auto walk = WalkAllBlocks(chain, chain.getBlockHash(0), 0, {});
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds{300};
+    while (tx.use_count() < 2 * BLOCKS && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    EXPECT_LT(tx.use_count(), BLOCKS + 10);
+    int walked = 0;
+    while (walk->Next()) ++walked;
+    EXPECT_EQ(walked, BLOCKS + 1);
 }
 
 // As of somebody who restores them while a new node fetches the chain, or whose clock was wrong.
