@@ -23,6 +23,9 @@ namespace {
 constexpr const char* CHALLENGE = "Basic realm=\"jsonrpc\"";
 // Slows down whoever guesses passwords.
 constexpr std::chrono::milliseconds WRONG_PASSWORD_DELAY{250};
+// A batch waits for its last reply. A short one can ask for more than the computer's memory: a full block
+// takes 180 MB as JSON.
+constexpr size_t MAX_BATCH_REPLY_BYTES = 256 << 20;
 
 // A call of a method that the user may not use.
 struct ForbiddenCall {
@@ -68,7 +71,7 @@ private:
     std::optional<std::string> RunBody(std::optional<UniValue> body, JSONRPCRequest& call) const;
     std::optional<std::string> RunSingleCall(UniValue body, JSONRPCRequest& call) const;
     std::optional<std::string> RunBatch(UniValue body, const JSONRPCRequest& template_call) const;
-    UniValue RunBatchElement(UniValue element, JSONRPCRequest& call) const;
+    UniValue RunBatchElement(UniValue element, JSONRPCRequest& call, bool has_room) const;
     void ParseCall(UniValue body, JSONRPCRequest& call) const;
     void RequireAllowed(const std::string& user, const std::string& method) const;
 
@@ -115,11 +118,15 @@ std::optional<std::string> RPCDoor::RunSingleCall(UniValue body, JSONRPCRequest&
     return reply.Write();
 }
 
-UniValue RPCDoor::RunBatchElement(UniValue element, JSONRPCRequest& call) const
+UniValue RPCDoor::RunBatchElement(UniValue element, JSONRPCRequest& call, bool has_room) const
 {
     try {
         ParseCall(std::move(element), call);
         m_rpc.ThrowIfInterrupted();
+        if (!has_room && !call.IsNotification()) {
+            throw JSONRPCErrorObject(RPC_OUT_OF_MEMORY,
+                                     "Not done: the replies before are too large for one batch");
+        }
         return m_rpc.Answer(call, /*catch_errors=*/true);
     } catch (UniValue& error) {
         return BuildJSONRPCReply({}, std::move(error), call.id, call.dialect);
@@ -142,7 +149,8 @@ std::optional<std::string> RPCDoor::RunBatch(UniValue body, const JSONRPCRequest
     std::string replies;
     for (UniValue& element : body.get_array()) {
         JSONRPCRequest call = template_call;
-        const UniValue reply = RunBatchElement(std::move(element), call);
+        const UniValue reply =
+            RunBatchElement(std::move(element), call, replies.size() < MAX_BATCH_REPLY_BYTES);
         if (call.IsNotification()) continue;
         replies += replies.empty() ? '[' : ',';
         reply.WriteTo(replies);

@@ -159,6 +159,18 @@ TEST_F(RpcEndpoint, ABatchThatIsCutShortSaysWhatWasDone)
     EXPECT_EQ(g_calls, 0);
 }
 
+TEST_F(RpcEndpoint, ABatchIsAnsweredOnlyAsFarAsMemoryAllows)
+{
+    std::string batch = "[";
+    for (int i = 0; i < 5; ++i) batch += R"({"method":"large"},)";
+    const std::string body = Ask(batch + R"({"jsonrpc":"2.0","method":"echo","params":[1]},)"
+                                         R"({"method":"echo","params":[1],"id":7}])");
+    EXPECT_LT(body.size(), 6 * LARGE);
+    EXPECT_TRUE(body.ends_with(",{\"result\":null,\"error\":{\"code\":-7,\"message\":\"Not done: the replies "
+                               "before are too large for one batch\"},\"id\":7}]\n"));
+    EXPECT_EQ(g_calls, 1); // nobody would hear that the notification was refused
+}
+
 TEST_F(RpcEndpoint, KnownUsersGetTheirRepliesHoweverLargeAllAre)
 {
     std::vector<std::future<HttpReply>> calls;
