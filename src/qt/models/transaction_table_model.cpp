@@ -186,17 +186,7 @@ void TransactionTableModel::readNews()
         },
         [this, news](const QString&) {
             m_rows->reading = false;
-            std::map<uint256, std::vector<int>> known;
-            for (int row = 0; row < rowCount(); ++row) {
-                const uint256& txid = m_rows->rows[row].txid;
-                if (news->contains(txid)) known[txid].push_back(row);
-            }
-            std::vector<int> outdated;
-            for (auto& [txid, rows] : *news) {
-                countFromNewestBlock(rows);
-                applyNews(known[txid], std::move(rows), outdated);
-            }
-            removeOutdated(std::move(outdated));
+            applyNews(*news);
             if (!m_rows->changed.empty()) m_rows->timer.start();
         });
 }
@@ -207,35 +197,63 @@ void TransactionTableModel::countFromNewestBlock(std::vector<TransactionRow>& ro
     for (TransactionRow& row : rows) UpdateDepth(row, tip_height);
 }
 
-void TransactionTableModel::applyNews(const std::vector<int>& known, std::vector<TransactionRow> rows,
-                                      std::vector<int>& outdated)
+// Strangers can make payments of thousands of outputs, and whoever shows the list may sort it again at each
+// signal: all rows that change or arrive are told together.
+void TransactionTableModel::applyNews(std::map<uint256, std::vector<TransactionRow>>& news)
 {
-    size_t next = 0;
-    for (const int position : known) {
-        if (next == rows.size()) {
-            outdated.push_back(position);
-        } else if (TransactionRow& row = m_rows->rows[position]; row == rows[next]) {
-            ++next;
-        } else {
-            row = std::move(rows[next++]);
-            Q_EMIT dataChanged(index(position, 0), index(position, COLUMN_COUNT - 1));
-        }
+    std::map<uint256, std::vector<int>> known;
+    for (int row = 0; row < rowCount(); ++row) {
+        const uint256& txid = m_rows->rows[row].txid;
+        if (news.contains(txid)) known[txid].push_back(row);
     }
-    const int first = rowCount();
-    if (next == rows.size()) return;
-    beginInsertRows({}, first, first + static_cast<int>(rows.size() - next) - 1);
-    std::move(rows.begin() + next, rows.end(), std::back_inserter(m_rows->rows));
+    std::vector<int> changed;
+    std::vector<int> outdated;
+    std::vector<TransactionRow> added;
+    std::vector<TransactionRow> arrived;
+    for (auto& [txid, rows] : news) {
+        const std::vector<int>& positions = known[txid];
+        countFromNewestBlock(rows);
+        size_t next = 0;
+        for (const int position : positions) {
+            if (next == rows.size()) {
+                outdated.push_back(position);
+            } else if (TransactionRow& row = m_rows->rows[position]; row == rows[next]) {
+                ++next;
+            } else {
+                row = std::move(rows[next++]);
+                changed.push_back(position);
+            }
+        }
+        std::move(rows.begin() + next, rows.end(), std::back_inserter(positions.empty() ? arrived : added));
+    }
+    if (!changed.empty()) {
+        const auto [first, last] = std::ranges::minmax(changed);
+        Q_EMIT dataChanged(index(first, 0), index(last, COLUMN_COUNT - 1));
+    }
+    removeOutdated(std::move(outdated));
+    const int first_arrived = rowCount() + static_cast<int>(added.size());
+    std::ranges::move(arrived, std::back_inserter(added));
+    append(std::move(added));
+    for (int row = first_arrived; row < rowCount(); ++row) Q_EMIT transactionArrived(index(row, 0));
+}
+
+void TransactionTableModel::append(std::vector<TransactionRow> rows)
+{
+    if (rows.empty()) return;
+    beginInsertRows({}, rowCount(), rowCount() + static_cast<int>(rows.size()) - 1);
+    std::ranges::move(rows, std::back_inserter(m_rows->rows));
     endInsertRows();
-    if (!known.empty()) return;
-    for (int row = first; row < rowCount(); ++row) Q_EMIT transactionArrived(index(row, 0));
 }
 
 void TransactionTableModel::removeOutdated(std::vector<int> outdated)
 {
     std::ranges::sort(outdated, std::ranges::greater{});
-    for (const int row : outdated) {
-        beginRemoveRows({}, row, row);
-        m_rows->rows.erase(m_rows->rows.begin() + row);
+    for (auto next = outdated.begin(); next != outdated.end();) {
+        const int last = *next;
+        int first = last;
+        while (++next != outdated.end() && *next == first - 1) --first;
+        beginRemoveRows({}, first, last);
+        m_rows->rows.erase(m_rows->rows.begin() + first, m_rows->rows.begin() + last + 1);
         endRemoveRows();
     }
 }

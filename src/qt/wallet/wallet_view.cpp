@@ -274,6 +274,10 @@ void WalletView::noticePayment(const QModelIndex& index)
         m_wallet_model->options()->maskValues() || m_wallet_model->node().isInitialBlockDownload()) {
         return;
     }
+    if (m_new_payments.size() > MAX_SINGLE_ANNOUNCEMENTS) {
+        m_new_payments.emplace_back(); // only their number is told
+        return;
+    }
     const auto text = [&](int role) { return index.data(role).toString(); };
     QString type = index.siblingAtColumn(TransactionTableModel::Type).data().toString();
     if (index.data(TransactionTableModel::WatchOnlyRole).toBool()) type += " (" + tr("watch-only") + ")";

@@ -14,6 +14,8 @@
 #include <QTableView>
 
 #include <set>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -173,6 +175,37 @@ TEST_F(PaymentsTest, TodayIsAnotherDayTomorrow)
     model->tipChanged();
     EXPECT_EQ(payments->rowCount(), 0);
     SetMockTime(0);
+}
+
+TEST_F(PaymentsTest, WhatChangesTogetherChangesTheListOnce)
+{
+    std::vector<uint256> txids;
+    for (int i = 0; i < 50; ++i) txids.push_back(AddPayment(COIN, i));
+    OpenWallet();
+    const TransactionTableModel& table = *model->transactionTable();
+    ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
+    int changes = 0;
+    QObject::connect(&table, &QAbstractItemModel::dataChanged, [&] { ++changes; });
+    QObject::connect(&table, &QAbstractItemModel::rowsRemoved, [&] { ++changes; });
+    QObject::connect(&table, &QAbstractItemModel::rowsInserted, [&] { ++changes; });
+    const auto tell = [&] {
+        for (const uint256& txid : txids) wallet.on_transaction(txid, wallet::ChangeType::UPDATED);
+    };
+
+    wallet.transaction_status.is_abandoned = true;
+    tell();
+    EXPECT_TRUE(WaitUntil([&] { return changes > 0; }));
+    for (int row = 0; row < 50; ++row) {
+        EXPECT_EQ(table.index(row, 0).data(TransactionTableModel::StatusRole),
+                  TransactionTableModel::Abandoned);
+    }
+    const auto transactions = std::exchange(wallet.transactions, {});
+    tell();
+    EXPECT_TRUE(WaitUntil([&] { return table.rowCount() == 0; }));
+    wallet.transactions = transactions;
+    tell();
+    EXPECT_TRUE(WaitUntil([&] { return table.rowCount() == 50; }));
+    EXPECT_EQ(changes, 3);
 }
 
 TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
