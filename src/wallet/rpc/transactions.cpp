@@ -1,4 +1,5 @@
 #include "codec/json_encoding.h"
+#include "common/handler.h"
 #include "interfaces/chain_interface.h"
 #include "rpc/framework/argument_parsing.h"
 #include "rpc/framework/help_text.h"
@@ -13,6 +14,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <memory>
+#include <optional>
 
 namespace wallet {
 namespace {
@@ -296,10 +299,13 @@ UniValue RescanBlockchain(const RPCCall& call)
     const UniqueLock relock_lock{wallet->m_relock_mutex};
     HeightRange range;
     uint256 start_block;
+    std::unique_ptr<interfaces::Handler> kept_blocks;
     {
         const UniqueLock lock{wallet->m_wallet_mutex};
         RequireUnlockedWallet(*wallet);
         range = ParseHeightRange(call, wallet->GetLastBlockHeight());
+        // The first ones may be next to be pruned.
+        kept_blocks = wallet->chain().keepBlocksFrom(range.start);
         RequireBlockData(*wallet, range);
         NONFATAL_CHECK(wallet->chain().findAncestorByHeight(wallet->GetLastBlockHash(), range.start,
                                                             FoundBlock().hash(start_block)));

@@ -126,6 +126,8 @@ TEST_F(TransactionMethods, ARescanReadsNoPrunedBlockOfTheSameTime)
     for (int height = 2; height < 8; ++height) chain.Connect({}, start + 600 * height);
     chain.first_stored_height = 4;
     chain.unreadable = chain.getBlockHash(3);
+    const boost::signals2::scoped_connection pruning = wallet->NotifyRescanProgress.connect(
+        [&](const std::string&, int) { EXPECT_TRUE(chain.kept_from.contains(4)); });
     EXPECT_EQ(CallText(rescanblockchain(), "[4]"), R"({"start_height":4,"stop_height":7})");
     chain.Connect({Pay({}, {{2, NewScript()}})}, start + 9'000);
     EXPECT_EQ(CallText(rescanblockchain(), "[4]"), R"({"start_height":4,"stop_height":8})");
