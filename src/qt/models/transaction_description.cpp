@@ -44,10 +44,13 @@ public:
     }
 
 private:
-    // `value` is markup.
+    // `value` is markup. Strangers can pay a million outputs at once: of each kind only the first ones are
+    // shown.
     void Line(const QString& caption, const QString& value)
     {
-        if (!value.isEmpty()) m_page += "<b>" + caption + ":</b> " + value + "<br>";
+        constexpr int MAX_LINES = 1'000;
+        if (value.isEmpty() || ++m_line_counts[caption] > MAX_LINES + 1) return;
+        m_page += "<b>" + caption + ":</b> " + (m_line_counts[caption] > MAX_LINES ? "…" : value) + "<br>";
     }
     QString Amount(CAmount amount) const
     {
@@ -218,6 +221,7 @@ private:
     int m_height{0};
     std::ptrdiff_t m_own_inputs{0};
     QString m_page;
+    std::map<QString, int> m_line_counts;
 };
 
 } // namespace

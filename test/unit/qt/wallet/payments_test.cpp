@@ -1,6 +1,7 @@
 #include "test/support/wallet_pages.h"
 
 #include "address/address_text.h"
+#include "qt/models/transaction_description.h"
 #include "qt/models/transaction_table_model.h"
 #include "qt/wallet/overview_page.h"
 #include "qt/wallet/transaction_list_page.h"
@@ -206,6 +207,24 @@ TEST_F(PaymentsTest, WhatChangesTogetherChangesTheListOnce)
     tell();
     EXPECT_TRUE(WaitUntil([&] { return table.rowCount() == 50; }));
     EXPECT_EQ(changes, 3);
+}
+
+TEST_F(PaymentsTest, DetailsOfAHugePaymentCanBeShown)
+{
+    constexpr size_t OUTPUTS = 20'000;
+    AddPayment(COIN, 0);
+    interfaces::WalletTxRecord& record = wallet.transactions.front();
+    CMutableTransaction transaction{*record.tx};
+    transaction.vout.resize(OUTPUTS, transaction.vout.front());
+    record.tx = MakeTransactionRef(std::move(transaction));
+    record.txout_is_mine.resize(OUTPUTS, wallet::ISMINE_SPENDABLE);
+    record.txout_is_change.resize(OUTPUTS);
+    record.txout_address.resize(OUTPUTS, record.txout_address.front());
+    record.txout_wrapped_address.resize(OUTPUTS);
+    const QString details = DescribeTransaction(wallet, record.tx->GetHash(), /*output_index=*/0,
+                                                QuorvaneUnit::QUORV, /*watch_only=*/false);
+    EXPECT_LT(details.size(), 1'000'000);
+    EXPECT_TRUE(details.contains("Total credit"));
 }
 
 TEST_F(PaymentsTest, LabelsStayInOrderWhenTheyChange)
