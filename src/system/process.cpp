@@ -77,6 +77,10 @@ constexpr std::chrono::seconds LONGEST_TURN{1};
 // One block can hold thousands of payments to a wallet. With all their commands at once the memory would be
 // full, and the node would refuse most of what they ask it.
 constexpr size_t MAX_AT_ONCE = 16;
+// The more of them run, the slower they are: without a limit for those that take longer, they would fill the
+// memory all the same. Only who runs for ever does not count.
+constexpr size_t MAX_RUNNING = 100;
+constexpr std::chrono::minutes LONGEST_RUN{10};
 // After a rescan thousands may wait.
 constexpr std::chrono::seconds LONGEST_END{30};
 
@@ -106,12 +110,15 @@ std::list<Turn>::iterator FindNextCommand(Turns& turns) REQUIRES(turns.mutex)
 {
     std::set<std::string_view> busy;
     size_t count = 0;
+    size_t running = 0;
     for (const Turn& turn : turns.running) {
-        if (std::chrono::steady_clock::now() - turn.start > LONGEST_TURN) continue;
+        const auto age = std::chrono::steady_clock::now() - turn.start;
+        if (age < LONGEST_RUN) ++running;
+        if (age > LONGEST_TURN) continue;
         ++count;
         if (!turns.is_over) busy.insert(turn.subject);
     }
-    if (count >= MAX_AT_ONCE) return turns.waiting.end();
+    if (count >= MAX_AT_ONCE || running >= MAX_RUNNING) return turns.waiting.end();
     return std::ranges::find_if(turns.waiting,
                                 [&](const Turn& turn) { return !busy.contains(turn.subject); });
 }
