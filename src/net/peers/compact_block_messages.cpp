@@ -139,6 +139,9 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     if (index.nStatus & BLOCK_HAVE_DATA) return CompactBlockUse::NONE;
 
     const bool was_requested = m_block_requests.Find(hash, peer.m_id) != nullptr;
+    // All of the mempool is looked through each time.
+    const bool is_repeated = std::exchange(state.m_last_compact_block, hash) == hash;
+    if (is_repeated && !was_requested) return CompactBlockUse::NONE;
     const size_t peers_asked = m_block_requests.PeersAskedFor(hash).size();
     // A block that is no use, or was stored once and pruned, is taken only when we asked for it.
     if (!has_more_work || index.nTx != 0) {

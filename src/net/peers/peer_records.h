@@ -139,6 +139,7 @@ struct CNodeState {
     bool m_preferred_download{false};
     bool m_high_bandwidth_compact{false}; // asked us for it
     bool m_provides_compact{false};
+    uint256 m_last_compact_block; // that the peer sent
     ChainSyncState m_chain_sync;
     std::chrono::seconds m_last_block_announcement{0};
 };

@@ -185,6 +185,20 @@ TEST_F(CompactBlockMessagesTest, TransactionsOfNewBlocksArePickedOut)
     EXPECT_TRUE(peer.IsDisconnected());
 }
 
+// Its miner could hold it back, and have the mempool searched for it without an end.
+TEST_F(CompactBlockMessagesTest, ABlockThatOthersAreAskedForIsTriedOnceForEachPeer)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    std::vector<TestPeer*> peers;
+    for (int i = 0; i < 5; ++i) peers.push_back(&ConnectPeer());
+    for (int i = 0; i < 4; ++i) Announce(*peers[i], *block);
+    Submit(CMutableTransaction{*block->vtx[1]});
+    Announce(*peers[3], *block);
+    EXPECT_FALSE(IsTip(*block));
+    Announce(*peers[4], *block);
+    EXPECT_TRUE(IsTip(*block));
+}
+
 TEST_F(CompactBlockMessagesTest, PartsOfOlderBlocksComeInTurns)
 {
     TestPeer& first = ConnectPeer();
