@@ -355,7 +355,10 @@ void VaultSetupDialog::createVault()
         [this](const std::string& address) {
             showVault(QString::fromStdString(address),
                       tr("All signers must see exactly this address. Compare it, and save a backup, before "
-                         "anybody sends coins there: older backups of this wallet cannot sign for it."));
+                         "anybody sends coins there: older backups of this wallet cannot sign for it.") +
+                          "\n\n" +
+                          tr("If there are coins already, the wallet has to look through the blocks again to "
+                             "see them (rescanblockchain in the console)."));
         });
 }
 

@@ -107,7 +107,8 @@ RPCHelpMan createp2qrmultisig()
         "\n"
         "The returned native address is a Quorvane P2QR address whose 32-byte program commits to\n"
         "the threshold and sorted signer P2QR address/program set. The wallet stores the policy so it can\n"
-        "recognize, sign, and spend funds sent to this multisig address.\n",
+        "recognize, sign, and spend funds sent to this multisig address.\n"
+        "Coins that were paid to it before are found by rescanblockchain, which must be called afterwards.\n",
         {
             {"nrequired", RPCArg::Type::NUM, Presence::REQUIRED,
              "The number of required ML-DSA-87 signatures."},
