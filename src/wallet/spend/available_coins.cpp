@@ -11,6 +11,7 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -152,6 +153,7 @@ private:
             const ScriptFacts* known_facts = FactsOf(output);
             if (!known_facts || m_time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed) continue;
             if (m_skip_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
+            if (m_is_searching && origin.depth > 0 && IsSpentInChain(outpoint)) continue;
 
             const ScriptFacts& facts = *known_facts;
             const IsMineResult mine = facts.mine;
@@ -180,6 +182,15 @@ private:
         if (m_has_selected && m_coin_control->FindInput(outpoint)) return false;
         if (m_query.skip_locked && m_wallet.IsOutputLocked(outpoint)) return false;
         return !m_wallet.IsOutputSpent(outpoint);
+    }
+
+    // Maybe in a block that the wallet's search has yet to read. Nobody would take the payment.
+    bool IsSpentInChain(const COutPoint& outpoint) const
+    {
+        std::map<COutPoint, UnspentCoin> coins;
+        coins[outpoint];
+        m_wallet.chain().lookUpCoins(coins);
+        return coins[outpoint].IsSpent();
     }
 
     bool HasEnough() const
@@ -258,6 +269,7 @@ private:
     const CoinQuery& m_query;
     const bool m_skip_used;
     const bool m_has_selected;
+    const bool m_is_searching{m_wallet.Scan().scanning};
 
     CoinsByType m_coins;
     uint64_t m_count{0};

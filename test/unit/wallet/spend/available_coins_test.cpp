@@ -50,6 +50,18 @@ TEST_F(AvailableCoinsTest, UnconfirmedCoinsOfOthersAreUnsafe)
     EXPECT_EQ(Values(), Amounts{1'000});
 }
 
+TEST_F(AvailableCoinsTest, ASearchOffersNoCoinThatABlockYetToBeReadSpends)
+{
+    const COutPoint spent = AddCoin(1'000);
+    AddCoin(2'000);
+    chain.AddToMempool(MakeCoin(3'000, NewP2QRScript()));
+    settings.m_allow_unsafe = true;
+    chain.coins.erase(spent);
+    RescanReserver search{*wallet};
+    ASSERT_TRUE(search.tryReserve());
+    EXPECT_EQ(Values(), (Amounts{2'000, 3'000}));
+}
+
 TEST_F(AvailableCoinsTest, TimeLocksOpenForTheNextBlock)
 {
     const CScript by_height = ScriptForDestination(*wallet->GetNewP2QRTimeLockDestination(false, 5, ""));
