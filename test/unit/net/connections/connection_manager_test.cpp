@@ -329,6 +329,8 @@ TEST_F(ConnectionManagerTest, WhoOnlySendsIsNotSilent)
         while (OnlyNode().m_last_recv < time) std::this_thread::yield();
     }
     ExpectPong(peer);
+    while (OnlyNode().m_last_send < START + 2'400s)
+        std::this_thread::yield(); // the pong is faster than the note
     SetMockTime(START + 3'601s);
     EXPECT_TRUE(peer.AwaitClose());
     EXPECT_THAT(log.Text(), HasSubstr("socket sending timeout: 1201s, disconnecting peer=0"));
