@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 using testing::ElementsAre;
 
 namespace {
@@ -186,6 +188,34 @@ TEST_F(BestChainTest, ListenersGetAllBlocksOfADeepReorganisationWhole)
     chain.signals.SyncWithValidationInterfaceQueue();
     chain.signals.UnregisterValidationInterface(&reader);
     EXPECT_THAT(reader.heights, ElementsAre(-7, -6, -5, -4, -3, -2, 2, 3, 4, 5, 6, 7, 8));
+}
+
+// Or a wallet would store a place behind payments that it has not seen.
+TEST_F(BestChainTest, ListenersHearOfNothingBehindALostBlock)
+{
+    struct Remover : EventLog {
+        explicit Remover(std::filesystem::path block_file) : file{std::move(block_file)} {}
+        void BlockDisconnected(const std::shared_ptr<const CBlock>& block, const CBlockIndex* entry) override
+        {
+            const UniqueLock lock{cs_main}; // at the end of the reorganisation
+            std::filesystem::remove(file);
+            EventLog::BlockDisconnected(block, entry);
+        }
+        const std::filesystem::path file;
+    } remover{chain.directory.Path() / "blocks/blk00000.dat"};
+    CBlockIndex* fork = Extend(chain.Tip(), 1);
+    Extend(fork, 6);
+    CBlockIndex* rival = Extend(fork, 6);
+    const auto block = chain.MakeBlock(*rival);
+    chain.signals.SyncWithValidationInterfaceQueue();
+    chain.signals.RegisterValidationInterface(&remover);
+    chain.Process(block);
+    chain.signals.SyncWithValidationInterfaceQueue();
+    chain.signals.UnregisterValidationInterface(&remover);
+    EXPECT_THAT(remover.events, testing::Contains("-7"));
+    EXPECT_THAT(remover.events, testing::Not(testing::Contains("-2")));
+    EXPECT_THAT(remover.events, testing::Not(testing::Contains("+2")));
+    EXPECT_THAT(chain.notifications.fatal_errors, testing::Contains("Failed to read block."));
 }
 
 TEST_F(BestChainTest, AnExceptionInAReorganisationStopsTheNodeInOrder)
