@@ -11,6 +11,7 @@
 #include "wallet/spend/available_coins.h"
 #include "wallet/spend/coin_selection.h"
 #include "wallet/spend/fee_bumping.h"
+#include "wallet/spend/fee_demand.h"
 #include "wallet/spend/fee_levels.h"
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
@@ -368,10 +369,17 @@ public:
             vault = FindCommonVault(*m_wallet, preset->scripts);
         }
         if (!coin_control.m_add_wallet_inputs) return available;
+        const CFeeRatePerKvB fee_rate = FeeDemand{*m_wallet, coin_control}.SelectionRate();
         const CoinsByOwner owners =
-            DivideByOwner(CollectAvailableCoins(*m_wallet, &coin_control, {}, {.payable_only = true}));
+            DivideByOwner(CollectAvailableCoins(*m_wallet, &coin_control, fee_rate, {.payable_only = true}));
         const auto owner = coin_control.HasSelected() ? owners.find(vault) : owners.begin();
-        return owner == owners.end() ? available : available + owner->second.total_value;
+        if (owner == owners.end()) return available;
+        // Strangers can send a wallet many coins that cost more than they bring. Whoever sends all he has
+        // would pay for them.
+        for (const COutput& coin : owner->second.Flatten()) {
+            if (coin.EffectiveValue() > 0) available += coin.txout.nValue;
+        }
+        return available;
     }
     IsMineResult inputIsMine(const CTxIn& input) override
     {

@@ -1,6 +1,7 @@
 #include "wallet/interface/wallet_handle.h"
 
 #include "test/unit/wallet/test_wallet.h"
+#include "wallet/spend/coin_control.h"
 
 namespace wallet {
 namespace {
@@ -31,6 +32,17 @@ TEST_F(WalletHandleTest, AnswersBeforeTheWalletKnowsABlock)
     bool in_mempool;
     EXPECT_TRUE(handle->getWalletTxDetails(txid, status, order_form, in_mempool, height).tx);
     EXPECT_EQ(height, -1);
+}
+
+TEST_F(WalletHandleTest, CoinsThatCostMoreThanTheyBringAreNotAvailable)
+{
+    const CScript own = ScriptForDestination(*wallet->GetNewP2QRDestination(""));
+    CMutableTransaction tx{*Pay({}, {{5, own}, {0, own}})};
+    tx.vout[1].nValue = 600;
+    chain.Connect({MakeTransactionRef(std::move(tx))});
+    WalletContext context;
+    context.chain = &chain;
+    EXPECT_EQ(NewWalletHandle(context, wallet)->getAvailableBalance(CoinControlSettings{}), 5 * COIN);
 }
 
 } // namespace
