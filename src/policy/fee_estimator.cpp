@@ -13,6 +13,7 @@
 #include <cmath>
 #include <exception>
 #include <iterator>
+#include <limits>
 #include <stdexcept>
 #include <utility>
 
@@ -40,6 +41,8 @@ constexpr uint32_t IMPOSSIBLE_REORGANISATION = 100;
 constexpr double USUAL_FEERATE = 10'000;
 // So many blocks show whether payments are left waiting.
 constexpr uint32_t BLOCKS_TO_SEE_WAITING = 2;
+// Nobody needs to pay so many times what is left waiting.
+constexpr double SAFE_FACTOR = 4;
 
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
@@ -199,7 +202,7 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         HistoricalBlockSpan() > RecordedBlockSpan() ? "historical" : "current");
     trackedSinceBlock = 0;
     untrackedSinceBlock = 0;
-    m_usual_rate_is_enough = IsUsualRateEnough();
+    m_enough_feerate = RateThatIsEnough();
 }
 
 // Whoever came since the last block may have come too late for this one.
@@ -208,16 +211,17 @@ bool CBlockPolicyEstimator::IsLeftWaiting(const TrackedTxInfo& tracked) const
     return tracked.entryHeight + 1 < nBestSeenHeight;
 }
 
-bool CBlockPolicyEstimator::IsUsualRateEnough() const
+double CBlockPolicyEstimator::RateThatIsEnough() const
 {
-    if (RecordedBlockSpan() < BLOCKS_TO_SEE_WAITING) return false;
-    return std::ranges::none_of(trackedByTxid, [&](const auto& entry) REQUIRES(m_mutex) {
-        const TrackedTxInfo& tracked = entry.second;
+    if (RecordedBlockSpan() < BLOCKS_TO_SEE_WAITING) return std::numeric_limits<double>::infinity();
+    double enough = USUAL_FEERATE;
+    for (const auto& [txid, tracked] : trackedByTxid) {
+        if (!IsLeftWaiting(tracked)) continue;
         const double rate = m_statistics->buckets.Boundaries()[tracked.bucketIndex];
         // Who is charged for a quarter of his size must pay four times the rate to overtake others.
-        return IsLeftWaiting(tracked) &&
-               2 * rate * (tracked.pays_for_all ? WITNESS_SCALE_FACTOR : 1) >= USUAL_FEERATE;
-    });
+        enough = std::max(enough, SAFE_FACTOR * rate * (tracked.pays_for_all ? WITNESS_SCALE_FACTOR : 1));
+    }
+    return enough;
 }
 
 double CBlockPolicyEstimator::HighestRateLeftWaiting() const
@@ -333,6 +337,8 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
     result.reason = FeeEstimateReason::HALF_ESTIMATE;
     FeeEstimateDetail detail;
     const double full = EstimateCombinedFeeRate(usable, FULL_SUCCESS, /*check_shorter=*/true, detail);
+    // Where too many wait even of those who pay most, cheaper times long ago are no example.
+    const double too_low = full == -1 ? detail.fail.startRange : 0;
     if (TakeIfHigher(median, result.detail, full, detail)) result.reason = FeeEstimateReason::FULL_ESTIMATE;
     const double twice = EstimateCombinedFeeRate(2 * usable, DOUBLE_SUCCESS, !conservative, detail);
     if (TakeIfHigher(median, result.detail, twice, detail))
@@ -343,9 +349,10 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
             result.reason = FeeEstimateReason::CONSERVATIVE;
         }
     }
-    // Where few pay, a stranger who sends a tiny payment now and then at a high rate would set it for all.
-    if (m_usual_rate_is_enough) median = std::min(median, USUAL_FEERATE);
-    return RoundEstimate(median);
+    if (median != -1) median = std::max(median, too_low);
+    // Where few payments are confirmed in time, a stranger who sends a tiny one now and then at a high rate
+    // would set it for all.
+    return RoundEstimate(std::min(median, m_enough_feerate));
 }
 
 // The estimate of the shortest horizon that knows the target. With `check_shorter`, a shorter horizon that

@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <limits>
 #include <map>
 #include <memory>
 #include <vector>
@@ -86,8 +87,8 @@ private:
     bool RemoveTracked(const uint256& txid, bool in_block) REQUIRES(m_mutex);
     // Whether blocks have passed over the transaction.
     bool IsLeftWaiting(const TrackedTxInfo& tracked) const REQUIRES(m_mutex);
-    // Whether the usual rate is more than twice what any payment pays that is left waiting.
-    bool IsUsualRateEnough() const REQUIRES(m_mutex);
+    // Far above what any payment pays that is left waiting.
+    double RateThatIsEnough() const REQUIRES(m_mutex);
     // The highest rate at which a payment that is charged for a part of its size has been left waiting.
     double HighestRateLeftWaiting() const REQUIRES(m_mutex);
     // For one that was tracked.
@@ -111,7 +112,7 @@ private:
     std::map<uint256, TrackedTxInfo> trackedByTxid GUARDED_BY(m_mutex);
     uint32_t trackedSinceBlock GUARDED_BY(m_mutex){0};
     uint32_t untrackedSinceBlock GUARDED_BY(m_mutex){0};
-    bool m_usual_rate_is_enough GUARDED_BY(m_mutex){false};
+    double m_enough_feerate GUARDED_BY(m_mutex){std::numeric_limits<double>::infinity()};
     std::unique_ptr<Statistics> m_statistics GUARDED_BY(m_mutex);
 };
 

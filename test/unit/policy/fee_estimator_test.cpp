@@ -118,7 +118,7 @@ TEST_F(FeeEstimatorTest, OrdinaryPaymentsPayFourTimesTheRateOfWhatOvertakesThem)
     EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{8'000});
 }
 
-TEST_F(FeeEstimatorTest, NobodySetsThePriceWhereNobodyWaits)
+TEST_F(FeeEstimatorTest, NobodySetsThePriceFarAboveWhatIsLeftWaiting)
 {
     const auto estimator = Load();
     estimator->processBlock({}, 100);
@@ -130,7 +130,34 @@ TEST_F(FeeEstimatorTest, NobodySetsThePriceWhereNobodyWaits)
     for (uint32_t height = 300; height < 302; ++height) {
         estimator->processBlock({Removed(Enter(*estimator, 1'000'000, height))}, height + 1);
     }
-    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{1'000'000});
+    // Four times what waits, as far as its bucket tells.
+    EXPECT_GE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{24'000});
+    EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{25'200});
+}
+
+TEST_F(FeeEstimatorTest, CheapTimesLongAgoAreNoExampleWhereTooManyWait)
+{
+    const auto estimator = Load();
+    estimator->processBlock({}, 100);
+    std::vector<uint256> waiting;
+    for (uint32_t height = 100; height < 180; ++height) {
+        std::vector<RemovedMempoolTransactionInfo> block;
+        for (int i = 0; i < 8; ++i) {
+            const bool is_busy = height >= 140;
+            const auto tx = Enter(*estimator, is_busy ? 50'000 : 10'000, height);
+            if (is_busy && i % 2 == 0) {
+                waiting.push_back(tx.tx->GetHash());
+            } else {
+                block.push_back(Removed(tx));
+            }
+        }
+        estimator->processBlock(block, height + 1);
+        // Their owners replace them.
+        if (waiting.size() <= 32) continue;
+        for (int i = 0; i < 4; ++i) estimator->ForgetTransaction(waiting[i]);
+        waiting.erase(waiting.begin(), waiting.begin() + 4);
+    }
+    EXPECT_GE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{45'000});
 }
 
 TEST_F(FeeEstimatorTest, DetailsTellWhichRatesPassAndFail)
