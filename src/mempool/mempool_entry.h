@@ -176,8 +176,8 @@ struct AncestorScoreOrder {
         return a.GetTxid() < b.GetTxid();
     }
 };
-// An entry's place in the order for announcements: parents before their children, then the higher base fee
-// rate first. A block that takes ancestors away moves what stays behind.
+// An entry's place in lists of the mempool: parents before their children, then the higher base fee rate
+// first. A block that takes ancestors away moves what stays behind.
 struct DepthAndScore {
     explicit DepthAndScore(const CTxMemPoolEntry& entry);
     bool operator<(const DepthAndScore& other) const;

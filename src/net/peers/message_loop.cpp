@@ -55,8 +55,12 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     const bool processed_orphan = ProcessOrphanTx(*peer);
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;
-    // While requests wait, nothing more is read: answers keep their order and the queue stays short.
-    if (HasQueuedRequests(*peer)) return !node.m_awaits_memory && !AwaitsLongAnswer(node);
+    // While requests wait, nothing more is read: answers keep their order and the queue stays short. Only who
+    // could take a long answer now counts as waiting for one.
+    if (HasQueuedRequests(*peer)) {
+        return !node.m_awaits_memory &&
+               (node.m_pause_send || peer->m_filter_request || !AwaitsLongAnswer(node));
+    }
     if (node.m_pause_send) return false;
     if (!peer->m_announced_items.empty()) {
         NoteAnnouncedItems(node, *peer, interrupt);

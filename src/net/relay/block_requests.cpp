@@ -56,7 +56,9 @@ void BlockRequests::Settle(const uint256& hash)
     const auto [first, last] = m_by_block.equal_range(hash);
     for (auto entry = first; entry != last; ++entry) {
         const auto [peer_id, request] = entry->second;
-        if (request->as_compact_block || request->partial_block) RemoveFromPeer(peer_id, request);
+        const bool is_refused = request->ask_again_at != microseconds{0};
+        if (request->as_compact_block || request->partial_block || is_refused)
+            RemoveFromPeer(peer_id, request);
     }
     m_by_block.erase(first, last);
 }
@@ -76,8 +78,11 @@ void BlockRequests::RemoveFromPeer(NodeId peer_id, RequestIterator request)
 
 void BlockRequests::NoteRefusal(const uint256& hash, NodeId peer_id)
 {
-    if (BlockRequest* const request = Find(hash, peer_id))
+    if (BlockRequest* const request = Find(hash, peer_id)) {
         request->ask_again_at = SteadyNow() + REFUSAL_PAUSE;
+    } else {
+        Remove(hash, peer_id); // it has come from somebody else
+    }
 }
 
 std::vector<uint256> BlockRequests::TakeRefused(NodeId peer_id, microseconds now)

@@ -94,3 +94,14 @@ TEST_F(BlockRequestsTest, WhoWasAskedForAWholeBlockStillSendsIt)
     EXPECT_EQ(requests.CountOf(1), 1u);
     EXPECT_EQ(requests.Of(1)->stalling_since, 0s);
 }
+
+TEST_F(BlockRequestsTest, WhoRefusedABlockThatOthersSentOwesNothing)
+{
+    requests.Add(1, blocks[0]);
+    requests.Add(2, blocks[0]);
+    requests.NoteRefusal(hashes[0], 1);
+    requests.Settle(hashes[0]);
+    EXPECT_EQ(requests.CountOf(1), 0u);
+    requests.NoteRefusal(hashes[0], 2);
+    EXPECT_EQ(requests.CountOf(2), 0u);
+}
