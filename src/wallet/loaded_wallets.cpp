@@ -124,7 +124,10 @@ bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::opti
 {
     wallet->DetachFromChain();
     // The blocks that it has seen may be pruned while it is away.
-    if (context.chain) wallet->stateFlushed(ChainstateRole::NORMAL, {});
+    if (context.chain) {
+        wallet->stateFlushed(ChainstateRole::NORMAL, {});
+        wallet->StoreNextResend();
+    }
     {
         const UniqueLock lock{context.mutex};
         if (std::erase(context.wallets, wallet) == 0) return false;

@@ -8,7 +8,7 @@
 #include "util/stopwatch.h"
 #include "wallet/block_walk.h"
 #include "wallet/records/key_ages.h"
-#include "wallet/records/search_records.h"
+#include "wallet/records/record_batch.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -102,6 +102,13 @@ int64_t FirstKeyTime(const CWallet& wallet)
     return first;
 }
 
+void ForgetSearch(WalletDatabase& database)
+{
+    WalletBatch batch{database};
+    if (batch.HasDueRecord(record_type::SEEN_BEFORE_SEARCH))
+        batch.EraseDueRecord(record_type::SEEN_BEFORE_SEARCH);
+}
+
 // A search that was cut off may have had blocks to read that are pruned by now. The wallet has seen all but
 // the coins of its latest keys in them, and goes on with the first one that is left.
 int FirstBlockToSearch(CWallet& wallet, const uint256& tip, int start_height,
@@ -109,7 +116,8 @@ int FirstBlockToSearch(CWallet& wallet, const uint256& tip, int start_height,
 {
     interfaces::Chain& chain = wallet.chain();
     if (chain.hasBlockDataDownTo(tip, start_height)) return start_height;
-    const CBlockLocator seen = ReadSeenBeforeSearch(wallet.Database());
+    CBlockLocator seen;
+    WalletBatch{wallet.Database()}.ReadSeenBeforeSearchRecord(seen);
     const int seen_height = chain.findLocatorForkHeight(seen).value_or(0);
     if (seen_height <= start_height || !chain.hasBlockDataDownTo(tip, seen_height)) return start_height;
     const int first_height = std::min(chain.pruneHeight().value_or(-1) + 1, seen_height);
@@ -297,7 +305,7 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
         WalletBatch{Database()}.ReadBestBlockRecord(stored);
         if (chain().findLocatorForkHeight(stored).value_or(0) > start_height &&
             chain().hasBlockDataDownTo(GetLastBlockHash(), start_height)) {
-            WriteSeenBeforeSearch(Database(), stored);
+            WalletBatch{Database()}.WriteSeenBeforeSearchRecord(stored);
             StoreBestBlock(start_block);
         }
     }
@@ -309,7 +317,7 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
     if (outcome.status != ScanOutcome::USER_ABORT || !is_closing) {
         m_attaching_chain = is_behind;
         stateFlushed(ChainstateRole::NORMAL, {});
-        if (!is_behind) EraseSeenBeforeSearch(Database());
+        if (!is_behind) ForgetSearch(Database());
     }
     if (outcome.status != ScanOutcome::FAILURE) return start_time;
     int64_t failed_until = 0;
@@ -346,7 +354,9 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
             SetLastBlockProcessed(tip_height, tip);
         }
         int start = rescan_required ? 0 : chain.findLocatorForkHeight(stored).value_or(0);
-        if (HasBirthTime()) {
+        // A search that was cut off may have been meant for blocks that are older than the keys say.
+        const bool is_searching = WalletBatch{Database()}.HasDueRecord(record_type::SEEN_BEFORE_SEARCH);
+        if (HasBirthTime() && !is_searching) {
             int first_with_coins = tip_height;
             chain.findFirstBlockAtOrAfter(BirthTime() - TIME_WINDOW, start,
                                           FoundBlock().height(first_with_coins));
@@ -357,7 +367,7 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
     }
     m_attaching_chain = false;
     stateFlushed(ChainstateRole::NORMAL, {});
-    EraseSeenBeforeSearch(Database());
+    ForgetSearch(Database());
     Database().CountUpdate();
     return true;
 }

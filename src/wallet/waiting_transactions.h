@@ -2,8 +2,8 @@
 //
 // The node's own mempool gets them as soon as it may take them: their change counts only there. Its peers
 // hear of them once or twice a day, at a time that tells nobody whose they are; at once only of those that no
-// mempool has taken yet, or none has taken back when their block was undone; and some minutes after a start
-// when something was paid before it, since nobody may have heard of that.
+// mempool has taken yet, or none has taken back when their block was undone; and some minutes after the
+// start that follows a crash, since nobody may have heard of the last payments.
 #pragma once
 
 #include "wallet/loaded_wallets.h"

@@ -304,6 +304,16 @@ bool WalletBatch::WriteNextResendRecord(int64_t time) { return Write(record_type
 
 bool WalletBatch::ReadNextResendRecord(int64_t& time) { return Read(record_type::NEXT_RESEND, time); }
 
+bool WalletBatch::WriteSeenBeforeSearchRecord(const CBlockLocator& seen)
+{
+    return Write(record_type::SEEN_BEFORE_SEARCH, seen);
+}
+
+bool WalletBatch::ReadSeenBeforeSearchRecord(CBlockLocator& seen)
+{
+    return Read(record_type::SEEN_BEFORE_SEARCH, seen);
+}
+
 // ---- The wallet ----
 
 bool WalletBatch::WriteMinVersionRecord(int32_t version) { return Write(record_type::MIN_VERSION, version); }

@@ -153,7 +153,6 @@ private:
             const ScriptFacts* known_facts = FactsOf(output);
             if (!known_facts || m_time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed) continue;
             if (m_skip_used && m_wallet.IsUsedDestinationScript(output.scriptPubKey)) continue;
-            if (m_is_searching && origin.depth > 0 && IsSpentInChain(outpoint)) continue;
 
             const ScriptFacts& facts = *known_facts;
             const IsMineResult mine = facts.mine;
@@ -162,6 +161,7 @@ private:
                                                                  WatchOnlyAllowed() && solvable);
             if (!spendable && m_query.spendable_only) continue;
             if (m_query.payable_only && !(facts.is_p2qr && spendable)) continue;
+            if (m_is_searching && origin.depth > 0 && IsSpentInChain(outpoint)) continue;
 
             const auto coin =
                 std::make_shared<COutput>(outpoint, output, origin.depth, facts.size, spendable, solvable,
