@@ -160,7 +160,7 @@ void NotifyOfNewTips(const ArgsManager& args)
         if (state != SyncState::POST_INITIAL || !tip) return;
         std::string with_hash = command;
         ReplaceAllMatches(with_hash, "%s", tip->GetBlockHash().ToString());
-        RunCommandInTurn("best block", std::move(with_hash));
+        RunCommandInTurn("best block", std::move(with_hash), /*is_urgent=*/true);
     });
 }
 

@@ -419,7 +419,8 @@ bool OptionsDialog::lacksTorProxy() const
     };
     return !m_form->connectSocks->isChecked() && !m_form->connectSocksTor->isChecked() &&
            !is_left_to_node(OptionsModel::Proxy) && !is_left_to_node(OptionsModel::TorProxy) &&
-           !(m_form->allowIncoming->isChecked() && ChosenFlag("listenonion").value_or(true));
+           !(m_form->allowIncoming->isChecked() && g_process_args.OptionStrings("-connect").empty() &&
+             ChosenFlag("listenonion").value_or(true));
 }
 
 std::array<OptionsDialog::ProxyControls, 2> OptionsDialog::proxies() const

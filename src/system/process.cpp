@@ -87,6 +87,7 @@ constexpr std::chrono::seconds LONGEST_END{30};
 struct Turn {
     std::string subject;
     std::string command;
+    bool is_urgent;
     std::chrono::steady_clock::time_point start;
 };
 
@@ -118,9 +119,10 @@ std::list<Turn>::iterator FindNextCommand(Turns& turns) REQUIRES(turns.mutex)
         ++count;
         if (!turns.is_over) busy.insert(turn.subject);
     }
-    if (count >= MAX_AT_ONCE || running >= MAX_RUNNING) return turns.waiting.end();
-    return std::ranges::find_if(turns.waiting,
-                                [&](const Turn& turn) { return !busy.contains(turn.subject); });
+    const bool is_full = count >= MAX_AT_ONCE || running >= MAX_RUNNING;
+    return std::ranges::find_if(turns.waiting, [&](const Turn& turn) {
+        return (turn.is_urgent || !is_full) && !busy.contains(turn.subject);
+    });
 }
 
 // Waits for the end of a command and logs its failure.
@@ -212,16 +214,22 @@ void RunCommandInBackground(std::string command)
     if (std::thread thread = StartCommand(std::move(command)); thread.joinable()) thread.detach();
 }
 
-void RunCommandInTurn(const std::string& subject, std::string command)
+void RunCommandInTurn(const std::string& subject, std::string command, bool is_urgent)
 {
     Turns& turns = CommandTurns();
     const UniqueLock lock{turns.mutex};
-    turns.waiting.push_back({subject, std::move(command), {}});
+    const auto place =
+        is_urgent ? std::ranges::find(turns.waiting, false, &Turn::is_urgent) : turns.waiting.end();
+    const auto turn = turns.waiting.insert(place, {subject, std::move(command), is_urgent, {}});
     turns.changed.notify_all();
     if (turns.has_starter) return;
-    std::thread starter = StartThreadFor(turns.waiting.back().command, StartCommandsInTurn);
+    std::thread starter = StartThreadFor(turn->command, StartCommandsInTurn);
     turns.has_starter = starter.joinable();
-    turns.has_starter ? starter.detach() : turns.waiting.pop_back();
+    if (turns.has_starter) {
+        starter.detach();
+    } else {
+        turns.waiting.erase(turn);
+    }
 }
 
 void StartWaitingCommands()

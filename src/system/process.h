@@ -24,7 +24,8 @@ std::thread StartCommand(std::string command);
 // Nobody waits for these two. Commands about one subject run in the order of the calls: each waits for the
 // end of the one before it, unless that takes more than a second.
 void RunCommandInBackground(std::string command);
-void RunCommandInTurn(const std::string& subject, std::string command);
+// An urgent one waits for no others.
+void RunCommandInTurn(const std::string& subject, std::string command, bool is_urgent = false);
 // At the end of the process, or those that still wait for others would never run.
 void StartWaitingCommands();
 

@@ -68,7 +68,9 @@ protected:
 TEST_F(LoggerTest, AnErrorThatComesAgainAndAgainDoesNotFillTheDisk)
 {
     ASSERT_TRUE(GlobalLog().StartLogging());
-    for (int i = 0; i < 5'000; ++i) LOG_ERROR("A block without work\n");
+    static int32_t line = 0; // each run is a place of its own
+    const LogSite site{"Function", "./room/repeated.cpp", ++line, LogCategory::ALL, LogLevel::Error};
+    for (int i = 0; i < 5'000; ++i) LogFormatted(site, "A block without work\n");
     LOG_ERROR("The disk is failing\n");
     for (int i = 0; i < 5'000; ++i) LOG_INFO("A block\n");
     const std::string written = Written();
