@@ -23,6 +23,18 @@ Part PartIn(const CWallet& wallet, const CWalletTx& wtx)
     return CachedTxIsFromMe(wallet, wtx, OWNED_ANYHOW) ? Part::PAYS : Part::RECEIVES;
 }
 
+bool WasReplaced(const CWalletTx& wtx) { return wtx.mapValue.contains("replaced_by_txid"); }
+
+// Whether a rival in the mempool stays there. One that its payer has replaced came back only because its
+// replacement was not final yet.
+bool HasToGiveWay(const CWallet& wallet, const CWalletTx& wtx)
+{
+    return std::ranges::any_of(wtx.mempool_conflicts, [&](const uint256& txid) {
+        const CWalletTx* const rival = wallet.GetWalletTx(txid);
+        return WasReplaced(wtx) || !rival || !WasReplaced(*rival);
+    });
+}
+
 struct WaitingTransaction {
     TransactionRef tx;
     WalletRef wallet;
@@ -69,7 +81,7 @@ private:
             // A payee gives up for himself alone.
             if (wtx->IsAbandoned() && part == Part::RECEIVES) continue;
             // A rival that pays less would have to go.
-            if (!wtx->IsAbandoned() && !wtx->mempool_conflicts.empty()) continue;
+            if (!wtx->IsAbandoned() && HasToGiveWay(*wallet, *wtx)) continue;
             m_order.push_back(wtx->GetHash());
             WaitingTransaction& waiting = m_waiting[wtx->GetHash()];
             if (waiting.tx && (part < waiting.part || (part == waiting.part && waiting.was_given_up))) {
@@ -79,7 +91,7 @@ private:
                        .wallet = wallet,
                        .part = part,
                        .was_given_up = wtx->IsAbandoned(),
-                       .was_replaced = wtx->mapValue.contains("replaced_by_txid"),
+                       .was_replaced = WasReplaced(*wtx),
                        .was_passed_over = wallet->WasPassedOver(*wtx)};
         }
     }

@@ -117,6 +117,18 @@ TEST_F(WaitingTransactionsTest, WhoOnlyWatchesAPaymentGivesItUpForNobodyElse)
     EXPECT_TRUE(chain.pool.contains(payment->GetHash()));
 }
 
+// After a crash the chain may be too low for the lock time of the last version when both are offered.
+TEST_F(WaitingTransactionsTest, ARaisedFeeComesBackToAnEarlierVersionInTheMempool)
+{
+    const COutPoint coin = Fund(4);
+    const TransactionRef cheap = PayInVain({coin}, {{4, foreign}});
+    const TransactionRef raised = PayInVain({coin}, {{3, foreign}});
+    ASSERT_TRUE(wallet->MarkReplaced(cheap->GetHash(), raised->GetHash()));
+    chain.AddToMempool(cheap);
+    OfferWaitingPayments(context);
+    EXPECT_TRUE(chain.pool.contains(raised->GetHash()));
+}
+
 TEST_F(WaitingTransactionsTest, PeersHearOfThemOnceADayAtATimeOfNoMeaning)
 {
     SetMockTime(1'800'000'000);
