@@ -28,7 +28,6 @@ constexpr std::chrono::microseconds HEADERS_SYNC_TIME_PER_BYTE{10us};
 // Who is sending a large block gets as much more time as a full one takes at 100 kB a second, for each peer
 // that shares our bandwidth. Every other peer would be as slow when it is our own connection, and the first
 // full blocks would end the synchronisation.
-constexpr size_t LARGE_MESSAGE_BYTES = 1'000'000;
 constexpr std::chrono::seconds FULL_BLOCK_TIME{320};
 constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
 constexpr size_t MAX_GETDATA_ITEMS = 1'000;

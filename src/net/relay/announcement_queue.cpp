@@ -51,8 +51,7 @@ const CTxMemPoolEntry* AnnouncementQueue::TakeNext(const CTxMemPool& mempool)
         m_heap.pop_back();
         if (const CTxMemPoolEntry* const entry = mempool.GetEntry(place->txid)) return entry;
     }
-    m_arrivals.clear();
-    return nullptr;
+    return TakeOldest(mempool); // now there is time for those that were put off
 }
 
 const CTxMemPoolEntry* AnnouncementQueue::TakeOldest(const CTxMemPool& mempool)

@@ -19,7 +19,7 @@ public:
     // Shared by the queues of all peers.
     using Place = std::shared_ptr<const DepthAndScore>;
 
-    // When too many wait, the cheaper ones are given up.
+    // When too many wait, the cheaper ones are put off until no others are left.
     void Add(Place place);
     // Gives the next one; null when nothing is left that is still in the mempool.
     const CTxMemPoolEntry* TakeNext(const CTxMemPool& mempool);

@@ -160,7 +160,11 @@ microseconds BlockRequests::LastAskedFor(const uint256& hash) const
     FATAL_CHECK(cs_main.IsHeld());
     const auto [first, last] = m_by_block.equal_range(hash);
     microseconds latest{0};
-    for (auto entry = first; entry != last; ++entry) latest = std::max(latest, entry->second.second->since);
+    for (auto entry = first; entry != last; ++entry) {
+        const BlockRequest& request = *entry->second.second;
+        // Nobody waits for a peer that has refused.
+        if (request.ask_again_at == microseconds{0}) latest = std::max(latest, request.since);
+    }
     return latest;
 }
 

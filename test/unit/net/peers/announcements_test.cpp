@@ -143,7 +143,7 @@ TEST_F(TransactionAnnouncementsTest, ComeInTheirTurnWhateverOthersPay)
     EXPECT_EQ(heard.at(3), (CInv{MSG_WTX, cheap->GetWitnessHash()}));
 }
 
-TEST_F(TransactionAnnouncementsTest, WaitInAQueueThatGivesUpTheCheapest)
+TEST_F(TransactionAnnouncementsTest, WaitInAQueueThatPutsOffTheCheapest)
 {
     const TransactionRef parent = Submit(RegtestChain::Spend(*coins[0], 1'000));
     const TransactionRef dear = Submit(RegtestChain::Spend(*parent, 10'000));
@@ -157,9 +157,13 @@ TEST_F(TransactionAnnouncementsTest, WaitInAQueueThatGivesUpTheCheapest)
     for (int i = 0; i < 20'000; ++i) {
         other.score.fee = i % 9'999;
         queue.Add(std::make_shared<const DepthAndScore>(other));
+        if (i == 10'000)
+            queue.Add(std::make_shared<const DepthAndScore>(*mempool.GetEntry(parent->GetHash())));
     }
-    EXPECT_EQ(queue.Size(), 10'001U);
+    EXPECT_EQ(queue.Size(), 10'002U);
     EXPECT_EQ(queue.TakeNext(mempool)->GetTxid(), dear->GetHash());
+    EXPECT_EQ(queue.TakeNext(mempool)->GetTxid(), parent->GetHash()); // there is time for it again
+    EXPECT_EQ(queue.TakeNext(mempool), nullptr);
 }
 
 TEST_F(TransactionAnnouncementsTest, KeepParentsBeforeChildrenWhenABlockTakesTheGrandparent)
