@@ -185,7 +185,7 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
     for (size_t i = 0; i < family.size(); ++i) {
         const CWalletTx* wtx = GetWalletTx(family[i]);
         if (!wtx || std::holds_alternative<TxConfirmed>(wtx->m_state)) return;
-        if (GetDebit(*this, *wtx->tx, OWNED_ANYHOW) > 0) return;
+        if (wtx->from_me || GetDebit(*this, *wtx->tx, OWNED_ANYHOW) > 0) return;
         for (uint32_t index = 0; index < wtx->tx->vout.size(); ++index) {
             for (const uint256& spender : m_tx_spends.SpendersOf({wtx->GetHash(), index})) {
                 if (std::ranges::find(family, spender) == family.end()) family.push_back(spender);

@@ -364,6 +364,13 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
         }
         if (!rescan_required) start = FirstBlockToSearch(*this, tip, start, warnings);
         if (start < tip_height && !CatchUp(tip, tip_height, start, error)) return false;
+        if (is_searching && IsKeysLocked()) {
+            warnings.push_back(tinyformat::formatBilingual(
+                Tr("The search for old coins in the wallet \"%s\" went on while it was locked, and could "
+                   "make "
+                   "no new keys. If the wallet came from an old backup, unlock it and run rescanblockchain."),
+                GetName()));
+        }
     }
     m_attaching_chain = false;
     stateFlushed(ChainstateRole::NORMAL, {});
@@ -382,6 +389,7 @@ bool CWallet::BelongsToChain(const CBlockLocator& locator) const
 
 bool CWallet::CatchUp(const uint256& tip, int tip_height, int start_height, bilingual_str& error)
 {
+    const std::unique_ptr<interfaces::Handler> kept_blocks = chain().keepBlocksFrom(start_height);
     if (!chain().hasBlockDataDownTo(tip, start_height)) {
         // What is missing may be older than the wallet.
         int first_height = tip_height;
