@@ -51,11 +51,12 @@ ssize_t Retry(auto&& call)
 
 ClaimedPort::ClaimedPort()
 {
-    // Below the ports that the system gives to outgoing connections.
-    std::uniform_int_distribution<uint16_t> ports{20'000, 32'000};
+    // Below the ports that the system gives to outgoing connections. Even numbers alone: without -bind, a node
+    // also takes the next one, for its onion service.
+    std::uniform_int_distribution<uint16_t> halves_of_ports{10'000, 16'000};
     std::random_device random;
     while (true) {
-        m_number = ports(random);
+        m_number = 2 * halves_of_ports(random);
         m_claim = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
         if (Bind(m_claim, m_number) && IsFreeForServers(m_number)) return;
         close(m_claim);
