@@ -29,6 +29,10 @@
 
 class NetEventsInterface;
 
+// Connections with less in their buffers do not count against the budget for large messages. Those with more
+// may have nothing else to say for a while.
+inline constexpr size_t LARGE_MESSAGE_MEMORY = 1'000'000;
+
 struct CNodeOptions {
     NetPermissionFlags permission_flags{NetPermissionFlags::None};
     std::unique_ptr<I2PSession> i2p_sam_session{}; // made for this connection alone

@@ -17,10 +17,8 @@ namespace {
 
 constexpr std::chrono::milliseconds MAX_SOCKET_WAIT{50};
 constexpr size_t READ_BUFFER_SIZE = 65'536;
-// A connection that is silent for longer, in either direction, is dead.
+// A connection on which nothing moves for longer is dead.
 constexpr std::chrono::minutes INACTIVITY_LIMIT{20};
-// Connections with less in their buffers do not count against the budget for large messages.
-constexpr size_t LARGE_MESSAGE_MEMORY = 1'000'000;
 
 bool IsIgnoredSocketError(int error)
 {

@@ -92,7 +92,7 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
     const int peer_count = m_block_requests.PeerCount();
     const std::chrono::microseconds deadline = waiting->first_since + spacing * (1 + peer_count) / 2;
     if (now > deadline &&
-        (now > deadline + FULL_BLOCK_TIME * peer_count || node.ReceiveMemoryUsage() < LARGE_MESSAGE_BYTES)) {
+        (now > deadline + FULL_BLOCK_TIME * peer_count || node.ReceiveMemoryUsage() < LARGE_MESSAGE_MEMORY)) {
         node.Disconnect(formatString("Timeout downloading block %s",
                                      waiting->requests.front().block->GetBlockHash().ToString()),
                         LogLevel::Info);

@@ -42,12 +42,12 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
 
     // What the peer sent says whether it has more; the list may soon be another one.
     const bool message_is_full = HeadersMessageIsFull(node, headers.size(), size);
-    if (message_is_full) GiveTimeForHeaders(peer, size);
     bool already_validated = false;
     bool presync_goes_on = false;
     {
         const UniqueLock lock{peer.m_headers_sync_lock};
         already_validated = IsContinuationOfLowWorkHeadersSync(peer, node, headers, message_is_full);
+        if (already_validated && message_is_full) GiveTimeForHeaders(peer, size);
         if (headers.empty()) return;
         presync_goes_on = peer.m_headers_sync != nullptr;
     }
@@ -64,6 +64,8 @@ void PeerManagerImpl::ProcessHeadersMessage(CNode& node, Peer& peer, std::vector
         HandleUnconnectingHeaders(node, peer, headers);
         return;
     }
+    // Who repeats what is known gains no time by it.
+    if (message_is_full && !last_known && !already_validated) GiveTimeForHeaders(peer, size);
     // A second question beside that for the next headers would mix up the answers.
     if (!presync_goes_on) peer.m_last_getheaders_time = {};
     if (node.HasPermission(NetPermissionFlags::NoBan)) already_validated = true;

@@ -24,8 +24,6 @@
 
 // How many blocks one peer is asked for at a time.
 inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
-// A message under way that is larger explains why a peer has nothing else to say.
-inline constexpr size_t LARGE_MESSAGE_BYTES = 1'000'000;
 
 class HeadersSyncState;
 struct BlockTxnRequest;

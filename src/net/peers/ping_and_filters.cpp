@@ -88,7 +88,7 @@ void PeerManagerImpl::MaybeSendPing(CNode& node, Peer& peer, std::chrono::micros
     const bool is_outstanding = peer.m_ping_nonce != 0;
     // The answer waits behind the blocks that were asked for before. Sixteen full ones take an hour over a
     // slow line, and when peers share it, a single one may take as long.
-    if (is_outstanding && node.MessageMemoryUsage() >= LARGE_MESSAGE_BYTES) peer.m_last_block_time = now;
+    if (is_outstanding && node.MessageMemoryUsage() >= LARGE_MESSAGE_MEMORY) peer.m_last_block_time = now;
     if (is_outstanding && since_ping > PING_TIMEOUT && now - peer.m_last_block_time > PING_TIMEOUT &&
         m_connman.InactivityChecksDue(node, std::chrono::floor<std::chrono::seconds>(now))) {
         node.Disconnect(formatString("ping timeout: %fs", std::chrono::duration<double>{since_ping}.count()));

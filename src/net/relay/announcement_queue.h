@@ -10,7 +10,7 @@
 class CTxMemPool;
 
 // Transactions of the mempool that wait to be announced to a peer. Those with the highest fees go first, but
-// none before its parents.
+// none before its parents, unless too many wait.
 //
 // Operations on the mempool need it locked.
 class AnnouncementQueue
