@@ -289,8 +289,8 @@ void ValidationSignals::BlockConnected(ChainstateRole role, const std::shared_pt
 {
     m_impl->Queue(
         [=] {
-            return formatString("BlockConnected: block hash=%s block height=%d", block->GetHash().ToString(),
-                                index->nHeight);
+            return formatString("BlockConnected: block hash=%s block height=%d",
+                                index->GetBlockHash().ToString(), index->nHeight);
         },
         [=](CValidationInterface& listener) { listener.BlockConnected(role, block, index); });
 }
@@ -301,7 +301,7 @@ void ValidationSignals::BlockDisconnected(const std::shared_ptr<const CBlock>& b
     m_impl->Queue(
         [=] {
             return formatString("BlockDisconnected: block hash=%s block height=%d",
-                                block->GetHash().ToString(), index->nHeight);
+                                index->GetBlockHash().ToString(), index->nHeight);
         },
         [=](CValidationInterface& listener) { listener.BlockDisconnected(block, index); });
 }

@@ -31,11 +31,13 @@ int64_t ToSeconds(std::chrono::system_clock::time_point time)
 // A crash may come before any peer has heard of a payment. Then all is due soon after the next start, as far
 // as no block has it by then.
 void MakeResendDueAfterStart(WalletDatabase& database)
-{
+try {
     WalletBatch batch{database};
     const int64_t now = ToSeconds(GetMockableTime());
     int64_t next = 0;
     if (batch.ReadNextResendRecord(next) && next > now) batch.WriteNextResendRecord(now);
+} catch (const std::runtime_error&) {
+    // The payment is made, and whoever heard of an error would make it again.
 }
 
 } // namespace
@@ -132,7 +134,7 @@ void CWallet::SetNextResend()
 }
 
 void CWallet::StoreNextResend()
-{
+try {
     const int64_t next = ToSeconds(m_next_resend);
     if (next == 0) return; // a start that came to nothing
     const UniqueLock lock{m_wallet_mutex};
@@ -145,6 +147,8 @@ void CWallet::StoreNextResend()
     if (!WalletBatch{Database()}.WriteNextResendRecord(next)) {
         WalletLogPrintf("The time of the next resubmission could not be written\n");
     }
+} catch (const std::runtime_error& error) {
+    WalletLogPrintf("The time of the next resubmission could not be written: %s\n", error.what());
 }
 
 // The time also passes while the program does not run. Whoever sends his payments at each start shows that

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,6 +29,7 @@ struct MemoryStore {
     int failing_write{-1};
     bool refuse_begin{false};
     bool refuse_commit{false};
+    bool refuse_batches{false};
 
     // Lets the n-th write from now on fail.
     void FailWrite(int number) { failing_write = writes + number; }
@@ -170,6 +172,7 @@ public:
     void Close() override {}
     std::unique_ptr<DatabaseBatch> NewBatch(bool /*flush_on_close*/ = true) override
     {
+        if (m_store->refuse_batches) throw std::runtime_error{"no batch"};
         return std::make_unique<MemoryBatch>(*m_store);
     }
     bool Rewrite(std::span<const unsigned char> skipped_prefix = {}) override

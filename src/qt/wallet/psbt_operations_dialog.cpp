@@ -434,12 +434,19 @@ void PSBTOperationsDialog::signTransaction()
 
 namespace {
 
-bool HasSameSignatures(const PsbtInput& before, const PsbtInput& after)
+// Invalid ones may have gone, or been replaced.
+bool HasNoNewSignatures(const PsbtInput& before, const PsbtInput& after)
 {
+    const auto has_all = [](const auto& known, const auto& found) {
+        return std::ranges::all_of(found, [&](const auto& entry) {
+            const auto earlier = known.find(entry.first);
+            return earlier != known.end() && earlier->second == entry.second;
+        });
+    };
     return after.HasFinalScripts() == before.HasFinalScripts() &&
-           after.partial_signatures.size() == before.partial_signatures.size() &&
+           has_all(before.partial_signatures, after.partial_signatures) &&
            after.taproot_key_path_sig == before.taproot_key_path_sig &&
-           after.taproot_script_path_sigs.size() == before.taproot_script_path_sigs.size();
+           has_all(before.taproot_script_path_sigs, after.taproot_script_path_sigs);
 }
 
 // The payment with this wallet's signatures, or an error text.
@@ -451,7 +458,7 @@ util::Outcome<Psbt> SignPsbt(interfaces::Wallet& wallet, const Psbt& psbt)
                                        /*signed_count=*/nullptr, filled, is_complete);
     if (error) return common::PsbtErrorText(*error);
     // Whoever believes that he has signed hands the payment on, and waits.
-    if (std::ranges::equal(psbt.inputs, filled.inputs, HasSameSignatures)) {
+    if (std::ranges::equal(psbt.inputs, filled.inputs, HasNoNewSignatures)) {
         return TranslatedLiteralToBilingual(
             Tr("Nothing was signed: this wallet has none of the keys whose signatures are missing."));
     }

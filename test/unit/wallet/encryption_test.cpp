@@ -117,6 +117,7 @@ TEST_F(EncryptedWallet, ADamagedKeyDoesNotMakeThePassphraseWrong)
     const TxDestination address = NewAddress(OutputType::LEGACY);
     const std::string type = "\x14walletdescriptorckey";
     const auto records = store->records;
+    bool file_fails = false;
     const auto damage = [&](bool in_pubkey, bool spare_one_of_each) {
         store->records = records;
         std::set<std::vector<unsigned char>> spared;
@@ -133,7 +134,10 @@ TEST_F(EncryptedWallet, ADamagedKeyDoesNotMakeThePassphraseWrong)
         }
         Reload();
         EXPECT_FALSE(wallet->UnlockWithPassphrase("wrong"));
-        ASSERT_TRUE(wallet->UnlockWithPassphrase("secret"));
+        store->refuse_batches = file_fails;
+        const bool is_unlocked = wallet->UnlockWithPassphrase("secret");
+        store->refuse_batches = false;
+        ASSERT_TRUE(is_unlocked);
     };
     for (const bool in_pubkey : {true, false}) {
         damage(in_pubkey, /*spare_one_of_each=*/true);
@@ -146,7 +150,7 @@ TEST_F(EncryptedWallet, ADamagedKeyDoesNotMakeThePassphraseWrong)
     EXPECT_FALSE(CanSignFor(address));
 
     // Nor does a file that takes no mended key.
-    store->refuse_begin = true;
+    file_fails = true;
     damage(/*in_pubkey=*/true, /*spare_one_of_each=*/true);
 }
 
