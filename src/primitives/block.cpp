@@ -33,3 +33,11 @@ int64_t BlockWeight(const CBlock& block)
     return (WITNESS_SCALE_FACTOR - 1) * ComputeSerializedSize(block, WITHOUT_WITNESS) +
            ComputeSerializedSize(block, WITH_WITNESS);
 }
+
+size_t BlockMemoryUsage(const CBlock& block)
+{
+    size_t memory = sizeof(block);
+    for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
+    if (block.auxpow) memory += AuxPowMemoryUsage(*block.auxpow);
+    return memory;
+}

@@ -7,6 +7,7 @@
 #include "util/checks.h"
 #include "util/uint256.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -71,6 +72,8 @@ public:
 uint64_t ComputeSerializedSize(const CBlock& block, const TxWitnessParams& params);
 // Three times the size without witnesses, plus the size with them.
 int64_t BlockWeight(const CBlock& block);
+// Bytes of memory that the block takes, transactions and proof included.
+size_t BlockMemoryUsage(const CBlock& block);
 
 // Hashes of one chain's blocks, the newest first and ever farther apart: two nodes find where they part.
 struct CBlockLocator {

@@ -21,7 +21,6 @@
 #define TRY_ACQUIRE(...) THREAD_SAFETY(try_acquire_capability(__VA_ARGS__))
 #define RELEASE(...) THREAD_SAFETY(release_capability(__VA_ARGS__))
 #define ASSERT_CAPABILITY(mutex) THREAD_SAFETY(assert_capability(mutex))
-#define RETURN_CAPABILITY(mutex) THREAD_SAFETY(lock_returned(mutex))
 #define NO_THREAD_SAFETY_ANALYSIS THREAD_SAFETY(no_thread_safety_analysis)
 
 class CAPABILITY("mutex") Mutex : public std::mutex

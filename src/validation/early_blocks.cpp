@@ -1,7 +1,5 @@
 #include "validation/early_blocks.h"
 
-#include "primitives/auxpow.h"
-
 #include <iterator>
 #include <utility>
 
@@ -10,19 +8,11 @@ namespace {
 // Four or five full blocks.
 constexpr size_t MAX_MEMORY = 150'000'000;
 
-size_t MemoryUsage(const CBlock& block)
-{
-    size_t memory = sizeof(block);
-    for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
-    if (block.auxpow) memory += AuxPowMemoryUsage(*block.auxpow);
-    return memory;
-}
-
 } // namespace
 
 void EarlyBlocks::Add(const CBlockIndex& entry, std::shared_ptr<const CBlock> block)
 {
-    const size_t memory = MemoryUsage(*block);
+    const size_t memory = BlockMemoryUsage(*block);
     if (!m_blocks.try_emplace(&entry, std::move(block), memory).second) return;
     m_memory += memory;
     while (m_memory > MAX_MEMORY) Erase(std::prev(m_blocks.end()));

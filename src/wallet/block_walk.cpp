@@ -17,13 +17,6 @@ namespace {
 // in memory meanwhile.
 constexpr size_t MAX_BYTES_AHEAD = 30'000'000;
 
-size_t MemoryUsage(const CBlock& block)
-{
-    size_t memory = sizeof(block);
-    for (const TransactionRef& tx : block.vtx) memory += TransactionMemoryUsage(*tx);
-    return memory;
-}
-
 class ChainPosition
 {
 public:
@@ -104,7 +97,7 @@ private:
     {
         do {
             WalkedBlock block{m_position.Hash(), m_position.Height(), m_position.Read()};
-            const size_t bytes = MemoryUsage(*block.block);
+            const size_t bytes = BlockMemoryUsage(*block.block);
             UniqueLock lock{m_mutex};
             m_changed.wait(lock,
                            [this]() REQUIRES(m_mutex) { return m_bytes < MAX_BYTES_AHEAD || m_given_up; });
