@@ -14,7 +14,7 @@
 class LocalHttpServer
 {
 public:
-    explicit LocalHttpServer(HTTPServer::Options options = {.worker_threads = 4})
+    explicit LocalHttpServer(HTTPServer::Options options = {.worker_threads = 4, .timeout = 300})
         : m_options{std::move(options)}
     {
         m_options.endpoints = {{"::1", Port()}, {"127.0.0.1", Port()}};
