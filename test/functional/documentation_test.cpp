@@ -85,7 +85,7 @@ protected:
             ":$PATH\n"
             "quorvaned -regtest -printtoconsole=0 &\n"
             "quorvane-cli -regtest -rpcwait getblockcount\n"
-            "exec <<< 'what a user types'\n" +
+            "exec <<< $'what a user types\\nwhat a user types'\n" +
             commands + "quorvane-cli -regtest stop\nwait\n";
         const ProgramRun run = RunProgram("/bin/bash", {"-c", script});
         EXPECT_EQ(run.status, 0);
