@@ -30,7 +30,8 @@ constexpr int64_t MAX_TIMEWARP = 600;
 
 std::optional<LastTemplateStatistics> g_last_template;
 
-TransactionRef MakeCoinbase(const CBlockIndex& previous, const CScript& output_script, CAmount fees,
+TransactionRef MakeCoinbase(const CBlockIndex& previous, const CCoinsViewCache& coins,
+                            const CScript& output_script, CAmount fees,
                             const Consensus::ConsensusParams& params)
 {
     // As much of the new block as its subsidy depends on.
@@ -41,6 +42,8 @@ TransactionRef MakeCoinbase(const CBlockIndex& previous, const CScript& output_s
     CMutableTransaction coinbase;
     coinbase.vin.emplace_back(COutPoint{}, CScript{}.AppendNumber(block.nHeight) << OP_0);
     coinbase.vout.emplace_back(fees + CalculateBlockSubsidy(block, params), output_script);
+    // The first blocks of a chain may hold any coinbase, also this one, which must not be repeated.
+    while (coins.HaveCoin({coinbase.GetHash(), 0})) ++coinbase.nLockTime;
     return MakeTransactionRef(std::move(coinbase));
 }
 
@@ -137,8 +140,8 @@ std::unique_ptr<AssembledBlockTemplate> BlockTemplateBuilder::CreateNewBlock()
     const auto selected = std::chrono::steady_clock::now();
     g_last_template = {totals.transaction_count, totals.weight};
 
-    block.vtx[0] =
-        MakeCoinbase(*previous, m_options.coinbase_output_script, totals.fees, chainman.GetConsensus());
+    block.vtx[0] = MakeCoinbase(*previous, m_chainstate.CoinsTip(), m_options.coinbase_output_script,
+                                totals.fees, chainman.GetConsensus());
     block_template->transaction_fees[0] = -totals.fees;
     block_template->transaction_sigop_costs[0] = WITNESS_SCALE_FACTOR * CountLegacySigOps(*block.vtx[0]);
 

@@ -382,6 +382,16 @@ bool MemPoolAcceptor::PolicyScriptChecks(Workspace& ws)
     return false;
 }
 
+// Coinbases without a height may be alike, and then so may be what spends them. No block may hold a copy of
+// what has unspent outputs: as long as one was here, nobody could make a block.
+bool MemPoolAcceptor::CheckIsNoCopy(Workspace& ws)
+{
+    const CCoinsViewCache& coins_tip = m_active_chainstate.CoinsTip();
+    const auto output_count = static_cast<uint32_t>(ws.m_ptx->vout.size());
+    return FindAnyCoinOfTx(coins_tip, ws.m_txid, 0, output_count).IsSpent() ||
+           ws.m_tx_state.Invalid(TX_CONFLICTING, "txn-already-known");
+}
+
 bool MemPoolAcceptor::ConsensusScriptChecks(Workspace& ws)
 {
     const CTransaction& tx = *ws.m_ptx;
@@ -484,7 +494,7 @@ MempoolAcceptResult MemPoolAcceptor::AcceptSingleTransaction(const TransactionRe
         return rejected();
     }
     if (m_sub.m_has_conflicts && !ReplacementChecks(ws)) return rejected();
-    if (!PolicyScriptChecks(ws) || !ConsensusScriptChecks(ws)) return rejected();
+    if (!PolicyScriptChecks(ws) || !CheckIsNoCopy(ws) || !ConsensusScriptChecks(ws)) return rejected();
     if (args.test_accept) return MakeAcceptedResult(ws, ws.Feerate(), wtxids);
 
     FinalizeSubpackage();

@@ -120,6 +120,7 @@ private:
     void StageReplacements(const EntrySet& entries);
 
     bool PolicyScriptChecks(Workspace& ws);
+    bool CheckIsNoCopy(Workspace& ws);
     // Under the flags of the latest block: what passes here needs no verification in the next one.
     bool ConsensusScriptChecks(Workspace& ws);
 

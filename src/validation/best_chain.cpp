@@ -339,6 +339,13 @@ bool Chainstate::DisconnectTip(BlockValidationState& state, DisconnectedBlockTra
         for (const TransactionRef& evicted : queue->AddTransactionsFromBlock(block->vtx)) {
             m_mempool->RemoveWithDescendants(*evicted, MemPoolRemovalReason::REORG);
         }
+        // No block may hold a copy of a transaction whose outputs are unspent, as these are again.
+        for (const TransactionRef& tx : block->vtx) {
+            for (const CTxIn& input : tx->vin) {
+                const TransactionRef copy = m_mempool->get(input.prevout.hash);
+                if (copy) m_mempool->RemoveWithDescendants(*copy, MemPoolRemovalReason::REORG);
+            }
+        }
     }
     m_chain.SetTip(*tip->pprev);
     UpdateTip(tip->pprev);

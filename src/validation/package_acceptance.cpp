@@ -277,7 +277,7 @@ PackageMempoolAcceptResult MemPoolAcceptor::AcceptMultipleTransactions(const Pac
 
     ResultMap results;
     for (Workspace& ws : workspaces) {
-        if (!PolicyScriptChecks(ws)) {
+        if (!PolicyScriptChecks(ws) || !CheckIsNoCopy(ws)) {
             state.Invalid(PKG_TX, "transaction failed");
             results.emplace(ws.m_ptx->GetWitnessHash(), MempoolAcceptResult::Rejected(ws.m_tx_state));
             return {state, std::move(results)};

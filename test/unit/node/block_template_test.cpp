@@ -90,6 +90,16 @@ TEST_F(BlockTemplateTest, AnEmptyMempoolGivesACoinbase)
     EXPECT_TRUE(block.hashMerkleRoot.IsNull());
 }
 
+TEST_F(BlockTemplateTest, ACoinbaseThatSomebodyMadeBeforeIsNotRepeated)
+{
+    const TransactionRef taken = Build()->block.vtx[0];
+    {
+        const UniqueLock lock{cs_main};
+        AddTransactionCoins(chain.ActiveChainstate().CoinsTip(), *taken, 5);
+    }
+    EXPECT_NE(Build()->block.vtx[0]->GetHash(), taken->GetHash());
+}
+
 TEST_F(BlockTemplateTest, AVersionFromTheOptionsPromisesNoMergedMiningProof)
 {
     const int32_t usual = Build()->block.nVersion;

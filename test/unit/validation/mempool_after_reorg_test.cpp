@@ -86,6 +86,24 @@ TEST_F(MempoolAfterReorg, SpendsOfYoungCoinbasesLeaveWhenTheirRuleBegins)
     EXPECT_FALSE(pool.exists(GenTxid::Txid(spend->GetHash())));
 }
 
+TEST_F(MempoolAfterReorg, ACopyOfWhatIsUnspentAgainLeaves)
+{
+    const CMutableTransaction copy = RegtestChain::Spend(*coins[0], 1'000);
+    ASSERT_EQ(Verdict(copy), "accepted");
+    {
+        const UniqueLock lock{cs_main};
+        CCoinsViewCache& coins_tip = chain.ActiveChainstate().CoinsTip();
+        coins_tip.InsertCoin({copy.GetHash(), 0}, {copy.vout[0], 5, false}, /*possible_overwrite=*/false);
+    }
+    const TransactionRef spend = MakeTransactionRef(RegtestChain::Spend(CTransaction{copy}, 1'000));
+    chain.Mine({spend});
+    ASSERT_TRUE(IsPending(copy));
+
+    InvalidateTip();
+    EXPECT_FALSE(IsPending(copy));
+    EXPECT_TRUE(mempool.exists(GenTxid::Txid(spend->GetHash())));
+}
+
 TEST_F(MempoolAfterReorg, ATimeLockedCoinWaitsForItsHeightAgain)
 {
     const P2QRTestKey key{5};

@@ -68,6 +68,18 @@ TEST_F(TransactionAcceptance, EveryRefusalHasItsReason)
     EXPECT_EQ(mempool.size(), 1U);
 }
 
+// Two coinbases of the first blocks may be alike, and then so may be what spends them.
+TEST_F(TransactionAcceptance, ACopyOfAnUnspentTransactionIsRefused)
+{
+    const CMutableTransaction tx = RegtestChain::Spend(*coins[0], 1'000);
+    {
+        const UniqueLock lock{cs_main};
+        CCoinsViewCache& coins_tip = chain.ActiveChainstate().CoinsTip();
+        coins_tip.InsertCoin({tx.GetHash(), 0}, {tx.vout[0], 5, false}, /*possible_overwrite=*/false);
+    }
+    EXPECT_EQ(Verdict(tx), "txn-already-known");
+}
+
 TEST_F(TransactionAcceptance, ARefusedTransactionLeavesNoCoinsInTheCache)
 {
     chain.ActiveChainstate().ForceFlushStateToDisk();
