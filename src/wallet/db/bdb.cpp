@@ -93,10 +93,16 @@ void BerkeleyDatabase::Open()
     if (!m_env->Open(ignored)) {
         throw std::runtime_error{"BerkeleyDatabase: Failed to open database environment."};
     }
-    if (m_db) return;
-
     const std::string name = PathToUtf8String(m_data_file_name);
     std::error_code error;
+    if (m_env->m_fileid_by_name.contains(name) && !fs::exists(DataFile(), error)) {
+        throw std::runtime_error{
+            formatString("BerkeleyDatabase: %s was moved or deleted while its wallet was "
+                         "open, which can store nothing now",
+                         FilePathText())};
+    }
+    if (m_db) return;
+
     if (!m_first_records.empty() && !fs::exists(DataFile(), error) && !MakeDataFile()) {
         throw std::runtime_error{formatString("BerkeleyDatabase: Can't create database %s", name)};
     }

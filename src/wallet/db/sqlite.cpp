@@ -241,6 +241,7 @@ void SQLiteDatabase::Open()
         ApplyPragma(m_db, "synchronous", "OFF", "Failed to set synchronous mode to OFF");
     }
     CreateTableIfMissing();
+    NoteFileVersion(/*is_written=*/true);
 }
 
 void SQLiteDatabase::Connect()
@@ -320,6 +321,38 @@ bool SQLiteDatabase::Verify(bilingual_str& error)
     return error.untranslated.empty();
 }
 
+std::optional<SQLiteDatabase::FileVersion> SQLiteDatabase::ReadFileVersion() const
+{
+    constexpr int OFFSET = 24;
+    sqlite3_mutex* const mutex = sqlite3_db_mutex(m_db);
+    sqlite3_mutex_enter(mutex);
+    sqlite3_file* file = nullptr;
+    sqlite3_file_control(m_db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+    FileVersion version;
+    const bool is_read = file && file->pMethods &&
+                         file->pMethods->xRead(file, version.data(), version.size(), OFFSET) == SQLITE_OK;
+    sqlite3_mutex_leave(mutex);
+    return is_read ? std::optional{version} : std::nullopt;
+}
+
+void SQLiteDatabase::NoteFileVersion(bool is_written)
+{
+    m_file_version = is_written ? ReadFileVersion() : std::nullopt;
+}
+
+bool SQLiteDatabase::IsFileInPlace() const
+{
+    int has_moved = 0;
+    sqlite3_file_control(m_db, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+    const std::optional<FileVersion> version = ReadFileVersion();
+    if (has_moved == 0 && (!version || !m_file_version || *version == *m_file_version)) return true;
+    LOG_ERROR(
+        "%s was moved, deleted, replaced or overwritten while its wallet was open. Nothing more is stored "
+        "there. Back up the wallet before you close it, or keys may be lost.\n",
+        FilePathText());
+    return false;
+}
+
 void SQLiteDatabase::Close()
 {
     ThrowUnlessOk(sqlite3_close(m_db), "Failed to close database");
@@ -345,11 +378,12 @@ std::unique_ptr<DatabaseBatch> SQLiteDatabase::NewBatch(bool /*flush_on_close*/)
 bool SQLiteDatabase::Rewrite(std::span<const unsigned char> /*skipped_prefix*/)
 {
     const SemaphoreGrant gate{m_write_gate};
-    if (!m_db) return false;
+    if (!m_db || !IsFileInPlace()) return false;
     // The journal outlives its transaction in an exclusively locked file, old pages and all: empty it.
     const bool journal_emptied = Execute(m_db, "PRAGMA journal_size_limit = 0") == SQLITE_OK;
     const bool rewritten = Execute(m_db, "VACUUM") == SQLITE_OK;
     Execute(m_db, "PRAGMA journal_size_limit = -1");
+    NoteFileVersion(rewritten);
     return journal_emptied && rewritten;
 }
 

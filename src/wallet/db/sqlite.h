@@ -5,6 +5,7 @@
 #include "wallet/db/database.h"
 #include "wallet/db/open_files.h"
 
+#include <array>
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -133,12 +134,24 @@ public:
     // By any of its batches.
     bool HasActiveTxn() const;
 
+    // Whether the file is still the one that was opened, as this program has left it. When somebody puts an
+    // older copy there, the keys of new addresses would be lost with the end of the program. With the gate
+    // held.
+    bool IsFileInPlace() const;
+    // After each write. One that failed may be taken back later, when SQLite comes to the file again.
+    void NoteFileVersion(bool is_written);
+
     // Null while the database is closed.
     sqlite3* m_db{nullptr};
     // Held by a write, or by a whole transaction.
     CountingSemaphore m_write_gate{1};
 
 private:
+    // What SQLite's header says of the last change and of the size.
+    using FileVersion = std::array<unsigned char, 16>;
+
+    // None when the disk fails.
+    std::optional<FileVersion> ReadFileVersion() const;
     void Connect();
     void CreateTableIfMissing();
     void WriteFirstRecords();
@@ -150,6 +163,7 @@ private:
     const bool m_unsafe_sync;
     const std::vector<std::pair<DataStream, DataStream>> m_first_records;
     std::optional<OpenFileEntry> m_open_file;
+    std::optional<FileVersion> m_file_version;
 };
 
 // Null on failure, with status and error set.

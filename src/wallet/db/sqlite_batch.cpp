@@ -5,6 +5,7 @@
 #include <sqlite3.h>
 
 #include <stdexcept>
+#include <string_view>
 
 namespace wallet {
 namespace {
@@ -180,13 +181,14 @@ bool SQLiteBatch::ExecStatement(sqlite3_stmt& statement, const char* operation)
     SemaphoreGrant gate;
     if (!m_in_txn) gate = SemaphoreGrant{m_database.m_write_gate};
     NoticeLostTxn();
-    if (m_txn_lost) {
+    if (m_txn_lost || (!m_in_txn && !m_database.IsFileInPlace())) {
         Recycle(statement);
         return false;
     }
 
     const int result = sqlite3_step(&statement);
     Recycle(statement);
+    if (!m_in_txn) m_database.NoteFileVersion(/*is_written=*/result == SQLITE_DONE);
     if (result == SQLITE_DONE) return true;
     LOG_INFO("%s: Unable to execute statement: %s\n", operation, sqlite3_errstr(result));
     NoticeLostTxn();
@@ -215,6 +217,10 @@ bool SQLiteBatch::TxnBegin()
     if (!IsOpen() || m_in_txn) return false;
     m_database.m_write_gate.Acquire();
     FATAL_CHECK(!m_database.HasActiveTxn());
+    if (!m_database.IsFileInPlace()) {
+        m_database.m_write_gate.Release();
+        return false;
+    }
     if (m_exec_handler->Exec(m_database, "BEGIN TRANSACTION") != SQLITE_OK) {
         LOG_INFO("SQLiteBatch: Failed to begin the transaction\n");
         m_database.m_write_gate.Release();
@@ -255,12 +261,14 @@ bool SQLiteBatch::TxnAbort()
 
 bool SQLiteBatch::EndTxn(const char* sql, const char* failure)
 {
-    if (m_exec_handler->Exec(m_database, sql) != SQLITE_OK && !IsCommittedAfterAll()) {
+    const bool is_done = m_exec_handler->Exec(m_database, sql) == SQLITE_OK;
+    if (!is_done && !IsCommittedAfterAll()) {
         LOG_INFO("%s", failure);
         NoticeLostTxn();
         return false;
     }
     m_in_txn = false;
+    m_database.NoteFileVersion(is_done && std::string_view{sql}.starts_with("COMMIT"));
     m_database.m_write_gate.Release();
     return true;
 }
@@ -269,6 +277,7 @@ void SQLiteBatch::NoticeLostTxn()
 {
     if (!m_in_txn || m_txn_lost || m_database.HasActiveTxn()) return;
     m_txn_lost = true;
+    m_database.NoteFileVersion(/*is_written=*/false);
     m_database.m_write_gate.Release();
 }
 

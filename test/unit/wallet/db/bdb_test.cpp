@@ -309,6 +309,16 @@ TEST_F(BerkeleyTest, BackupIsAWalletOfItsOwn)
     EXPECT_EQ(Read(*database->NewBatch(), "key"), "1");
 }
 
+TEST_F(BerkeleyTest, NothingCountsAsStoredInAFileThatIsNoLongerThere)
+{
+    const auto database = OpenBerkeley("w");
+    ASSERT_TRUE(Write(*database->NewBatch(), "key", "1"));
+    std::filesystem::rename(Path("w/wallet.dat"), Path("elsewhere"));
+    EXPECT_FALSE(Write(*database->NewBatch(), "moved", "1"));
+    std::filesystem::rename(Path("elsewhere"), Path("w/wallet.dat"));
+    EXPECT_TRUE(Write(*database->NewBatch(), "back", "1"));
+}
+
 TEST_F(BerkeleyTest, WhatCannotBeOpenedIsReported)
 {
     ASSERT_TRUE(Write(*OpenBerkeley("w")->NewBatch(), "key", "1"));

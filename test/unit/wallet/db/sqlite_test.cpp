@@ -197,6 +197,39 @@ TEST_F(SQLiteTest, CommitThatStandsInTheFileHasNotFailed)
     EXPECT_TRUE(batch.TxnCommit());
 }
 
+// Whoever puts an older copy there would lose the keys of later addresses with the end of the program.
+TEST_F(SQLiteTest, NothingIsStoredInAFileThatIsNoLongerTheSame)
+{
+    const std::filesystem::path folder = m_directory.Path() / "w";
+    const std::filesystem::path elsewhere = m_directory.Path() / "elsewhere";
+    const std::filesystem::path backup = m_directory.Path() / "backup";
+    const auto database = OpenSqlite("w");
+    SQLiteBatch batch{*database};
+    EXPECT_TRUE(Write(batch, "key", "1"));
+    ASSERT_TRUE(database->Backup(backup));
+
+    std::filesystem::rename(folder, elsewhere);
+    EXPECT_FALSE(Write(batch, "moved", "1"));
+    EXPECT_FALSE(batch.TxnBegin());
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(backup, File("w"));
+    EXPECT_FALSE(Write(batch, "replaced", "1"));
+    EXPECT_FALSE(batch.TxnBegin());
+
+    std::filesystem::remove_all(folder);
+    std::filesystem::rename(elsewhere, folder);
+    EXPECT_TRUE(Write(batch, "back", "1"));
+    ASSERT_TRUE(batch.TxnBegin());
+    EXPECT_TRUE(Write(batch, "next", "1"));
+    EXPECT_TRUE(batch.TxnCommit());
+
+    // In a process of its own: closing the file here would drop its lock.
+    ASSERT_EQ(std::system(("cp " + backup.string() + " " + File("w").string()).c_str()), 0);
+    EXPECT_FALSE(Write(batch, "overwritten", "1"));
+    EXPECT_FALSE(batch.TxnBegin());
+    EXPECT_EQ(Records(batch.GetNewCursorForPrefix({})), "back=1 key=1 next=1 ");
+}
+
 TEST_F(SQLiteTest, TransactionThatCannotBeAbortedEndsWithTheConnection)
 {
     const auto database = OpenSqlite("w");
