@@ -144,7 +144,9 @@ bool QuorvaneP2QRScriptPubKeyMan::ImportSeed(WalletBatch& batch, std::span<const
 bool QuorvaneP2QRScriptPubKeyMan::StoreKey(WalletBatch& batch, const uint256& program, P2QRKeyRecord record)
 {
     if (m_storage.IsKeysLocked()) return false;
-    if (HasKeyRecord(program)) return true;
+    // Of a damaged record nothing but the address may be left.
+    P2QRKeyPair known;
+    if (GetKeyPairForProgram(program, known)) return true;
 
     std::vector<unsigned char> crypted_seed;
     if (m_storage.HasMasterKeys()) {

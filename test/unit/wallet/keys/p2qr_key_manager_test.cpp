@@ -129,6 +129,20 @@ TEST_F(P2QRKeys, CanBeAddedTwice)
     EXPECT_EQ(storage.Store().writes, writes);
 }
 
+TEST_F(P2QRKeys, TakeThePlaceOfDamagedOnes)
+{
+    storage.encrypted = true;
+    storage.master_key = MASTER_KEY;
+    const uint256 program = Import(1);
+    std::vector<unsigned char> pubkey;
+    ASSERT_TRUE(manager.GetPubKeyForProgram(program, pubkey));
+    ASSERT_TRUE(manager.LoadCryptedKey(program, {pubkey, 1, std::vector<unsigned char>(48, 1)}));
+    Import(1);
+    SecureBytes seed;
+    EXPECT_TRUE(manager.GetSeed(program, seed));
+    EXPECT_EQ(seed, SecureBytes(32, 1));
+}
+
 TEST_F(P2QRKeys, AreForgottenWithTheirTransaction)
 {
     uint256 program;
