@@ -193,13 +193,14 @@ fs::path BackupFileName(const std::string& wallet_name)
 }
 
 // A key's record changes its type when the key is encrypted.
-constexpr std::array<std::array<std::string_view, 2>, 5> KEY_TYPES{{
+constexpr std::array<std::array<std::string_view, 2>, 6> KEY_TYPES{{
     {record_type::KEY, record_type::CRYPTED_KEY},
     {record_type::P2QR_KEY, record_type::CRYPTED_P2QR_KEY},
     {record_type::DESCRIPTOR_KEY, record_type::DESCRIPTOR_CRYPTED_KEY},
     // Coins of vaults and scripts are lost without these, too.
     {record_type::P2QR_MULTISIG, record_type::P2QR_MULTISIG},
     {record_type::REDEEM_SCRIPT, record_type::REDEEM_SCRIPT},
+    {record_type::MASTER_KEY, record_type::MASTER_KEY},
 }};
 
 // Null when there is none. Throws std::runtime_error for whatever is no wallet.
@@ -212,20 +213,22 @@ std::unique_ptr<WalletDatabase> OpenEarlierBackup(const fs::path& file)
 }
 
 // Whether the file is the backup of another wallet, or of this one from a computer where it has got keys of
-// its own.
-bool HasOtherKeys(const fs::path& file, WalletDatabase& database)
+// its own, or from before some of its keys were damaged.
+bool HasOtherKeys(const fs::path& file, WalletDatabase& database, bool is_damaged)
 try {
     const std::unique_ptr<WalletDatabase> earlier = OpenEarlierBackup(file);
     if (!earlier) return false;
     const std::unique_ptr<DatabaseBatch> earlier_batch = earlier->NewBatch();
     const std::unique_ptr<DatabaseBatch> batch = database.NewBatch(/*flush_on_close=*/false);
     for (const auto& types : KEY_TYPES) {
-        const auto has_key = [&](std::span<const unsigned char> name) {
+        const auto has_key = [&](std::span<const unsigned char> name, const DataStream& contents) {
             return std::ranges::any_of(types, [&](std::string_view type) {
                 DataStream key;
                 key << type;
                 key.write(name);
-                return batch->KeyExists(std::move(key));
+                DataStream own;
+                return batch->ReadKey(std::move(key), own) &&
+                       (!is_damaged || std::ranges::equal(own, contents));
             });
         };
         for (const std::string_view type : types) {
@@ -235,7 +238,7 @@ try {
             DataStream key;
             DataStream value;
             while (cursor && cursor->Next(key, value) == CursorStatus::Found) {
-                if (!has_key(std::span{key}.subspan(prefix.size()))) return true;
+                if (!has_key(std::span{key}.subspan(prefix.size()), value)) return true;
                 key.clear();
                 value.clear();
             }
@@ -261,7 +264,7 @@ bool CWallet::BackupToFile(const std::string& destination)
     fs::path path = PathFromUtf8String(destination);
     std::error_code ignored;
     if (fs::is_directory(path, ignored)) path /= BackupFileName(GetName());
-    if (HasOtherKeys(path, Database())) {
+    if (HasOtherKeys(path, Database(), HasDamagedP2QRKeys() || HasDamagedAddresses())) {
         WalletLogPrintf("%s may have keys that are not in this wallet, and is not replaced\n",
                         PathToUtf8String(path));
         return false;

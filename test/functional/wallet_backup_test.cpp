@@ -1,5 +1,6 @@
 #include "system/files.h"
 #include "test/functional/node_process.h"
+#include "util/hex.h"
 
 #include <gtest/gtest.h>
 
@@ -104,6 +105,27 @@ TEST_F(WalletBackup, NoScriptIsLostToALaterBackup)
     node.CallWallet("elsewhere", "backupwallet", backup);
     EXPECT_THROW(node.CallWallet("here", "backupwallet", backup), RpcError);
     EXPECT_NO_THROW(node.CallWallet("elsewhere", "backupwallet", backup));
+}
+
+// The only whole copy of the key may be there.
+TEST_F(WalletBackup, NoDamagedWalletTakesThePlaceOfASoundBackup)
+{
+    const std::string address = node.CallWallet("w", "getnewquorvanep2qraddress").get_str();
+    const std::string seed = node.CallWallet("w", "dumpquorvanep2qrseed", address)["seed"].get_str();
+    node.CallWallet("w", "backupwallet", PathOf("sound.dat"));
+    node.Stop();
+    const std::filesystem::path file = node.NetworkDirectory() / "wallets" / "w" / "wallet.dat";
+    std::string contents = ReadWholeFile(file).second;
+    const std::vector<unsigned char> secret = ParseHexBytes(seed);
+    const size_t place = contents.find(std::string(secret.begin(), secret.end()));
+    ASSERT_NE(place, std::string::npos);
+    contents.replace(place, 4, "rust");
+    ASSERT_TRUE(WriteWholeFile(file, contents));
+
+    node.Start();
+    node.Call("loadwallet", "w");
+    EXPECT_THROW(node.CallWallet("w", "backupwallet", PathOf("sound.dat")), RpcError);
+    for (int time = 0; time < 2; ++time) node.CallWallet("w", "backupwallet", PathOf("damaged.dat"));
 }
 
 TEST_F(WalletBackup, WhatIsNoBackupLeavesNothingBehind)
