@@ -12,11 +12,13 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <iterator>
 #include <set>
 #include <span>
 #include <stdexcept>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 #include <fcntl.h>
 
@@ -276,6 +278,27 @@ bool CWallet::BackupToFile(const std::string& destination)
 
 namespace {
 
+constexpr std::string_view LOG_FOLDER = "database";
+constexpr std::array<std::string_view, 5> WALLET_FILES{"wallet.dat", "wallet.dat-journal", LOG_FOLDER,
+                                                       "db.log", ".walletlock"};
+
+bool Exists(const fs::path& path)
+{
+    std::error_code ignored;
+    return fs::exists(path, ignored);
+}
+
+void RemoveLogFiles(const fs::path& folder)
+{
+    std::error_code error;
+    std::vector<fs::path> files;
+    for (fs::directory_iterator entry{folder, error}; !error && entry != fs::directory_iterator{};
+         entry.increment(error)) {
+        if (entry->path().filename().string().starts_with("log.")) files.push_back(entry->path());
+    }
+    for (const fs::path& file : files) fs::remove(file, error);
+}
+
 // Puts the folder, which gets the file as its wallet.dat, into the place of the file. The name leads to the
 // old wallet all the time.
 bool ReplaceByFolder(const fs::path& file, const fs::path& folder)
@@ -301,6 +324,24 @@ bool ReplaceByFolder(const fs::path& file, const fs::path& folder)
 }
 
 } // namespace
+
+NewWalletFiles::NewWalletFiles(const fs::path& wallet_path)
+    : m_folder{wallet_path}, m_folder_existed{Exists(wallet_path)}
+{
+    std::ranges::copy_if(WALLET_FILES, std::inserter(m_old_files, m_old_files.end()),
+                         [&](std::string_view name) { return Exists(m_folder / name); });
+}
+
+void NewWalletFiles::Remove() const
+{
+    if (!m_old_files.contains(LOG_FOLDER)) RemoveLogFiles(m_folder / LOG_FOLDER);
+    std::error_code ignored;
+    // Folders stay when there is more in them.
+    for (const std::string_view name : WALLET_FILES) {
+        if (!m_old_files.contains(name)) fs::remove(m_folder / name, ignored);
+    }
+    if (!m_folder_existed) fs::remove(m_folder, ignored);
+}
 
 bool RemoveUnfinishedMigration(const fs::path& data_file)
 {

@@ -324,26 +324,6 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
     SyncDirectoryEntry(wallet_path.parent_path());
 }
 
-// Of a wallet that nobody has seen yet. The folder may be a whole stick, to which people have copied other
-// files meanwhile.
-void RemoveNewWallet(const fs::path& wallet_path)
-{
-    std::error_code error;
-    const fs::path log_folder = wallet_path / "database";
-    std::vector<fs::path> files;
-    for (const char* name : {"wallet.dat", "wallet.dat-journal", "db.log", ".walletlock"}) {
-        files.push_back(wallet_path / name);
-    }
-    for (fs::directory_iterator entry{log_folder, error}; !error && entry != fs::directory_iterator{};
-         entry.increment(error)) {
-        if (entry->path().filename().string().starts_with("log.")) files.push_back(entry->path());
-    }
-    for (const fs::path& file : files) fs::remove(file, error);
-    // These fail when there is more in them.
-    fs::remove(log_folder, error);
-    fs::remove(wallet_path, error);
-}
-
 void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::string& file,
                   std::vector<bilingual_str>& warnings)
 {
@@ -504,8 +484,7 @@ WalletRef CreateWallet(WalletContext& context, const std::string& name, std::opt
     const std::optional<WalletClaim> claim = ClaimToOpen(name, status, error);
     if (!claim) return nullptr;
     const fs::path& path = claim->Path();
-    std::error_code ignored;
-    const bool is_new = !fs::exists(path, ignored);
+    const NewWalletFiles new_files{path};
     std::unique_ptr<WalletDatabase> database;
     if (IsInUse(context, name)) {
         error = AlreadyExistsError(path);
@@ -520,7 +499,7 @@ WalletRef CreateWallet(WalletContext& context, const std::string& name, std::opt
     WalletRef wallet = FillNewWallet(context, name, std::move(database), options, status, error, warnings);
     if (!wallet) {
         // Nobody knows its keys yet, and the name is free again.
-        if (is_new) RemoveNewWallet(path);
+        new_files.Remove();
         return nullptr;
     }
     BringIntoService(context, wallet, load_on_start, warnings);
@@ -585,6 +564,7 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
     if (!claim) return nullptr;
     const fs::path& path = claim->Path();
     status = WalletDatabaseStatus::LoadFailed;
+    const NewWalletFiles new_files{path};
     WalletRef wallet;
     bool is_copied = false;
     try {
@@ -602,7 +582,7 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
         error += UntranslatedString(
             tinyformat::formatString("Unexpected exception: %s", std::string{exception.what()}));
     }
-    if (is_copied && !wallet) RemoveNewWallet(path);
+    if (is_copied && !wallet) new_files.Remove();
     return wallet;
 }
 

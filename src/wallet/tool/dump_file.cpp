@@ -10,14 +10,13 @@
 #include "wallet/record_loading.h"
 #include "wallet/tool/tool_wallet.h"
 #include "wallet/wallet.h"
+#include "wallet/wallet_files.h"
 #include "wallet/wallet_opening.h"
 
-#include <array>
 #include <cstdio>
 #include <fstream>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string_view>
 #include <system_error>
 #include <utility>
@@ -262,47 +261,6 @@ bool FillWallet(CWallet& wallet, std::istream& file, LineHasher& hasher, bilingu
     error = Text(Tr("Error: Unable to write record to new wallet"));
     return false;
 }
-
-// Remembers what is in a wallet's directory, so that a wallet that failed can go without harm to others.
-class NewWalletFiles
-{
-public:
-    explicit NewWalletFiles(const fs::path& wallet_path)
-        : m_directory{wallet_path}, m_directory_existed{fs::exists(wallet_path)}
-    {
-        for (const std::string_view name : FILES) {
-            if (fs::exists(m_directory / name)) m_old_files.insert(name);
-        }
-    }
-
-    void Remove() const
-    {
-        std::error_code ignored;
-        if (!m_old_files.contains(LOG_DIRECTORY)) RemoveLog();
-        for (const std::string_view name : FILES) {
-            if (!m_old_files.contains(name)) fs::remove(m_directory / name, ignored);
-        }
-        if (!m_directory_existed) fs::remove(m_directory, ignored);
-    }
-
-private:
-    static constexpr std::string_view LOG_DIRECTORY = "database";
-    static constexpr std::array<std::string_view, 5> FILES{"wallet.dat", "wallet.dat-journal", LOG_DIRECTORY,
-                                                           "db.log", ".walletlock"};
-
-    void RemoveLog() const
-    {
-        std::error_code ignored;
-        for (const fs::directory_entry& entry :
-             fs::directory_iterator{m_directory / LOG_DIRECTORY, ignored}) {
-            if (entry.path().filename().string().starts_with("log.")) fs::remove(entry.path(), ignored);
-        }
-    }
-
-    const fs::path m_directory;
-    const bool m_directory_existed;
-    std::set<std::string_view> m_old_files;
-};
 
 } // namespace
 
