@@ -217,7 +217,10 @@ void WriteNewFile(const std::filesystem::path& path, const std::string& text)
 {
     std::FILE* file = CreatePrivateFile(path);
     if (!file) Fail("Unable to open vault backup file for writing");
-    if (WriteAndClose(file, text)) return;
+    if (WriteAndClose(file, text)) {
+        SyncDirectoryEntry(path.parent_path());
+        return;
+    }
     RemovePath(path);
     Fail("Failed while writing vault backup file");
 }

@@ -78,6 +78,7 @@ public:
     {
         Print("checksum", BytesToHex(m_hasher.Checksum()));
         if (std::ferror(m_file) != 0 || !FileCommit(m_file)) return false;
+        SyncDirectoryEntry(m_path.parent_path());
         return std::fclose(std::exchange(m_file, nullptr)) == 0;
     }
 
