@@ -48,6 +48,7 @@ public:
     std::function<util::Outcome<TransactionRef>(const std::vector<wallet::SpendRecipient>& recipients,
                                                 const wallet::CoinControlSettings& settings, CAmount& fee)>
         create_transaction;
+    int change_position{-1}; // in what that gives
     std::function<util::Outcome<std::string>(const std::string& payment)> approve_vault_payment;
     std::function<util::Outcome<std::string>(const std::string& payment)> finalize_vault_payment;
     std::function<util::Outcome<interfaces::P2QRVaultInfo>(uint32_t required,
@@ -233,7 +234,7 @@ public:
                                                     const wallet::CoinControlSettings& settings, bool,
                                                     int& change_pos, CAmount& fee) override
     {
-        change_pos = -1;
+        change_pos = change_position;
         if (!create_transaction) return Refusal();
         return create_transaction(recipients, settings, fee);
     }

@@ -130,23 +130,19 @@ private:
             return;
         }
         m_draft.transaction = *transaction;
-        ShowPaidAmounts();
+        ShowPaidAmounts(change_position);
     }
 
-    // Who pays the fee gets less than was asked for.
-    void ShowPaidAmounts()
+    // Who pays the fee gets less than was asked for. The change stands in one piece among the recipients, and
+    // may go to one of their addresses.
+    void ShowPaidAmounts(int change_position)
     {
-        std::vector<CTxOut> outputs = m_draft.transaction->vout;
-        for (size_t i = 0; i < m_wanted.size(); ++i) {
-            const CScript script = ScriptForDestination(m_wanted[i].destination);
-            const auto output = std::ranges::find_if(outputs, [&](const CTxOut& paid) {
-                return paid.scriptPubKey == script &&
-                       (m_wanted[i].subtract_fee_from_amount || paid.nValue == m_wanted[i].amount);
-            });
-            if (output == outputs.end()) continue;
-            m_draft.recipients[i].amount = output->nValue;
-            outputs.erase(output);
+        std::vector<CTxOut> paid = m_draft.transaction->vout;
+        if (change_position >= 0) {
+            const auto change = paid.begin() + change_position;
+            paid.erase(change, change + (paid.size() - m_wanted.size()));
         }
+        for (size_t i = 0; i < m_wanted.size(); ++i) m_draft.recipients[i].amount = paid.at(i).nValue;
     }
 
     interfaces::Wallet& m_wallet;

@@ -115,6 +115,25 @@ TEST_F(SendCoinsTest, SendsWhatWasConfirmedAndOnlyOnce)
     EXPECT_EQ(Rows()[0]->getValue().address, Address(2));
 }
 
+// Whoever pays from a vault to that vault has it all back.
+TEST_F(SendCoinsTest, ChangeForAReceiverIsNotWhatHeIsPaid)
+{
+    wallet.change_position = 0;
+    wallet.create_transaction = [](const auto& recipients, const auto&, CAmount& fee) {
+        fee = 2'000;
+        CMutableTransaction transaction;
+        const CScript script = ScriptForDestination(recipients[0].destination);
+        transaction.vout = {{7 * COIN, script}, {recipients[0].amount - fee, script}};
+        return util::Outcome<TransactionRef>{MakeTransactionRef(std::move(transaction))};
+    };
+    Rows()[0]->setValue(Recipient(1, 3 * COIN));
+    Rows()[0]->checkSubtractFeeFromAmount();
+    ClickSend();
+    const QString text = NextBox()->text();
+    EXPECT_TRUE(text.contains("2.99998000 ZEMT")) << text.toStdString();
+    EXPECT_TRUE(text.contains("3.00000000 ZEMT")) << text.toStdString();
+}
+
 TEST_F(SendCoinsTest, ManyRecipientsStandBelowWhatTheyCost)
 {
     for (unsigned char number = 1; number <= 30; ++number) {
