@@ -2,6 +2,7 @@
 #include "kernel/block_info.h"
 #include "util/checks.h"
 #include "util/clock.h"
+#include "wallet/due_search.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -51,9 +52,7 @@ bool WriteWhatIsKnown(const CWallet& wallet, int64_t next_order_position)
 // As the next start would: an event may have been given up halfway. False when one is missing.
 bool ReadBlocksSinceStoredOne(CWallet& wallet)
 {
-    CBlockLocator stored;
-    WalletBatch{wallet.Database()}.ReadBestBlockRecord(stored);
-    int height = wallet.chain().findLocatorForkHeight(stored).value_or(-1) + 1;
+    int height = wallet.chain().findLocatorForkHeight(ReadSeenBlocks(wallet.Database())).value_or(-1) + 1;
     for (; height <= wallet.GetLastBlockHeight(); ++height) {
         uint256 hash;
         CBlock block;
@@ -331,9 +330,8 @@ void CWallet::blockDisconnected(const interfaces::BlockInfo& block)
         }
         // If the block comes back while the wallet is closed, the next start must read it again. A wallet
         // from another node may have stored a block that this one does not know.
-        CBlockLocator stored;
-        if (batch.ReadBestBlockRecord(stored) && !stored.IsNull() &&
-            chain().findBlock(stored.vHave.front()) &&
+        const CBlockLocator stored = ReadSeenBlocks(batch);
+        if (!stored.IsNull() && chain().findBlock(stored.vHave.front()) &&
             chain().findAncestorWithHash(stored.vHave.front(), block.hash)) {
             StoreBestBlock(*block.prev_hash);
         }
@@ -392,9 +390,7 @@ void CWallet::KeepBlocksToRead()
 {
     std::unique_ptr<interfaces::Handler> kept;
     if (m_missed_writes > 0) {
-        CBlockLocator stored;
-        WalletBatch{Database()}.ReadBestBlockRecord(stored);
-        const int position = chain().findLocatorForkHeight(stored).value_or(0);
+        const int position = chain().findLocatorForkHeight(ReadSeenBlocks(Database())).value_or(0);
         if (GetLastBlockHeight() - position <= MAX_BLOCKS_KEPT) kept = chain().keepBlocksFrom(position);
     }
     m_kept_blocks = std::move(kept);

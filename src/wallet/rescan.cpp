@@ -7,6 +7,7 @@
 #include "util/checks.h"
 #include "util/stopwatch.h"
 #include "wallet/block_walk.h"
+#include "wallet/due_search.h"
 #include "wallet/records/key_ages.h"
 #include "wallet/records/record_batch.h"
 #include "wallet/wallet.h"
@@ -102,60 +103,41 @@ int64_t FirstKeyTime(const CWallet& wallet)
     return first;
 }
 
-void ForgetSearch(WalletDatabase& database)
+int ForkHeight(interfaces::Chain& chain, const CBlockLocator& locator)
 {
-    WalletBatch batch{database};
-    if (batch.HasDueRecord(record_type::SEEN_BEFORE_SEARCH))
-        batch.EraseDueRecord(record_type::SEEN_BEFORE_SEARCH);
+    return chain.findLocatorForkHeight(locator).value_or(0);
 }
 
-// A search that was cut off may have had blocks to read that are pruned by now. The wallet has seen all but
-// the coins of its latest keys in them, and goes on with the first one that is left.
-int FirstBlockToSearch(CWallet& wallet, const uint256& tip, int start_height,
-                       std::vector<bilingual_str>& warnings)
+// The first block that a search which is due has yet to read.
+std::optional<int> DueSearchHeight(CWallet& wallet)
 {
-    interfaces::Chain& chain = wallet.chain();
-    if (chain.hasBlockDataDownTo(tip, start_height)) return start_height;
-    CBlockLocator seen;
-    WalletBatch{wallet.Database()}.ReadSeenBeforeSearchRecord(seen);
-    const int seen_height = chain.findLocatorForkHeight(seen).value_or(0);
-    if (seen_height <= start_height || !chain.hasBlockDataDownTo(tip, seen_height)) return start_height;
-    const int first_height = std::min(chain.pruneHeight().value_or(-1) + 1, seen_height);
-    warnings.push_back(tinyformat::formatBilingual(
-        Tr("A search for old coins was cut off in the wallet \"%s\", and blocks that it had yet to read were "
-           "pruned meanwhile. Coins that its imported keys received before block %d may be missing; only a "
-           "restart with -reindex, which downloads the whole blockchain again, finds them."),
-        wallet.GetName(), first_height));
-    return first_height;
+    WalletBatch batch{wallet.Database()};
+    CBlockLocator first_block;
+    if (!IsSearchDue(batch)) return std::nullopt;
+    batch.ReadBestBlockRecord(first_block);
+    return ForkHeight(wallet.chain(), first_block);
 }
 
 class ChainScan
 {
 public:
     ChainScan(CWallet& wallet, const uint256& start_block, int start_height, std::optional<int> stop_height,
-              bool update)
-        : m_wallet{wallet}, m_update{update}, m_walk{ChooseWalk(wallet, start_block, start_height,
-                                                                stop_height)},
-          m_progress{wallet, start_block, stop_height}
+              bool update, bool save_progress)
+        : m_wallet{wallet}, m_start_height{start_height}, m_update{update}, m_save_progress{save_progress},
+          m_walk{ChooseWalk(wallet, start_block, start_height, stop_height)}, m_progress{wallet, start_block,
+                                                                                         stop_height}
     {
     }
 
-    ScanOutcome Run(bool save_progress)
+    ScanOutcome Run()
     {
         auto next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
         while (const std::optional<WalkedBlock> block = m_walk->Next()) {
-            const uint32_t missed_writes = m_wallet.MissedWrites();
-            const bool go_on = ScanFrom(*block);
-            // The next start looks again at the blocks from which this scan goes on, but not at older ones.
-            if (!save_progress && m_wallet.MissedWrites() != missed_writes &&
-                !m_outcome.last_scanned_block.IsNull()) {
-                NoteFailure(m_outcome.last_scanned_block);
-            }
-            if (!go_on) break;
+            if (!ScanFrom(*block)) break;
             m_progress.Show();
             if (std::chrono::steady_clock::now() < next_report) continue;
             next_report = std::chrono::steady_clock::now() + REPORT_INTERVAL;
-            Report(save_progress);
+            Report();
         }
         return m_outcome;
     }
@@ -165,6 +147,8 @@ private:
     // hundred.
     bool ScanFrom(const WalkedBlock& first)
     {
+        const UniqueLock lock{m_wallet.m_wallet_mutex};
+        const uint32_t missed_writes = m_wallet.MissedWrites();
         bool go_on = false;
         m_wallet.RecordTogether([&] {
             const auto end = std::chrono::steady_clock::now() + MAX_HOLD;
@@ -174,6 +158,11 @@ private:
                 go_on = block && ScanBlock(*block);
             }
         });
+        // Whoever saves the progress comes back to these blocks.
+        if (!m_save_progress && m_wallet.MissedWrites() != missed_writes &&
+            !m_outcome.last_scanned_block.IsNull()) {
+            NoteFailure(m_outcome.last_scanned_block);
+        }
         return go_on;
     }
 
@@ -216,15 +205,23 @@ private:
         return true;
     }
 
-    void Report(bool save_progress)
+    void Report()
     {
         const int height = m_progress.Height();
         m_wallet.WalletLogPrintf("Still rescanning. At block %d. Progress=%f\n", height, m_progress.Now());
-        if (!save_progress || m_outcome.status != ScanOutcome::SUCCESS) return;
+        if (!m_save_progress || m_outcome.status != ScanOutcome::SUCCESS) return;
+        if (m_wallet.MissedWrites() > 0) return;
         m_wallet.WalletLogPrintf("Saving scan progress %d.\n", height);
+        const uint256& block = m_outcome.last_scanned_block;
         m_wallet.RecordTogether([&] {
             // An event may have taken the block back since it was scanned.
-            if (IsActive(m_outcome.last_scanned_block)) m_wallet.StoreBestBlock(m_outcome.last_scanned_block);
+            if (!IsActive(block)) return;
+            if (DueSearchHeight(m_wallet).value_or(-1) >= m_start_height) {
+                WalletBatch batch{m_wallet.Database()};
+                NoteSearch(batch, m_wallet.chain().getLocatorOfBlock(block));
+            } else {
+                m_wallet.StoreBestBlock(block);
+            }
         });
     }
 
@@ -236,11 +233,70 @@ private:
     }
 
     CWallet& m_wallet;
+    const int m_start_height;
     const bool m_update;
+    const bool m_save_progress;
     const std::unique_ptr<BlockWalk> m_walk;
     ScanProgress m_progress;
     ScanOutcome m_outcome;
 };
+
+// Of what a search lacks that has gone on at the start: blocks below the height, and keys.
+void WarnOfSearch(const CWallet& wallet, std::optional<int> known_from, std::vector<bilingual_str>& warnings)
+{
+    if (known_from) {
+        warnings.push_back(tinyformat::formatBilingual(
+            Tr("A search for old coins was cut off in the wallet \"%s\", and blocks that it had yet to read "
+               "are pruned or damaged. Coins that its imported keys received before block %d may be missing; "
+               "only a restart with -reindex, which downloads missing blocks again, finds them."),
+            wallet.GetName(), *known_from));
+    }
+    if (wallet.IsKeysLocked()) {
+        warnings.push_back(tinyformat::formatBilingual(
+            Tr("The search for old coins in the wallet \"%s\" went on while it was locked, and could make no "
+               "new keys. If the wallet came from an old backup, unlock it and run rescanblockchain."),
+            wallet.GetName()));
+    }
+}
+
+// Goes on with a search that was cut off, and reads what the wallet has missed with it. Gives the height from
+// which on the wallet is still to be brought up to date.
+int GoOnWithSearch(CWallet& wallet, const uint256& tip, int tip_height, int start_height,
+                   std::vector<bilingual_str>& warnings)
+{
+    interfaces::Chain& chain = wallet.chain();
+    const int search_height = std::min(DueSearchHeight(wallet).value_or(start_height), start_height);
+    const std::unique_ptr<interfaces::Handler> kept_blocks = chain.keepBlocksFrom(search_height);
+    // It can do without old blocks, but the wallet cannot do without those that it has missed.
+    const int first_height = std::clamp(chain.pruneHeight().value_or(-1) + 1, search_height, start_height);
+    if (!chain.hasBlockDataDownTo(tip, first_height)) return start_height;
+
+    chain.showInitMessage(Tr("Rescanning…").Translated());
+    uint256 start_block;
+    FATAL_CHECK(chain.findAncestorByHeight(tip, first_height, FoundBlock().hash(start_block)));
+    RescanReserver reserver{wallet};
+    FATAL_CHECK(reserver.tryReserve()); // nobody else knows the wallet yet
+    const ScanOutcome outcome = ScanForWalletTransactions(wallet, start_block, first_height, {}, reserver,
+                                                          /*update=*/true, /*save_progress=*/true);
+    int known_from = first_height;
+    if (chain.findBlock(outcome.last_failed_block, FoundBlock().height(known_from))) ++known_from;
+    if (outcome.status == ScanOutcome::USER_ABORT || known_from > start_height) return start_height;
+
+    if (wallet.MissedWrites() == 0) {
+        WalletBatch batch{wallet.Database()};
+        ForgetSearch(batch);
+    }
+    WarnOfSearch(wallet, known_from > search_height ? std::optional{known_from} : std::nullopt, warnings);
+    return tip_height;
+}
+
+// Whether a search has failed because the wallet's file did not take what it found.
+bool IsUnstored(interfaces::Chain& chain, const ScanOutcome& outcome)
+{
+    CBlock block;
+    return outcome.status == ScanOutcome::FAILURE &&
+           chain.findBlock(outcome.last_failed_block, FoundBlock().blockData(block)) && !block.vtx.empty();
+}
 
 } // namespace
 
@@ -271,7 +327,7 @@ ScanOutcome ScanForWalletTransactions(CWallet& wallet, const uint256& start_bloc
     FATAL_CHECK(reserver.isReserved());
     const Stopwatch stopwatch;
     const ScanOutcome outcome =
-        ChainScan{wallet, start_block, start_height, stop_height, update}.Run(save_progress);
+        ChainScan{wallet, start_block, start_height, stop_height, update, save_progress}.Run();
     if (outcome.status == ScanOutcome::USER_ABORT) return outcome;
     if (!stop_height) {
         wallet.WalletLogPrintf("Scanning current mempool transactions.\n");
@@ -293,31 +349,28 @@ int64_t CWallet::RescanFromTime(int64_t start_time, const RescanReserver& reserv
                         found ? GetLastBlockHeight() - start_height + 1 : 0);
     }
     if (!found) return start_time;
-    // A wallet whose blocks were pruned before it has seen them could not be opened any more.
     const std::unique_ptr<interfaces::Handler> kept_blocks = chain().keepBlocksFrom(start_height);
-    bool is_behind = false;
-    {
-        // When the search is cut off, the next start goes on with it. Where blocks are missing, the wallet
-        // could not be opened then.
+    // When the search is cut off, the next start goes on with it, or with one that is to read more.
+    const bool is_widest = DueSearchHeight(*this).value_or(start_height) >= start_height;
+    if (is_widest) {
         const UniqueLock lock{m_wallet_mutex};
-        is_behind = m_attaching_chain.exchange(true);
-        CBlockLocator stored;
-        WalletBatch{Database()}.ReadBestBlockRecord(stored);
-        if (chain().findLocatorForkHeight(stored).value_or(0) > start_height &&
-            chain().hasBlockDataDownTo(GetLastBlockHash(), start_height)) {
-            WalletBatch{Database()}.WriteSeenBeforeSearchRecord(stored);
-            StoreBestBlock(start_block);
+        WalletBatch batch{Database()};
+        CBlockLocator first_block = ReadSeenBlocks(batch);
+        if (ForkHeight(chain(), first_block) > start_height) {
+            first_block = chain().getLocatorOfBlock(start_block);
         }
+        NoteSearch(batch, first_block);
     }
     const ScanOutcome outcome =
         ScanForWalletTransactions(*this, start_block, start_height, {}, reserver, update,
                                   /*save_progress=*/false);
     // A user who ends a search wants no other one. Who closes node or wallet may not even know of it.
-    const bool is_closing = chain().isShutdownRequested() || !m_chain_notifications;
-    if (outcome.status != ScanOutcome::USER_ABORT || !is_closing) {
-        m_attaching_chain = is_behind;
-        stateFlushed(ChainstateRole::NORMAL, {});
-        if (!is_behind) ForgetSearch(Database());
+    const bool is_cut_off = outcome.status == ScanOutcome::USER_ABORT &&
+                            (chain().isShutdownRequested() || !m_chain_notifications);
+    if (is_widest && !is_cut_off && !IsUnstored(chain(), outcome)) {
+        const UniqueLock lock{m_wallet_mutex};
+        WalletBatch batch{Database()};
+        ForgetSearch(batch);
     }
     if (outcome.status != ScanOutcome::FAILURE) return start_time;
     int64_t failed_until = 0;
@@ -332,8 +385,7 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
 {
     FATAL_CHECK(!m_chain || m_chain == &chain);
     m_chain = &chain;
-    CBlockLocator stored;
-    WalletBatch{Database()}.ReadBestBlockRecord(stored);
+    const CBlockLocator stored = ReadSeenBlocks(Database());
     if (!BelongsToChain(stored)) {
         error = TranslatedLiteralToBilingual(
             Tr("Wallet files should not be reused across chains. Restart quorvaned with -walletcrosschain to "
@@ -353,28 +405,18 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
             const UniqueLock lock{m_wallet_mutex};
             SetLastBlockProcessed(tip_height, tip);
         }
-        int start = rescan_required ? 0 : chain.findLocatorForkHeight(stored).value_or(0);
-        // A search that was cut off may have been meant for blocks that are older than the keys say.
-        const bool is_searching = WalletBatch{Database()}.HasDueRecord(record_type::SEEN_BEFORE_SEARCH);
-        if (HasBirthTime() && !is_searching) {
+        int start = rescan_required ? 0 : ForkHeight(chain, stored);
+        if (HasBirthTime()) {
             int first_with_coins = tip_height;
             chain.findFirstBlockAtOrAfter(BirthTime() - TIME_WINDOW, start,
                                           FoundBlock().height(first_with_coins));
             start = first_with_coins;
         }
-        if (!rescan_required) start = FirstBlockToSearch(*this, tip, start, warnings);
+        if (DueSearchHeight(*this)) start = GoOnWithSearch(*this, tip, tip_height, start, warnings);
         if (start < tip_height && !CatchUp(tip, tip_height, start, error)) return false;
-        if (is_searching && IsKeysLocked()) {
-            warnings.push_back(tinyformat::formatBilingual(
-                Tr("The search for old coins in the wallet \"%s\" went on while it was locked, and could "
-                   "make "
-                   "no new keys. If the wallet came from an old backup, unlock it and run rescanblockchain."),
-                GetName()));
-        }
     }
     m_attaching_chain = false;
     stateFlushed(ChainstateRole::NORMAL, {});
-    ForgetSearch(Database());
     Database().CountUpdate();
     return true;
 }
@@ -440,7 +482,7 @@ bilingual_str CWallet::MissingBlocksError(int tip_height) const
 void CWallet::StoreBestBlock(const uint256& hash)
 {
     RecordEvent([&](WalletBatch& batch) {
-        if (m_missed_writes || batch.WriteBestBlockRecord(chain().getLocatorOfBlock(hash))) return;
+        if (m_missed_writes || WriteSeenBlocks(batch, chain().getLocatorOfBlock(hash))) return;
         NoteMissedWrite("the best block");
     });
 }

@@ -1,6 +1,7 @@
 #include "test/unit/wallet/test_wallet.h"
 #include "util/clock.h"
 #include "wallet/block_walk.h"
+#include "wallet/due_search.h"
 #include "wallet/records/key_ages.h"
 
 #include <chrono>
@@ -18,6 +19,28 @@ protected:
         EXPECT_TRUE(reserver.tryReserve());
         return ScanForWalletTransactions(*wallet, chain.getBlockHash(start_height), start_height, stop_height,
                                          reserver, /*update=*/true, /*save_progress=*/false);
+    }
+    // For old coins of keys that have just come.
+    int64_t SearchFrom(int64_t time)
+    {
+        RescanReserver reserver{*wallet};
+        EXPECT_TRUE(reserver.tryReserve());
+        return wallet->RescanFromTime(time, reserver, /*update=*/true);
+    }
+    int64_t SearchFromStart() { return SearchFrom(0); }
+    void SearchUntilStopped()
+    {
+        chain.is_stopping = true;
+        SearchFromStart();
+        chain.is_stopping = false;
+    }
+    // Gives the number of warnings.
+    size_t Reopen()
+    {
+        wallet->DetachFromChain();
+        std::vector<bilingual_str> warnings;
+        EXPECT_TRUE(wallet->AttachToChain(chain, /*rescan_required=*/false, error, warnings));
+        return warnings.size();
     }
     TransactionRef Payment() { return Pay({}, {{1, own}}); }
 
@@ -184,11 +207,7 @@ TEST_F(Rescan, ASearchForNewKeysThatIsCutOffGoesOnAtTheNextStart)
     Mine(2);
     EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()})); // as if its key came now
     chain.is_stopping = true;
-    {
-        RescanReserver reserver{*wallet};
-        ASSERT_TRUE(reserver.tryReserve());
-        wallet->RescanFromTime(0, reserver, /*update=*/true);
-    }
+    SearchFromStart();
     wallet->BackupToFile("");
     Mine(1);
     EXPECT_FALSE(Reload()); // cut off again
@@ -209,41 +228,66 @@ TEST_F(Rescan, ASearchThatEndsWithItsWalletGoesOnWhenThatIsOpenedAgain)
             wallet->DetachFromChain();
             wallet->Scan().abort_requested = true;
         });
-    {
-        RescanReserver reserver{*wallet};
-        ASSERT_TRUE(reserver.tryReserve());
-        wallet->RescanFromTime(0, reserver, /*update=*/true);
-    }
+    SearchFromStart();
     ASSERT_TRUE(Reload());
     EXPECT_EQ(Trusted(), 1);
 }
 
 TEST_F(Rescan, ASearchThatWasCutOffGoesOnWithTheBlocksThatAreLeft)
 {
-    const TransactionRef payment = Payment();
+    const std::map<const char*, std::function<void()>> losses{
+        {"pruned", [&] { chain.first_stored_height = 5; }},
+        {"damaged", [&] { chain.unreadable = chain.getBlockHash(4); }},
+    };
     Mine(5);
+    const TransactionRef payment = Payment();
     chain.Connect({payment});
     Mine(5);
-    wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
-    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()})); // as if its key came now
-    chain.is_stopping = true;
-    {
-        RescanReserver reserver{*wallet};
-        ASSERT_TRUE(reserver.tryReserve());
-        wallet->RescanFromTime(0, reserver, /*update=*/true);
+    for (const auto& [name, lose_block] : losses) {
+        SCOPED_TRACE(name);
+        wallet->stateFlushed(ChainstateRole::NORMAL, chain.getLocatorOfTip());
+        EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()})); // as if its key came now
+        SearchUntilStopped();
+        Mine(1);
+        lose_block();
+        EXPECT_EQ(Reopen(), 1U);
+        EXPECT_EQ(Trusted(), 1);
+        EXPECT_EQ(Reopen(), 0U);
+        chain.first_stored_height = 0;
     }
-    chain.is_stopping = false;
-    Mine(1);
-    const auto reopen = [&] {
-        wallet->DetachFromChain();
-        std::vector<bilingual_str> warnings;
-        EXPECT_TRUE(wallet->AttachToChain(chain, /*rescan_required=*/false, error, warnings));
-        return warnings.size();
-    };
-    chain.first_stored_height = 5;
-    EXPECT_EQ(reopen(), 1U);
+}
+
+// Another one, for keys of today, is no reason to forget it.
+TEST_F(Rescan, AnOlderSearchThatIsDueOutlivesOthers)
+{
+    const TransactionRef payment = Payment();
+    chain.Connect({payment});
+    Mine(20);
+    wallet->stateFlushed(ChainstateRole::NORMAL, {});
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()}));
+    store->refuse_commit = true;
+    EXPECT_GT(SearchFromStart(), 0);
+    store->refuse_commit = false;
+    EXPECT_TRUE(wallet->RemoveTxs({payment->GetHash()}));
+    SearchFrom(chain.Describe(chain.getBlockHash(19)).max_time);
+    EXPECT_EQ(Trusted(), 0);
+    Reopen();
     EXPECT_EQ(Trusted(), 1);
-    EXPECT_EQ(reopen(), 0U);
+}
+
+TEST_F(Rescan, AWalletThatSearchesNotesTheBlocksThatCome)
+{
+    wallet->stateFlushed(ChainstateRole::NORMAL, {});
+    Mine(5);
+    chain.has_filters = true; // for a search on this thread alone
+    const boost::signals2::scoped_connection search =
+        wallet->NotifyRescanProgress.connect([&](const std::string&, int percent) {
+            if (percent != 0) return;
+            Mine(1);
+            wallet->stateFlushed(ChainstateRole::NORMAL, {});
+            EXPECT_EQ(ReadSeenBlocks(wallet->Database()).vHave.at(0), chain.getBlockHash(6));
+        });
+    EXPECT_EQ(SearchFromStart(), 0);
 }
 
 TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
