@@ -303,7 +303,8 @@ bool IsUnstored(interfaces::Chain& chain, const ScanOutcome& outcome)
 RescanReserver::~RescanReserver()
 {
     if (!m_reserved) return;
-    m_wallet.Scan().with_passphrase = false;
+    // Somebody may have wanted the keys locked meanwhile.
+    if (m_wallet.Scan().with_passphrase.exchange(false) && m_wallet.IsUnlockTimeOver()) m_wallet.LockKeys();
     m_wallet.Scan().scanning = false;
 }
 

@@ -39,12 +39,22 @@ public:
     bool encryptWallet(const SecureText& passphrase) override
     {
         if (m_wallet->HasMasterKeys()) return false;
+        RequireNoSearchWithKeys();
         if (m_wallet->EncryptWithPassphrase(passphrase)) return true;
         if (m_wallet->HasMasterKeys()) throw std::runtime_error{NEW_KEYS_MISSING};
         return false;
     }
     bool hasPassphrase() override { return m_wallet->HasMasterKeys(); }
-    bool lock() override { return m_wallet->LockKeys(); }
+    bool lock() override
+    {
+        if (!m_wallet->HasMasterKeys()) return false;
+        // A search that needs the keys locks them at its end, which may be hours away. Until then, whoever
+        // comes needs the passphrase.
+        m_wallet->m_relock_time = 1;
+        if (m_wallet->Scan().with_passphrase) return true;
+        m_wallet->m_relock_time = 0;
+        return m_wallet->LockKeys();
+    }
     bool unlock(const SecureText& passphrase) override
     {
         const UniqueLock lock{m_wallet->m_wallet_mutex};
@@ -56,6 +66,7 @@ public:
     bool isLocked() override { return m_wallet->IsKeysLocked() || m_wallet->IsUnlockTimeOver(); }
     bool updatePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase) override
     {
+        RequireNoSearchWithKeys();
         return m_wallet->ChangePassphrase(old_passphrase, new_passphrase);
     }
     void abortRescan() override { m_wallet->Scan().abort_requested = true; }
@@ -507,6 +518,14 @@ public:
     CWallet* wallet() override { return m_wallet.get(); }
 
 private:
+    // Nobody shall wait for its end.
+    void RequireNoSearchWithKeys() const
+    {
+        if (!m_wallet->Scan().with_passphrase) return;
+        throw std::runtime_error{
+            "The wallet is searching for old coins and needs its keys. Stop the search, or "
+            "try again after it."};
+    }
     interfaces::OwnedOutput DescribeOutput(const COutPoint& output) const
     {
         const CWalletTx* wtx = m_wallet->GetWalletTx(output.hash);

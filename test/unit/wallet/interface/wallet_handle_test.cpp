@@ -45,5 +45,27 @@ TEST_F(WalletHandleTest, CoinsThatCostMoreThanTheyBringAreNotAvailable)
     EXPECT_EQ(NewWalletHandle(context, wallet)->getAvailableBalance(CoinControlSettings{}), 5 * COIN);
 }
 
+// The window does one thing after the other: it would stand still for hours.
+TEST_F(WalletHandleTest, NobodyWaitsForASearchThatNeedsTheKeys)
+{
+    const SecureText passphrase = MakeSecureText("old");
+    ASSERT_TRUE(wallet->EncryptWithPassphrase(passphrase));
+    WalletContext context;
+    context.chain = &chain;
+    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+    ASSERT_TRUE(handle->unlock(passphrase));
+    {
+        RescanReserver search{*wallet};
+        ASSERT_TRUE(search.tryReserve(/*with_passphrase=*/true));
+        EXPECT_TRUE(handle->lock());
+        EXPECT_TRUE(handle->isLocked());
+        EXPECT_FALSE(wallet->IsKeysLocked());
+        EXPECT_THROW(handle->updatePassphrase(passphrase, MakeSecureText("new")), std::runtime_error);
+    }
+    EXPECT_TRUE(wallet->IsKeysLocked());
+    EXPECT_TRUE(handle->unlock(passphrase));
+    EXPECT_FALSE(handle->isLocked());
+}
+
 } // namespace
 } // namespace wallet
