@@ -249,6 +249,8 @@ UniValue SendAll(const RPCCall& call)
     const CAmount input_value = given_inputs
                                     ? ValueOfGivenInputs(*wallet, tx, settings.m_allow_watch_only)
                                     : AddAllCoins(*wallet, settings, demand.SelectionRate(), send_max, tx);
+    const auto are_left = CheckCoinsAreLeft(*wallet, tx.vin);
+    if (!are_left) RefuseSendAll(RPC_WALLET_ERROR, OutcomeErrorText(are_left).untranslated);
     const CAmount value = ValueAfterFee(*wallet, tx, demand, input_value, send_max);
 
     CAmount assigned = 0;

@@ -341,4 +341,20 @@ std::map<TxDestination, std::vector<COutput>> ListCoinsByDestination(const CWall
     return coins;
 }
 
+util::Outcome<void> CheckCoinsAreLeft(const CWallet& wallet, const std::vector<CTxIn>& inputs)
+{
+    std::map<COutPoint, UnspentCoin> coins;
+    for (const CTxIn& input : inputs) coins[input.prevout];
+    wallet.chain().lookUpCoins(coins);
+    for (const auto& [outpoint, coin] : coins) {
+        const CWalletTx* origin = wallet.GetWalletTx(outpoint.hash);
+        if (!coin.IsSpent() || !origin || wallet.TxDepthInMainChain(*origin) <= 0) continue;
+        return tinyformat::formatBilingual(
+            Tr("The coin %s:%d was spent in a block that the wallet has not read, maybe because a search for "
+               "old coins was ended early. Run rescanblockchain to its end, and pay again."),
+            outpoint.hash.GetHex(), outpoint.n);
+    }
+    return {};
+}
+
 } // namespace wallet

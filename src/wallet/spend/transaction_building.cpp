@@ -541,6 +541,9 @@ util::Outcome<BuiltTransaction> Build(PaymentRequest request, CoinControlSetting
     auto draft = DraftWithinMaxFee(request, coin_control);
     if (!draft) return util::OutcomeErrorText(draft);
     if (auto grouped = DraftWithWholeAddresses(request, *draft, coin_control)) draft = std::move(*grouped);
+    if (const auto are_left = CheckCoinsAreLeft(request.wallet, draft->tx.vin); !are_left) {
+        return util::OutcomeErrorText(are_left);
+    }
     if (request.sign) {
         const auto is_signed = Sign(request.wallet, *draft);
         if (!is_signed) return util::OutcomeErrorText(is_signed);

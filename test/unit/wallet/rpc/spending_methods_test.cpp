@@ -127,6 +127,7 @@ TEST_F(SpendingMethods, SendReadsItsFeeFromOnePlace)
 TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
 {
     const COutPoint coin = Fund(3);
+    chain.coins[coin] = UnspentCoin{{3 * COIN, CScript{}}, 1, false};
     const std::string input =
         R"({"txid": ")" + coin.hash.GetHex() + R"(", "vout": )" + std::to_string(coin.n) + "}";
     // In capitals, as QR codes hold it.
@@ -146,6 +147,8 @@ TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
     };
     EXPECT_EQ(CallError(sendall(), "[[" + Pay1() + "]]"),
               "-8 Must provide at least one address without a specified amount");
+    chain.coins.erase(coin);
+    EXPECT_TRUE(error(R"({"inputs": [)" + input + "]}").starts_with("-4 The coin " + coin.hash.GetHex()));
     EXPECT_EQ(error(R"({"inputs": [], "send_max": false})"),
               "-8 Cannot combine send_max with specific inputs.");
     EXPECT_EQ(

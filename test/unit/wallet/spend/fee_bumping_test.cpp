@@ -175,8 +175,12 @@ TEST_F(FeeBumpingTest, WhatCannotBeReplacedSaysWhy)
     EXPECT_EQ(Create(uint256{}), BumpResult::InvalidAddressOrKey);
 
     const uint256 mined = Pay({To(payee, COIN / 2)});
+    const TransactionRef payment = chain.pool.at(mined);
     chain.coins.clear();
-    chain.Connect({chain.pool.at(mined)});
+    for (uint32_t i = 0; i < payment->vout.size(); ++i) {
+        chain.coins[{mined, i}] = UnspentCoin{payment->vout[i], 2, false};
+    }
+    chain.Connect({payment});
     EXPECT_EQ(Create(mined), BumpResult::WalletError);
     EXPECT_EQ(Error(), "Transaction has been mined, or is conflicted with a mined transaction");
 

@@ -424,6 +424,13 @@ TEST_F(TransactionBuildingTest, FundingKeepsWhatItIsGiven)
         "Unable to find UTXO for external input");
 }
 
+// The block stands after the one where the user has ended a search for old coins.
+TEST_F(TransactionBuildingTest, NoPaymentTakesACoinThatABlockHasSpentUnseen)
+{
+    chain.coins.erase(AddCoin());
+    EXPECT_NE(ErrorOf({To(payee, COIN / 2)}).find("rescanblockchain"), std::string::npos);
+}
+
 TEST_F(TransactionBuildingTest, UnsignedPaymentsCostWhatSignedOnesDo)
 {
     const uint256 own = wallet->GetNewP2QRDestination("")->program;
