@@ -127,7 +127,13 @@ bool LoadNamedWallet(WalletContext& context, const std::string& name)
     if (!warnings.empty()) context.chain->showInitWarning(Lines(warnings));
     if (!wallet && (context.chain->snapshotChainstateActive() || context.chain->hasPrunedBlocks())) {
         // It may need blocks that only a running node can fetch, and other wallets need not wait.
-        context.chain->showInitWarning(formatBilingual(Tr("Wallet \"%s\" is not loaded. %s"), name, error));
+        bilingual_str warning = formatBilingual(Tr("Wallet \"%s\" is not loaded. %s"), name, error);
+        if (context.chain->hasPrunedBlocks()) {
+            warning += UntranslatedString("\n");
+            warning += TranslatedLiteralToBilingual(
+                Tr("This node goes on deleting blocks, also those that the wallet has yet to read."));
+        }
+        context.chain->showInitWarning(warning);
         return true;
     }
     if (!wallet) return Refuse(context, error);
