@@ -5,6 +5,7 @@
 #include "system/files.h"
 #include "util/byte_order.h"
 #include "util/checks.h"
+#include "util/clock.h"
 #include "util/locks.h"
 #include "util/paths.h"
 #include "wallet/db/file_gate.h"
@@ -329,10 +330,13 @@ std::optional<SQLiteDatabase::FileVersion> SQLiteDatabase::ReadFileVersion() con
     sqlite3_file* file = nullptr;
     sqlite3_file_control(m_db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
     FileVersion version;
-    const bool is_read = file && file->pMethods &&
-                         file->pMethods->xRead(file, version.data(), version.size(), OFFSET) == SQLITE_OK;
+    int result = SQLITE_IOERR;
+    if (file && file->pMethods) {
+        result = file->pMethods->xRead(file, version.data(), version.size(), OFFSET);
+    }
     sqlite3_mutex_leave(mutex);
-    return is_read ? std::optional{version} : std::nullopt;
+    // Whoever writes a file over it empties it first. What is missing is read as zeros.
+    return result == SQLITE_OK || result == SQLITE_IOERR_SHORT_READ ? std::optional{version} : std::nullopt;
 }
 
 void SQLiteDatabase::NoteFileVersion(bool is_written)
@@ -353,8 +357,22 @@ bool SQLiteDatabase::IsFileInPlace() const
     return false;
 }
 
+void SQLiteDatabase::KeepCopy()
+{
+    std::filesystem::path copy;
+    std::error_code ignored;
+    int64_t time = GetMockableTimeSeconds();
+    do {
+        copy = PathFromUtf8String(formatString("%s.%d.bak", m_data_file, time++));
+    } while (std::filesystem::exists(copy, ignored));
+    if (!CopyTo(copy)) return RemoveWithSideFiles(copy);
+    SyncDirectoryEntry(copy.parent_path());
+    LOG_ERROR("What the wallet knew is kept in %s\n", PathToUtf8String(copy));
+}
+
 void SQLiteDatabase::Close()
 {
+    if (m_db && !IsFileInPlace()) KeepCopy();
     ThrowUnlessOk(sqlite3_close(m_db), "Failed to close database");
     m_db = nullptr;
     m_open_file.reset();

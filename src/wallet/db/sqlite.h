@@ -156,6 +156,8 @@ private:
     void CreateTableIfMissing();
     void WriteFirstRecords();
     bool CopyTo(const std::filesystem::path& path);
+    // Beside a file that somebody has replaced: nothing else would have the wallet's last keys.
+    void KeepCopy();
     void Cleanup() noexcept;
 
     const std::string m_directory;

@@ -203,8 +203,9 @@ TEST_F(SQLiteTest, NothingIsStoredInAFileThatIsNoLongerTheSame)
     const std::filesystem::path folder = m_directory.Path() / "w";
     const std::filesystem::path elsewhere = m_directory.Path() / "elsewhere";
     const std::filesystem::path backup = m_directory.Path() / "backup";
-    const auto database = OpenSqlite("w");
-    SQLiteBatch batch{*database};
+    auto database = OpenSqlite("w");
+    std::optional<SQLiteBatch> open_batch{*database};
+    SQLiteBatch& batch = *open_batch;
     EXPECT_TRUE(Write(batch, "key", "1"));
     ASSERT_TRUE(database->Backup(backup));
 
@@ -227,7 +228,14 @@ TEST_F(SQLiteTest, NothingIsStoredInAFileThatIsNoLongerTheSame)
     ASSERT_EQ(std::system(("cp " + backup.string() + " " + File("w").string()).c_str()), 0);
     EXPECT_FALSE(Write(batch, "overwritten", "1"));
     EXPECT_FALSE(batch.TxnBegin());
-    EXPECT_EQ(Records(batch.GetNewCursorForPrefix({})), "back=1 key=1 next=1 ");
+
+    open_batch.reset();
+    database.reset();
+    EXPECT_EQ(Records(OpenSqlite("w")->NewBatch()->GetNewCursorForPrefix({})), "key=1 ");
+    for (const auto& entry : std::filesystem::directory_iterator{folder}) {
+        if (entry.path().extension() == ".bak") std::filesystem::rename(entry.path(), File("w"));
+    }
+    EXPECT_EQ(Records(OpenSqlite("w")->NewBatch()->GetNewCursorForPrefix({})), "back=1 key=1 next=1 ");
 }
 
 TEST_F(SQLiteTest, TransactionThatCannotBeAbortedEndsWithTheConnection)
