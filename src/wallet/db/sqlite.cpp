@@ -359,11 +359,12 @@ bool SQLiteDatabase::IsFileInPlace() const
 
 void SQLiteDatabase::KeepCopy()
 {
-    std::filesystem::path copy;
+    std::filesystem::path copy = PathFromUtf8String(m_data_file);
     std::error_code ignored;
     int64_t time = GetMockableTimeSeconds();
     do {
-        copy = PathFromUtf8String(formatString("%s.%d.bak", m_data_file, time++));
+        // The window offers such names when a backup is to be restored.
+        copy.replace_filename(formatString("wallet_%d.dat", time++));
     } while (std::filesystem::exists(copy, ignored));
     if (!CopyTo(copy)) return RemoveWithSideFiles(copy);
     SyncDirectoryEntry(copy.parent_path());

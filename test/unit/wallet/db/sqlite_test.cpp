@@ -233,7 +233,7 @@ TEST_F(SQLiteTest, NothingIsStoredInAFileThatIsNoLongerTheSame)
     database.reset();
     EXPECT_EQ(Records(OpenSqlite("w")->NewBatch()->GetNewCursorForPrefix({})), "key=1 ");
     for (const auto& entry : std::filesystem::directory_iterator{folder}) {
-        if (entry.path().extension() == ".bak") std::filesystem::rename(entry.path(), File("w"));
+        if (entry.path() != File("w")) std::filesystem::rename(entry.path(), File("w"));
     }
     EXPECT_EQ(Records(OpenSqlite("w")->NewBatch()->GetNewCursorForPrefix({})), "back=1 key=1 next=1 ");
 }
