@@ -383,12 +383,15 @@ public:
         const CFeeRatePerKvB fee_rate = FeeDemand{*m_wallet, coin_control}.SelectionRate();
         const CoinsByOwner owners =
             DivideByOwner(CollectAvailableCoins(*m_wallet, &coin_control, fee_rate, {.payable_only = true}));
-        const auto owner = coin_control.HasSelected() ? owners.find(vault) : owners.begin();
-        if (owner == owners.end()) return available;
         // Strangers can send a wallet many coins that cost more than they bring. Whoever sends all he has
-        // would pay for them.
-        for (const COutput& coin : owner->second.Flatten()) {
-            if (coin.EffectiveValue() > 0) available += coin.txout.nValue;
+        // would pay for them, and they must not stand before the coins of a vault.
+        for (const auto& [owner, coins] : owners) {
+            if (coin_control.HasSelected() && owner != vault) continue;
+            CAmount worthwhile = 0;
+            for (const COutput& coin : coins.Flatten()) {
+                if (coin.EffectiveValue() > 0) worthwhile += coin.txout.nValue;
+            }
+            if (worthwhile > 0) return available + worthwhile;
         }
         return available;
     }

@@ -1,5 +1,6 @@
 #include "wallet/interface/wallet_handle.h"
 
+#include "script/p2qr_scripts.h"
 #include "test/unit/wallet/test_wallet.h"
 #include "wallet/spend/coin_control.h"
 
@@ -36,13 +37,25 @@ TEST_F(WalletHandleTest, AnswersBeforeTheWalletKnowsABlock)
 
 TEST_F(WalletHandleTest, CoinsThatCostMoreThanTheyBringAreNotAvailable)
 {
-    const CScript own = ScriptForDestination(*wallet->GetNewP2QRDestination(""));
-    CMutableTransaction tx{*Pay({}, {{5, own}, {0, own}})};
-    tx.vout[1].nValue = 600;
-    chain.Connect({MakeTransactionRef(std::move(tx))});
+    const uint256 key = wallet->GetNewP2QRDestination("")->program;
+    const CScript own = GetScriptForP2QR(key);
+    const CScript vault = GetScriptForP2QR(*wallet->AddP2QRMultisig(1, {key, uint256{}}, ""));
+    const auto receive = [&](const CScript& receiver, CAmount amount) {
+        CMutableTransaction tx{*Pay({}, {{0, receiver}})};
+        tx.vout[0].nValue = amount;
+        chain.Connect({MakeTransactionRef(std::move(tx))});
+    };
     WalletContext context;
     context.chain = &chain;
-    EXPECT_EQ(NewWalletHandle(context, wallet)->getAvailableBalance(CoinControlSettings{}), 5 * COIN);
+    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+
+    receive(own, 600);
+    EXPECT_EQ(handle->getAvailableBalance(CoinControlSettings{}), 0);
+    receive(vault, 7 * COIN);
+    EXPECT_EQ(handle->getAvailableBalance(CoinControlSettings{}), 7 * COIN);
+    // Those of the wallet itself come first.
+    receive(own, 5 * COIN);
+    EXPECT_EQ(handle->getAvailableBalance(CoinControlSettings{}), 5 * COIN);
 }
 
 // The window does one thing after the other: it would stand still for hours.
