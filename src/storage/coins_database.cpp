@@ -230,8 +230,19 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
 {
     FATAL_CHECK(!target.IsNull());
     const std::optional<uint256> old_tip = FindStartOfWrite(target);
-    if (!old_tip) return false;
+    return old_tip && WriteChanges(cursor, target, *old_tip, /*reached=*/target);
+}
 
+bool CCoinsViewDB::ContinueWrite(CoinsFlushCursor& cursor, const uint256& reached)
+{
+    const std::vector<uint256> heads = ListHeadBlocks();
+    FATAL_CHECK(heads.size() == 2);
+    return WriteChanges(cursor, heads[0], heads[1], reached);
+}
+
+bool CCoinsViewDB::WriteChanges(CoinsFlushCursor& cursor, const uint256& target, const uint256& origin,
+                                const uint256& reached)
+{
     size_t changed = 0, visited = 0;
     std::array<std::vector<ChangedCoin>, HASH_STARTS> changes;
     for (const CachedCoin* entry = cursor.Begin(); entry != cursor.End(); entry = entry->next) {
@@ -241,16 +252,19 @@ bool CCoinsViewDB::BatchWrite(CoinsFlushCursor& cursor, const uint256& target)
         changes[*entry->outpoint.hash.data()].emplace_back(*entry);
     }
 
-    // Until the last batch, the database says between which blocks it stands.
     BatchSequence batches{Database(), m_options};
     batches.Current().Erase(BEST_BLOCK_KEY);
-    batches.Current().Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, *old_tip});
+    batches.Current().Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, origin});
     // What comes in the order of its keys need not be merged in the database.
     for (std::vector<ChangedCoin>& group : changes) batches.AddInOrder(std::exchange(group, {}));
     batches.WaitForDatabase();
     CDBWriteBatch& batch = batches.Current();
-    batch.Erase(HEAD_BLOCKS_KEY);
-    batch.Write(BEST_BLOCK_KEY, target);
+    if (reached == target) {
+        batch.Erase(HEAD_BLOCKS_KEY);
+        batch.Write(BEST_BLOCK_KEY, target);
+    } else {
+        batch.Write(HEAD_BLOCKS_KEY, std::vector<uint256>{target, reached});
+    }
 
     LOG_DEBUG(LogCategory::COINDB, "Writing final batch of %.2f MiB\n",
               batch.ApproximateSize() / BYTES_PER_MIB);

@@ -30,6 +30,9 @@ public:
     // Empty, or the block an interrupted write led to and the one it came from.
     std::vector<uint256> ListHeadBlocks() const override;
     bool BatchWrite(CoinsFlushCursor& cursor, const uint256& target) override;
+    // Takes over the changes up to a block on the way to the one that an interrupted write led to. The write
+    // comes from there from now on, and is complete when it has arrived.
+    bool ContinueWrite(CoinsFlushCursor& cursor, const uint256& reached);
     // Sees the database as it is now, however it is written meanwhile.
     std::unique_ptr<CCoinsViewCursor> Cursor() const override;
     // Several such cursors, which share the coins between them. Nothing may write until all of them are made.
@@ -49,6 +52,9 @@ private:
     // The block that the coins stand at. After an interrupted write, the one that it came from, and nothing
     // if it led elsewhere.
     std::optional<uint256> FindStartOfWrite(const uint256& target) const;
+    // Until the last batch, the database says that it stands between origin and target.
+    bool WriteChanges(CoinsFlushCursor& cursor, const uint256& target, const uint256& origin,
+                      const uint256& reached);
 
     DatabaseParams m_params;
     const CoinsDatabaseOptions m_options;

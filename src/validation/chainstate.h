@@ -150,8 +150,9 @@ public:
 
     // Start. [tip_replay.cpp, block_acceptance.cpp]
 
-    // Finishes a coins write that a crash cut off.
-    bool ReplayBlocks();
+    // Finishes a coins write that a crash cut off. What that changes goes to the disk whenever it takes more
+    // than the cache may have.
+    bool ReplayBlocks(size_t cache_bytes);
     // Sets the tip to the block that the coins are current with.
     bool LoadChainTip();
     bool LoadGenesisBlock();
@@ -210,8 +211,10 @@ private:
     bool WriteCoins(BlockValidationState& state, bool empty_cache, bool is_pruning);
 
     // tip_replay.cpp
-    bool RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache);
-    bool RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCoinsViewCache& cache);
+    bool RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache,
+                  size_t cache_bytes);
+    bool RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCoinsViewCache& cache,
+                     size_t cache_bytes);
     bool RollforwardBlock(const CBlockIndex* entry, CCoinsViewCache& cache);
 
     // The activation lock: one thread at a time moves the tip, invalidates or prefers blocks.

@@ -119,7 +119,7 @@ LoadResult LoadCoins(const BlockTree& tree, Chainstate& chainstate, size_t db_by
                     Tr("Unsupported chainstate database format found. Please restart with "
                        "-reindex-chainstate. This will rebuild the chainstate database."));
     }
-    if (!chainstate.ReplayBlocks()) {
+    if (!chainstate.ReplayBlocks(cache_bytes)) {
         return Stop(LoadStatus::FAILED, Tr("Unable to replay blocks. You will need to rebuild the database "
                                            "using -reindex-chainstate."));
     }

@@ -14,12 +14,33 @@ void ReportReplay(kernel::Notifications& notifications, int percent)
                                  /*resume_possible=*/false);
 }
 
+// Below the cache of a replay, which may hand its changes down at each block on the way. Whatever the
+// interrupted write has left, a coin that the way touches ends as the last block to touch it wants, so that a
+// replay can be cut off, too.
+class ReplayedCoins final : public CCoinsViewBacked
+{
+public:
+    explicit ReplayedCoins(CCoinsViewDB& database) : CCoinsViewBacked{&database}, m_database{database} {}
+
+    bool BatchWrite(CoinsFlushCursor& cursor, const uint256& reached) override
+    {
+        return m_database.ContinueWrite(cursor, reached);
+    }
+
+private:
+    CCoinsViewDB& m_database;
+};
+
+bool KeepWithin(size_t cache_bytes, CCoinsViewCache& cache)
+{
+    return cache.DynamicMemoryUsage() <= cache_bytes || cache.FlushToBase();
+}
+
 } // namespace
 
-bool Chainstate::ReplayBlocks()
+bool Chainstate::ReplayBlocks(size_t cache_bytes)
 {
     FATAL_CHECK(cs_main.IsHeld());
-    CCoinsViewCache cache{&CoinsDB()};
     const std::vector<uint256> heads = CoinsDB().ListHeadBlocks();
     if (heads.empty()) return true;
     if (heads.size() != 2) {
@@ -34,6 +55,9 @@ bool Chainstate::ReplayBlocks()
         LOG_ERROR("ReplayBlocks(): reorganization to unknown block requested\n");
         return false;
     }
+    ReplayedCoins coins{CoinsDB()};
+    CCoinsViewCache cache{&coins};
+    cache.SetBestBlock(heads[1]);
     const CBlockIndex* fork = nullptr;
     if (!heads[1].IsNull()) { // else it was the first write of all
         const CBlockIndex* old_tip = m_tree.Find(heads[1]);
@@ -43,9 +67,9 @@ bool Chainstate::ReplayBlocks()
         }
         fork = FindCommonAncestor(old_tip, new_tip);
         FATAL_CHECK(fork != nullptr);
-        if (!RollBack(old_tip, fork, cache)) return false;
+        if (!RollBack(old_tip, fork, cache, cache_bytes)) return false;
     }
-    if (!RollForward(fork, *new_tip, cache)) return false;
+    if (!RollForward(fork, *new_tip, cache, cache_bytes)) return false;
 
     cache.SetBestBlock(new_tip->GetBlockHash());
     if (!cache.FlushToBase()) return false;
@@ -54,10 +78,12 @@ bool Chainstate::ReplayBlocks()
 }
 
 // Part of a block's changes may never have reached the disk: an unclean result is good enough.
-bool Chainstate::RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache)
+bool Chainstate::RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoinsViewCache& cache,
+                          size_t cache_bytes)
 {
     for (const CBlockIndex* entry = from; entry != fork; entry = entry->pprev) {
         if (entry->nHeight == 0) continue;
+        if (!KeepWithin(cache_bytes, cache)) return false;
         CBlock block;
         if (!m_blockman.ReadBlock(block, *entry)) {
             LOG_ERROR("RollbackBlock(): ReadBlock() failed at %d, hash=%s\n", entry->nHeight,
@@ -74,7 +100,8 @@ bool Chainstate::RollBack(const CBlockIndex* from, const CBlockIndex* fork, CCoi
     return true;
 }
 
-bool Chainstate::RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCoinsViewCache& cache)
+bool Chainstate::RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCoinsViewCache& cache,
+                             size_t cache_bytes)
 {
     const int fork_height = fork ? fork->nHeight : 0;
     for (int height = fork_height + 1; height <= to.nHeight; ++height) {
@@ -83,7 +110,7 @@ bool Chainstate::RollForward(const CBlockIndex* fork, const CBlockIndex& to, CCo
         LOG_INFO("Rolling forward %s (%i)\n", entry->GetBlockHash().ToString(), height);
         ReportReplay(m_chainman.GetNotifications(),
                      (height - fork_height) * 100.0 / (to.nHeight - fork_height));
-        if (!RollforwardBlock(entry, cache)) return false;
+        if (!KeepWithin(cache_bytes, cache) || !RollforwardBlock(entry, cache)) return false;
     }
     return true;
 }
@@ -103,6 +130,7 @@ bool Chainstate::RollforwardBlock(const CBlockIndex* entry, CCoinsViewCache& cac
         // Its coins may be there already.
         AddTransactionCoins(cache, *tx, entry->nHeight, /*check_for_overwrite=*/true);
     }
+    cache.SetBestBlock(entry->GetBlockHash());
     return true;
 }
 

@@ -2,9 +2,15 @@
 #include "storage/coin_statistics.h"
 #include "test/support/regtest_chain.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <utility>
+#include <vector>
+
 namespace {
+
+using testing::ElementsAre;
 
 class TipReplayTest : public testing::Test
 {
@@ -26,11 +32,11 @@ protected:
         database.Write('H', std::vector<uint256>{to, from});
     }
 
-    bool Restart()
+    bool Restart(size_t cache_bytes = 1 << 20)
     {
         const UniqueLock lock{cs_main};
         chainstate.OpenCoinsDB(1 << 20, /*in_memory=*/false, /*wipe=*/false);
-        if (!chainstate.ReplayBlocks()) return false;
+        if (!chainstate.ReplayBlocks(cache_bytes)) return false;
         chainstate.SetUpCoinsCache(1 << 20);
         return chainstate.LoadChainTip();
     }
@@ -66,25 +72,43 @@ TEST_F(TipReplayTest, AnInterruptedWriteIsFinished)
 
 TEST_F(TipReplayTest, AnInterruptedReorganisationIsRolledBackFirst)
 {
+    const TransactionRef coinbase = chain.Mine()->vtx[0];
+    chain.MineBlocks(99);
     CBlockIndex* fork = chain.Tip();
-    chain.MineBlocks(2);
+    chain.Mine({MakeTransactionRef(RegtestChain::Spend(*coinbase, 1'000))});
+    chain.Mine();
     chainstate.ForceFlushStateToDisk();
     const uint256 old_tip = chain.Tip()->GetBlockHash();
-    CBlockIndex* parent = fork;
-    for (int i = 0; i < 3; ++i) {
-        const auto block = chain.MakeBlock(*parent);
+    std::vector<CBlockIndex*> branch{fork};
+    for (int i = 0; i < 4; ++i) {
+        const auto block = chain.MakeBlock(*branch.back());
         ASSERT_TRUE(chain.Process(block));
-        parent = chain.Find(*block);
+        branch.push_back(chain.Find(*block));
     }
-    ASSERT_EQ(chain.Tip(), parent);
+    const uint256 new_tip = branch.back()->GetBlockHash();
+    ASSERT_EQ(chain.Tip(), branch.back());
     chainstate.ForceFlushStateToDisk();
     const uint256 expected = CoinsHash();
 
-    Interrupt(old_tip, parent->GetBlockHash());
+    Interrupt(old_tip, new_tip);
     ASSERT_TRUE(Restart());
     EXPECT_EQ(CoinsHash(), expected);
-    const UniqueLock lock{cs_main};
-    EXPECT_EQ(chainstate.CoinsTip().GetBestBlock(), parent->GetBlockHash());
+    {
+        const UniqueLock lock{cs_main};
+        EXPECT_EQ(chainstate.CoinsTip().GetBestBlock(), new_tip);
+    }
+
+    // Without room in memory each block's changes go to the disk, and a replay that ends early goes on there.
+    Interrupt(old_tip, new_tip);
+    const int32_t file = std::exchange(branch[3]->nFile, 7);
+    EXPECT_FALSE(Restart(/*cache_bytes=*/0));
+    {
+        const UniqueLock lock{cs_main};
+        EXPECT_THAT(chainstate.CoinsDB().ListHeadBlocks(), ElementsAre(new_tip, branch[2]->GetBlockHash()));
+    }
+    branch[3]->nFile = file;
+    ASSERT_TRUE(Restart(/*cache_bytes=*/0));
+    EXPECT_EQ(CoinsHash(), expected);
 }
 
 } // namespace
