@@ -80,12 +80,7 @@ TEST_F(BlockDownloadsTest, WhoKeepsTheWindowFromMovingIsLeft)
     EXPECT_EQ(chain.Tip()->nHeight, 0);
     EXPECT_THAT(log.Text(), HasSubstr(tinyformat::formatString("Stall started peer=%d", slow.Node().m_id)));
 
-    Wait(2s);
-    slow.Pass();
-    EXPECT_FALSE(slow.IsDisconnected());
-    Wait(1s);
-    slow.Pass();
-    EXPECT_TRUE(slow.IsDisconnected());
+    EXPECT_TRUE(IsLeftAfter(slow, 2s));
     EXPECT_THAT(log.Text(), HasSubstr("Increased stalling timeout temporarily to 4 seconds"));
 
     peers.erase(peers.begin()); // the slow one

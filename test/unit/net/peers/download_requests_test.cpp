@@ -60,12 +60,7 @@ TEST_F(DownloadRequestsTest, OldHeadersComeFromOnePeerWhichMustDeliver)
     EXPECT_FALSE(AsksForHeaders(second));
 
     // A quarter of an hour, and a millisecond for each of the 4,320 blocks that may be missing.
-    Wait(904s);
-    first.Pass();
-    EXPECT_FALSE(first.IsDisconnected());
-    Wait(1s);
-    first.Pass();
-    EXPECT_TRUE(first.IsDisconnected());
+    EXPECT_TRUE(IsLeftAfter(first, 904s));
     EXPECT_THAT(log.Text(), HasSubstr("Timeout downloading headers, disconnecting peer="));
 }
 
@@ -94,12 +89,7 @@ TEST_F(DownloadRequestsTest, SixteenBlocksAreUnderWayAndTheFirstMustComeInTime)
                 testing::ElementsAre(CInv{MSG_WITNESS_BLOCK, blocks[16]->GetHash()}));
     EXPECT_EQ(chain.Tip()->nHeight, 1);
 
-    Wait(600s);
-    peer.Pass();
-    EXPECT_FALSE(peer.IsDisconnected());
-    Wait(1s);
-    peer.Pass();
-    EXPECT_TRUE(peer.IsDisconnected());
+    EXPECT_TRUE(IsLeftAfter(peer, 600s));
 }
 
 TEST_F(DownloadRequestsTest, ABlockThatThePeerDoesNotHaveYetIsAskedForAgain)
@@ -147,10 +137,5 @@ TEST_F(DownloadRequestsTest, ALargeBlockThatIsArrivingGetsMoreTime)
     }
     ASSERT_FALSE(complete);
 
-    Wait(900s + 2 * 320s);
-    peer.Pass();
-    EXPECT_FALSE(peer.IsDisconnected());
-    Wait(1s);
-    peer.Pass();
-    EXPECT_TRUE(peer.IsDisconnected());
+    EXPECT_TRUE(IsLeftAfter(peer, 900s + 2 * 320s));
 }

@@ -119,12 +119,7 @@ TEST_F(HeadersMessagesTest, HeadersThatHaveComeGiveTimeForMore)
     Say(peer, headers);
 
     // To the quarter of an hour, and four seconds for as many thousand headers, come 1.6 for 160,000 bytes.
-    Wait(905s);
-    peer.Pass();
-    EXPECT_FALSE(peer.IsDisconnected());
-    Wait(1s);
-    peer.Pass();
-    EXPECT_TRUE(peer.IsDisconnected());
+    EXPECT_TRUE(IsLeftAfter(peer, 905s));
 }
 
 TEST_F(HeadersMessagesTest, NewBlocksAreFetchedFromWhoAnnouncesThem)

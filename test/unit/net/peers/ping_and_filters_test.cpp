@@ -117,12 +117,7 @@ TEST_F(PingTest, WhoSendsOrFetchesBlocksMayAnswerLater)
         } else {
             peer.Say(NetMsgType::GETDATA, std::vector<CInv>{{MSG_WITNESS_BLOCK, block->GetHash()}});
         }
-        Wait(1'200s);
-        peer.Pass();
-        EXPECT_FALSE(peer.IsDisconnected()) << peer_sends;
-        Wait(1s);
-        peer.Pass();
-        EXPECT_TRUE(peer.IsDisconnected()) << peer_sends;
+        EXPECT_TRUE(IsLeftAfter(peer, 1'200s)) << peer_sends;
     }
 }
 

@@ -220,6 +220,16 @@ protected:
 
     // Lets time go by, which starts at that of the newest block.
     static void Wait(std::chrono::seconds time) { SetMockTime(GetMockableTimeSeconds() + time.count()); }
+    // Whether the node has patience with the peer for just this time.
+    static bool IsLeftAfter(TestPeer& peer, std::chrono::seconds time)
+    {
+        Wait(time);
+        peer.Pass();
+        if (peer.IsDisconnected()) return false;
+        Wait(std::chrono::seconds{1});
+        peer.Pass();
+        return peer.IsDisconnected();
+    }
     CNodeStateStats StatsOf(TestPeer& peer) const
     {
         CNodeStateStats stats;
