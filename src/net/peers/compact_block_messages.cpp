@@ -142,22 +142,27 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     // All of the mempool is looked through each time.
     const bool is_repeated = std::exchange(state.m_last_compact_block, hash) == hash;
     if (is_repeated && !was_requested) return CompactBlockUse::NONE;
-    const size_t peers_asked = m_block_requests.PeersAskedFor(hash).size();
+    const std::vector<NodeId> peers_asked = m_block_requests.PeersAskedFor(hash);
     // A block that is no use, or was stored once and pruned, is taken only when we asked for it.
     if (!has_more_work || index.nTx != 0) {
         if (was_requested) RequestFullBlock(node, peer, hash);
         return CompactBlockUse::NONE;
     }
-    if (peers_asked == 0 && !TipIsRecent()) return CompactBlockUse::NONE;
+    if (peers_asked.empty() && !TipIsRecent()) return CompactBlockUse::NONE;
     if (index.nHeight > tip.nHeight + MAX_COMPACT_BLOCK_LEAD) {
         if (!was_requested) return CompactBlockUse::HEADER_ONLY;
         RequestFullBlock(node, peer, hash);
         return CompactBlockUse::NONE;
     }
-    if (was_requested || (peers_asked < MAX_PEERS_PER_COMPACT_BLOCK &&
+    // Peers that were asked and keep silent take no places, or they could all hold the block back.
+    size_t peers_at_it = 0;
+    for (const NodeId asked : peers_asked) {
+        if (m_block_requests.Find(hash, asked)->partial_block) ++peers_at_it;
+    }
+    if (was_requested || (peers_at_it < MAX_PEERS_PER_COMPACT_BLOCK &&
                           m_block_requests.CountOf(peer.m_id) < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
-        return DownloadCompactBlock(node, peer, index, compact_block, peers_asked,
-                                    /*is_chosen=*/was_requested || peers_asked == 0);
+        return DownloadCompactBlock(node, peer, index, compact_block, peers_at_it,
+                                    /*is_chosen=*/was_requested || peers_asked.empty());
     }
     // Others are at it, but perhaps we have everything already.
     PartiallyDownloadedBlock partial_block{m_mempool};
@@ -169,7 +174,7 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
 
 PeerManagerImpl::CompactBlockUse
 PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
-                                      const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
+                                      const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_at_it,
                                       bool is_chosen)
 {
     FATAL_CHECK(cs_main.IsHeld());
@@ -203,7 +208,7 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
     if (missing.positions.empty()) return CompactBlockUse::COMPLETE;
     // Peers that connected to us may not take every place: they could all hold the block back.
     const bool has_place =
-        !node.IsInbound() || InFlightFromOutbound(hash) || peers_asked < MAX_PEERS_PER_COMPACT_BLOCK - 1;
+        !node.IsInbound() || InFlightFromOutbound(hash) || peers_at_it < MAX_PEERS_PER_COMPACT_BLOCK - 1;
     if (is_chosen || (node.m_bip152_highbandwidth_to && has_place)) {
         m_connman.PushMessage(node, MakeNetMessage(NetMsgType::GETBLOCKTXN, missing));
     } else {

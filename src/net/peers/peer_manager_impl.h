@@ -286,7 +286,7 @@ private:
                                     const CBlockHeaderAndShortTxIDs& compact_block, CBlock& block);
     // Needs cs_main. `is_chosen`: we asked this peer for the block, or nobody yet.
     CompactBlockUse DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex& index,
-                                         const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_asked,
+                                         const CBlockHeaderAndShortTxIDs& compact_block, size_t peers_at_it,
                                          bool is_chosen);
     void RequestFullBlock(CNode& node, const Peer& peer, const uint256& hash);
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);

@@ -69,6 +69,24 @@ TEST_F(CompactBlockMessagesTest, MissingTransactionsAreAskedFor)
     EXPECT_TRUE(IsTip(*block));
 }
 
+TEST_F(CompactBlockMessagesTest, SilentPeersTakeNoPlaceOfThoseWhoSendTheBlock)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    const std::vector<CBlockHeader> headers{*block};
+    for (int i = 0; i < 3; ++i) {
+        TestPeer& silent = ConnectPeer(outbound, {});
+        silent.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+        if (i > 0) Wait(31s);
+        silent.Pass();
+        ASSERT_EQ(silent.HeardItems(NetMsgType::GETDATA).size(), 1U);
+    }
+    TestPeer& peer = ConnectPeer();
+    peer.Node().m_bip152_highbandwidth_to = true;
+    Announce(peer, *block);
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("getblocktxn"));
+}
+
 TEST_F(CompactBlockMessagesTest, ABlockFarAheadIsOnlyAHeader)
 {
     RegtestChain other;
