@@ -22,7 +22,10 @@ using namespace std::chrono_literals;
 // Strangers may ask for one after the other, and hang up instead of taking them: after an answer that took so
 // long, the others have as much time.
 constexpr std::chrono::microseconds LONG_ANSWER{30ms};
-constexpr std::chrono::microseconds MAX_PAUSE{1s};
+// A hard disk may take a quarter of a minute to find two thousand old proofs. New nodes ask for them again
+// and again, and would keep everybody else from being heard.
+constexpr std::chrono::microseconds VERY_LONG_ANSWER{1s};
+constexpr std::chrono::microseconds MAX_PAUSE{30s};
 
 bool HasQueuedRequests(Peer& peer)
 {
@@ -100,7 +103,7 @@ void PeerManagerImpl::NoteTimeOfAnswer(const CNode& node, std::chrono::microseco
     const std::chrono::microseconds end = SteadyNow();
     if (end - start < LONG_ANSWER || !IsStranger(node)) return;
     m_last_long_answer_to = node.m_id;
-    m_long_answer_is_awaited = false;
+    m_long_answer_is_awaited = end - start > VERY_LONG_ANSWER; // by all who have anything to say
     m_next_long_answer = end + std::min(end - start, MAX_PAUSE);
 }
 

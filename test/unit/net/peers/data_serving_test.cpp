@@ -137,6 +137,25 @@ TEST_F(DataServingTest, AfterALongAnswerOthersHaveTheirTurn)
     g_capture_message = nullptr;
 }
 
+TEST_F(DataServingTest, AVeryLongAnswerIsFollowedByAsLongAPauseForEverybody)
+{
+    TestPeer& peer = ConnectPeer();
+    g_capture_message = [](const CAddress&, std::string_view type, std::span<const unsigned char>, bool) {
+        if (type == NetMsgType::BLOCK) Wait(15s);
+    };
+    const std::vector<CInv> items = Items({{MSG_WITNESS_BLOCK, BlockBelowTip(1).GetBlockHash()}});
+    peer.Say(NetMsgType::GETDATA, items);
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
+    peer.Say(NetMsgType::GETDATA, items);
+    Wait(14s);
+    peer.Process();
+    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
+    Wait(1s);
+    peer.Process();
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
+    g_capture_message = nullptr;
+}
+
 TEST_F(DataServingTest, BlocksComeInTheFormThatWasAskedFor)
 {
     TestPeer& peer = ConnectPeer({.offered_services = NODE_NETWORK | NODE_BLOOM}, {});
