@@ -16,6 +16,7 @@
 #include "util/paths.h"
 #include "util/text.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <event2/thread.h>
@@ -28,6 +29,7 @@ constexpr int REPLY_UNRECOGNIZED = 510;
 constexpr size_t COOKIE_SIZE = 32;
 constexpr float FIRST_RECONNECT_DELAY = 1.0F;
 constexpr float RECONNECT_DELAY_FACTOR = 1.5F;
+constexpr float MAX_RECONNECT_DELAY = 600.0F; // or a Tor that was away for long would be found late
 
 constexpr std::string_view SERVER_HASH_KEY{"Tor safe cookie authentication server-to-controller hash"};
 constexpr std::string_view CLIENT_HASH_KEY{"Tor safe cookie authentication controller-to-server hash"};
@@ -166,7 +168,7 @@ void TorController::disconnected_cb()
         const timeval delay{DurationToTimeval(static_cast<int64_t>(m_reconnect_delay * 1000.0))};
         event_add(m_reconnect_timer.get(), &delay);
     }
-    m_reconnect_delay *= RECONNECT_DELAY_FACTOR;
+    m_reconnect_delay = std::min(m_reconnect_delay * RECONNECT_DELAY_FACTOR, MAX_RECONNECT_DELAY);
 }
 
 void TorController::reconnect_cb(evutil_socket_t, short, void* controller)
