@@ -361,6 +361,8 @@ void SQLiteDatabase::KeepCopy()
 {
     std::filesystem::path copy = PathFromUtf8String(m_data_file);
     std::error_code ignored;
+    // What was deleted stays so, and the keys of a stick that is gone come to no other disk.
+    if (!std::filesystem::exists(copy, ignored)) return;
     int64_t time = GetMockableTimeSeconds();
     do {
         // The window offers such names when a backup is to be restored.
