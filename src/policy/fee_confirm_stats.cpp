@@ -21,6 +21,9 @@ constexpr double CATCH_ALL_BOUNDARY = 1e99;
 // By how much sums that fade with every block may miss each other.
 constexpr double ROUNDING = 1e-6;
 
+// Of the transactions that confirm, those that pay more than they need to.
+constexpr double DEAREST_SHARE = 0.2;
+
 // One week of blocks.
 constexpr uint64_t MAX_TARGET_IN_FILE = 1'008;
 
@@ -231,7 +234,7 @@ FeeConfirmStats::Verdict FeeConfirmStats::JudgeBuckets(uint32_t target, double s
     const std::vector<double>& boundaries = m_buckets.Boundaries();
     const std::vector<double> waiting{WaitingBeyond(target, height)};
     const uint32_t period = (target - 1) / m_shape.scale;
-    const double sufficient = m_shape.sufficient_transactions / (1 - m_shape.decay);
+    const double sufficient = SufficientTransactions();
 
     Verdict verdict;
     RangeCounts counts;
@@ -283,6 +286,22 @@ double FeeConfirmStats::EstimateMedianVal(uint32_t target, double success_thresh
               static_cast<int32_t>(fail.inMempool), fail.leftMempool);
     if (detail) *detail = {pass, fail, m_shape.decay, m_shape.scale};
     return median;
+}
+
+double FeeConfirmStats::RateLeftWaiting(uint32_t blocks, uint32_t height, bool count_those_who_left) const
+{
+    if (blocks > HighestTarget()) return 0;
+    const double* const left = failAvg[(blocks - 1) / m_shape.scale];
+    const std::vector<double> waiting{WaitingBeyond(blocks, height)};
+    double dearest = DEAREST_SHARE * std::accumulate(txCountAvg.begin(), txCountAvg.end(), 0.0);
+    double count = 0;
+    for (size_t bucket = m_buckets.size() - 1; bucket > 0; --bucket) {
+        dearest -= txCountAvg[bucket];
+        if (dearest >= 0) continue;
+        count += waiting[bucket] + (count_those_who_left ? left[bucket] : 0);
+        if (count >= SufficientTransactions()) return m_buckets.Boundaries()[bucket - 1];
+    }
+    return 0;
 }
 
 void FeeConfirmStats::Write(AutoFile& file) const

@@ -66,6 +66,10 @@ public:
     double EstimateMedianVal(uint32_t target, double success_threshold, uint32_t height,
                              FeeEstimateDetail* detail = nullptr) const;
 
+    // The highest rate at which not just a few wait for so many blocks, or did when they left; 0 when there
+    // is none. Whoever pays more than most of those who confirm does not wait for his fee.
+    double RateLeftWaiting(uint32_t blocks, uint32_t height, bool count_those_who_left) const;
+
     // Both throw std::exception on failure, reading also when the block makes no sense.
     void Write(AutoFile& file) const;
     void Read(AutoFile& file);
@@ -98,6 +102,7 @@ private:
     };
 
     void ResizeUnconfirmedCounters();
+    double SufficientTransactions() const { return m_shape.sufficient_transactions / (1 - m_shape.decay); }
     Verdict JudgeBuckets(uint32_t target, double success_threshold, uint32_t height) const;
     std::vector<double> WaitingBeyond(uint32_t target, uint32_t height) const;
     void ReadRows(AutoFile& file, Table<double>& table, const char* mismatch) const;

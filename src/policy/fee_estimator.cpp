@@ -12,8 +12,6 @@
 #include <chrono>
 #include <cmath>
 #include <exception>
-#include <iterator>
-#include <limits>
 #include <stdexcept>
 #include <utility>
 
@@ -39,23 +37,21 @@ constexpr uint32_t IMPOSSIBLE_REORGANISATION = 100;
 
 // What wallets pay for 1,000 virtual bytes when there is no estimate.
 constexpr double USUAL_FEERATE = 10'000;
-// So many blocks show whether payments are left waiting.
-constexpr uint32_t BLOCKS_TO_SEE_WAITING = 2;
-// Nobody needs to pay so many times what is left waiting.
-constexpr double SAFE_FACTOR = 4;
+// Whoever waits for so many blocks is left waiting.
+constexpr uint32_t NEXT_BLOCKS = 2;
+// Nobody needs to pay so many times what others pay who are left waiting.
+constexpr double SAFE_FACTOR = 1.5;
 
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
 
-// Blocks are filled by plain size, but ordinary payments are charged for a quarter of theirs.
-bool PaysForMostOfItsSize(const CTransaction& tx, int64_t charged_size)
+// What an ordinary payment must pay for the same chance: blocks are filled by plain size, but ordinary
+// payments are charged for a quarter of theirs.
+double FeerateOf(const CTransaction& tx, CAmount fee, int64_t charged_size)
 {
-    return WITNESS_SCALE_FACTOR * 2 * charged_size >= TransactionWeight(tx);
-}
-
-double FeerateOf(CAmount fee, int64_t virtual_size)
-{
-    return static_cast<double>(CFeeRatePerKvB{fee, static_cast<uint32_t>(virtual_size)}.FeePerKvB());
+    const bool pays_for_most = WITNESS_SCALE_FACTOR * 2 * charged_size >= TransactionWeight(tx);
+    const CFeeRatePerKvB rate{fee, static_cast<uint32_t>(charged_size)};
+    return static_cast<double>(rate.FeePerKvB()) * (pays_for_most ? WITNESS_SCALE_FACTOR : 1);
 }
 
 // Keeps the higher of two estimates, with its detail.
@@ -124,12 +120,11 @@ void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& 
         return;
     }
     ++trackedSinceBlock;
-    const double feerate = FeerateOf(info.fee, info.virtual_size);
+    const double feerate = FeerateOf(*info.tx, info.fee, info.virtual_size);
     const uint32_t bucket = m_statistics->medium_horizon.AddUnconfirmed(info.height, feerate);
     m_statistics->short_horizon.AddUnconfirmed(info.height, feerate);
     m_statistics->long_horizon.AddUnconfirmed(info.height, feerate);
-    trackedByTxid.emplace(
-        txid, TrackedTxInfo{info.height, bucket, PaysForMostOfItsSize(*info.tx, info.virtual_size)});
+    trackedByTxid.emplace(txid, TrackedTxInfo{info.height, bucket});
 }
 
 bool CBlockPolicyEstimator::ForgetTransaction(const uint256& txid)
@@ -142,7 +137,7 @@ bool CBlockPolicyEstimator::RemoveTracked(const uint256& txid, bool in_block)
 {
     const auto found = trackedByTxid.find(txid);
     if (found == trackedByTxid.end()) return false;
-    const auto [entry_height, bucket, pays_for_all] = found->second;
+    const auto [entry_height, bucket] = found->second;
     for (FeeConfirmStats* stats : m_statistics->Horizons()) {
         stats->removeTx(entry_height, nBestSeenHeight, bucket, in_block);
     }
@@ -174,21 +169,8 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         stats->ClearCurrentBlock(height);
         stats->UpdateMovingAverages();
     }
-    std::vector<RemovedMempoolTransactionInfo> tracked;
-    std::ranges::copy_if(removed, std::back_inserter(tracked), [&](const auto& tx) REQUIRES(m_mutex) {
-        return RemoveTracked(tx.tx->GetHash(), /*in_block=*/true);
-    });
-    // When there is not room for all, what pays for all of its size gets a place at rates that leave others
-    // waiting. Those who are charged for a quarter need four times the rate.
-    const double left_waiting = HighestRateLeftWaiting();
-    for (RemovedMempoolTransactionInfo& tx : tracked) {
-        if (PaysForMostOfItsSize(*tx.tx, tx.virtual_size) &&
-            FeerateOf(tx.fee, tx.virtual_size) <= left_waiting) {
-            tx.fee *= WITNESS_SCALE_FACTOR;
-        }
-    }
     const auto counted = std::ranges::count_if(
-        tracked, [&](const auto& tx) REQUIRES(m_mutex) { return processBlockTx(height, tx); });
+        removed, [&](const auto& tx) REQUIRES(m_mutex) { return processBlockTx(height, tx); });
     if (firstRecordedHeight == 0 && counted > 0) {
         firstRecordedHeight = nBestSeenHeight;
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy first recorded height %u\n", firstRecordedHeight);
@@ -202,46 +184,17 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         HistoricalBlockSpan() > RecordedBlockSpan() ? "historical" : "current");
     trackedSinceBlock = 0;
     untrackedSinceBlock = 0;
-    m_enough_feerate = RateThatIsEnough();
-}
-
-// Whoever came since the last block may have come too late for this one.
-bool CBlockPolicyEstimator::IsLeftWaiting(const TrackedTxInfo& tracked) const
-{
-    return tracked.entryHeight + 1 < nBestSeenHeight;
-}
-
-double CBlockPolicyEstimator::RateThatIsEnough() const
-{
-    if (RecordedBlockSpan() < BLOCKS_TO_SEE_WAITING) return std::numeric_limits<double>::infinity();
-    double enough = USUAL_FEERATE;
-    for (const auto& [txid, tracked] : trackedByTxid) {
-        if (!IsLeftWaiting(tracked)) continue;
-        const double rate = m_statistics->buckets.Boundaries()[tracked.bucketIndex];
-        // Who is charged for a quarter of his size must pay four times the rate to overtake others.
-        enough = std::max(enough, SAFE_FACTOR * rate * (tracked.pays_for_all ? WITNESS_SCALE_FACTOR : 1));
-    }
-    return enough;
-}
-
-double CBlockPolicyEstimator::HighestRateLeftWaiting() const
-{
-    double highest = 0;
-    for (const auto& [txid, tracked] : trackedByTxid) {
-        if (tracked.pays_for_all || !IsLeftWaiting(tracked)) continue;
-        highest = std::max(highest, m_statistics->buckets.Boundaries()[tracked.bucketIndex]);
-    }
-    return highest;
 }
 
 bool CBlockPolicyEstimator::processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed)
 {
+    if (!RemoveTracked(removed.tx->GetHash(), /*in_block=*/true)) return false;
     const auto blocks_to_confirm = static_cast<int32_t>(height - removed.height);
     if (blocks_to_confirm <= 0) {
         LOG_DEBUG(LogCategory::ESTIMATEFEE, "Blockpolicy error Transaction had negative blocksToConfirm\n");
         return false;
     }
-    const double feerate = FeerateOf(removed.fee, removed.virtual_size);
+    const double feerate = FeerateOf(*removed.tx, removed.fee, removed.virtual_size);
     for (FeeConfirmStats* stats : m_statistics->Horizons()) {
         stats->RecordConfirmed(blocks_to_confirm, feerate);
     }
@@ -337,9 +290,8 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
     result.reason = FeeEstimateReason::HALF_ESTIMATE;
     FeeEstimateDetail detail;
     const double full = EstimateCombinedFeeRate(usable, FULL_SUCCESS, /*check_shorter=*/true, detail);
-    // Where too many wait even of those who pay most, cheaper times long ago are no example.
-    const double too_low = full == -1 ? detail.fail.startRange : 0;
     if (TakeIfHigher(median, result.detail, full, detail)) result.reason = FeeEstimateReason::FULL_ESTIMATE;
+    const bool all_wait = median == -1;
     const double twice = EstimateCombinedFeeRate(2 * usable, DOUBLE_SUCCESS, !conservative, detail);
     if (TakeIfHigher(median, result.detail, twice, detail))
         result.reason = FeeEstimateReason::DOUBLE_ESTIMATE;
@@ -349,10 +301,17 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
             result.reason = FeeEstimateReason::CONSERVATIVE;
         }
     }
-    if (median != -1) median = std::max(median, too_low);
-    // Where few payments are confirmed in time, a stranger who sends a tiny one now and then at a high rate
-    // would set it for all.
-    return RoundEstimate(std::min(median, m_enough_feerate));
+    // Confirmed payments tell what others chose to pay, not what it takes: a stranger's tiny ones would set
+    // the price for all on a quiet day. Those who are left waiting tell; after a start, those of the last
+    // run.
+    const bool has_just_started = RecordedBlockSpan() < NEXT_BLOCKS;
+    const double left_waiting =
+        m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, nBestSeenHeight, has_just_started);
+    const double enough = std::max(USUAL_FEERATE, SAFE_FACTOR * left_waiting);
+    if (has_just_started && enough == USUAL_FEERATE && median > enough) return {};
+    // Then cheaper times long ago are no example.
+    if (all_wait && enough > USUAL_FEERATE) median = enough;
+    return RoundEstimate(std::min(median, enough));
 }
 
 // The estimate of the shortest horizon that knows the target. With `check_shorter`, a shorter horizon that

@@ -11,7 +11,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
-#include <limits>
 #include <map>
 #include <memory>
 #include <vector>
@@ -65,7 +64,6 @@ private:
     struct TrackedTxInfo {
         uint32_t entryHeight;
         uint32_t bucketIndex;
-        bool pays_for_all; // or most of its size
     };
     struct Statistics {
         explicit Statistics(FeeBuckets fee_buckets);
@@ -85,13 +83,6 @@ private:
     void LoadFile(bool accept_stale_file);
 
     bool RemoveTracked(const uint256& txid, bool in_block) REQUIRES(m_mutex);
-    // Whether blocks have passed over the transaction.
-    bool IsLeftWaiting(const TrackedTxInfo& tracked) const REQUIRES(m_mutex);
-    // Far above what any payment pays that is left waiting.
-    double RateThatIsEnough() const REQUIRES(m_mutex);
-    // The highest rate at which a payment that is charged for a part of its size has been left waiting.
-    double HighestRateLeftWaiting() const REQUIRES(m_mutex);
-    // For one that was tracked.
     bool processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed) REQUIRES(m_mutex);
     uint32_t RecordedBlockSpan() const REQUIRES(m_mutex);
     uint32_t HistoricalBlockSpan() const REQUIRES(m_mutex);
@@ -112,7 +103,6 @@ private:
     std::map<uint256, TrackedTxInfo> trackedByTxid GUARDED_BY(m_mutex);
     uint32_t trackedSinceBlock GUARDED_BY(m_mutex){0};
     uint32_t untrackedSinceBlock GUARDED_BY(m_mutex){0};
-    double m_enough_feerate GUARDED_BY(m_mutex){std::numeric_limits<double>::infinity()};
     std::unique_ptr<Statistics> m_statistics GUARDED_BY(m_mutex);
 };
 

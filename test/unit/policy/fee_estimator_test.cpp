@@ -30,9 +30,10 @@ protected:
         return std::make_unique<CBlockPolicyEstimator>(m_path, accept_stale_file);
     }
 
-    // A transaction that enters at the height and pays for 1,000 virtual bytes.
+    // A transaction that enters at the height and pays for 1,000 virtual bytes. An ordinary one is four times
+    // as large.
     static NewMempoolTransactionInfo Enter(CBlockPolicyEstimator& estimator, CAmount feerate, uint32_t height,
-                                           size_t signature_size = 0)
+                                           size_t signature_size = 4'000)
     {
         static uint32_t count = 0;
         CMutableTransaction tx;
@@ -55,13 +56,13 @@ protected:
         return {info.tx, info.fee, info.virtual_size, info.height};
     }
 
-    // In every block, one transaction at 20,000 that confirms at once and one at 2,000 that waits 5 blocks.
+    // In every block, one transaction at 8,000 that confirms at once and one at 2,000 that waits 5 blocks.
     static void Learn(CBlockPolicyEstimator& estimator, uint32_t first_height, uint32_t last_height)
     {
         std::vector<NewMempoolTransactionInfo> cheap;
         estimator.processBlock({}, first_height);
         for (uint32_t height = first_height; height < last_height; ++height) {
-            std::vector block{Removed(Enter(estimator, 20'000, height))};
+            std::vector block{Removed(Enter(estimator, 8'000, height))};
             cheap.push_back(Enter(estimator, 2'000, height));
             if (cheap.size() >= 5) block.push_back(Removed(cheap[cheap.size() - 5]));
             estimator.processBlock(block, height + 1);
@@ -87,9 +88,9 @@ TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
     EXPECT_EQ(report.returnedTarget, 0);
 
     Learn(*estimator, 100, 300);
-    EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{20'000});
+    EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{8'000});
     EXPECT_EQ(estimator->EstimateFeeRate(6), CFeeRatePerKvB{2'000});
-    EXPECT_EQ(estimator->EstimateSmartFeeRate(1, &report, false), CFeeRatePerKvB{20'000});
+    EXPECT_EQ(estimator->EstimateSmartFeeRate(1, &report, false), CFeeRatePerKvB{8'000});
     EXPECT_EQ(report.returnedTarget, 2);
     EXPECT_EQ(estimator->EstimateSmartFeeRate(12, &report, false), CFeeRatePerKvB{2'000});
     EXPECT_EQ(report.reason, FeeEstimateReason::HALF_ESTIMATE);
@@ -105,34 +106,57 @@ TEST_F(FeeEstimatorTest, RatesFollowTheWaitingTime)
     EXPECT_EQ(estimator->EstimateRawFeeRate(2, 1.1, FeeHorizon::SHORT, nullptr), CFeeRatePerKvB{});
 }
 
-TEST_F(FeeEstimatorTest, OrdinaryPaymentsPayFourTimesTheRateOfWhatOvertakesThem)
+TEST_F(FeeEstimatorTest, OrdinaryPaymentsPayFourTimesTheRateOfWhatPaysForAllOfItsSize)
 {
     const auto estimator = Load();
     estimator->processBlock({}, 100);
     for (uint32_t height = 100; height < 300; ++height) {
-        std::vector block{Removed(Enter(*estimator, 20'000, height, /*signature_size=*/4'000))};
-        Enter(*estimator, 3'000, height, /*signature_size=*/4'000); // waits for good
-        for (int i = 0; i < 20; ++i) block.push_back(Removed(Enter(*estimator, 2'000, height)));
-        estimator->processBlock(block, height + 1);
+        const auto tx = Enter(*estimator, 2'000, height, /*signature_size=*/0);
+        estimator->processBlock({Removed(tx)}, height + 1);
     }
     EXPECT_EQ(estimator->EstimateFeeRate(2), CFeeRatePerKvB{8'000});
 }
 
 TEST_F(FeeEstimatorTest, NobodySetsThePriceFarAboveWhatIsLeftWaiting)
 {
+    auto estimator = Load();
+    estimator->processBlock({}, 100);
+    uint32_t height = 100;
+    const auto add_blocks = [&](int count) {
+        for (; count > 0; --count) {
+            const auto tx = Enter(*estimator, 1'000'000, height, /*signature_size=*/0);
+            estimator->processBlock({Removed(tx)}, ++height);
+        }
+    };
+    Enter(*estimator, 500'000, height); // no miner takes it
+    add_blocks(200);
+    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000});
+    for (int i = 0; i < 20; ++i) Enter(*estimator, 40'000, height);
+    add_blocks(2);
+    // One and a half times what waits, as far as its bucket tells.
+    EXPECT_GE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{57'000});
+    EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{60'000});
+
+    // Those still count after a quick start, but not for long.
+    const CFeeRatePerKvB rate{estimator->EstimateSmartFeeRate(6, nullptr, false)};
+    estimator->FlushOnShutdown();
+    estimator = Load();
+    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), rate);
+    for (int i = 0; i < 30; ++i) estimator->processBlock({}, ++height);
+    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{});
+}
+
+TEST_F(FeeEstimatorTest, WhatWaitsAboveTheUsualPriceTellsNothing)
+{
     const auto estimator = Load();
     estimator->processBlock({}, 100);
-    for (uint32_t height = 100; height < 300; ++height) {
-        estimator->processBlock({Removed(Enter(*estimator, 1'000'000, height))}, height + 1);
+    for (int i = 0; i < 500; ++i) Enter(*estimator, 1'000'000, 100);
+    for (uint32_t height = 100; height < 200; ++height) {
+        std::vector<RemovedMempoolTransactionInfo> block;
+        for (int i = 0; i < 10; ++i) block.push_back(Removed(Enter(*estimator, 10'000, height)));
+        estimator->processBlock(block, height + 1);
     }
-    EXPECT_EQ(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000});
-    Enter(*estimator, 6'000, 300, /*signature_size=*/4'000);
-    for (uint32_t height = 300; height < 302; ++height) {
-        estimator->processBlock({Removed(Enter(*estimator, 1'000'000, height))}, height + 1);
-    }
-    // Four times what waits, as far as its bucket tells.
-    EXPECT_GE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{24'000});
-    EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{25'200});
+    EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000});
 }
 
 TEST_F(FeeEstimatorTest, CheapTimesLongAgoAreNoExampleWhereTooManyWait)
@@ -157,7 +181,8 @@ TEST_F(FeeEstimatorTest, CheapTimesLongAgoAreNoExampleWhereTooManyWait)
         for (int i = 0; i < 4; ++i) estimator->ForgetTransaction(waiting[i]);
         waiting.erase(waiting.begin(), waiting.begin() + 4);
     }
-    EXPECT_GE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{45'000});
+    EXPECT_GE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{71'000});
+    EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{75'000});
 }
 
 TEST_F(FeeEstimatorTest, DetailsTellWhichRatesPassAndFail)

@@ -297,6 +297,7 @@ TEST_F(FeeMethodsTest, AnEstimateIsNeverBelowWhatTheMempoolTakes)
         for (int j = 0; j < 10; ++j) {
             CMutableTransaction tx = RegtestChain::Spend(*coins[0], 1'000);
             tx.nLockTime = i * 10 + j;
+            tx.vin[0].scriptSig.resize(4'000); // of which, as usual, a quarter is charged
             const NewMempoolTransactionInfo info{.tx = MakeTransactionRef(tx),
                                                  .fee = 500,
                                                  .virtual_size = 1'000,
