@@ -35,6 +35,15 @@ bool IsCoinOf(const CTransaction& tx, const COutPoint& outpoint, const UnspentCo
     return tx.GetHash() == outpoint.hash && outpoint.n < tx.vout.size() && tx.vout[outpoint.n] == coin.out;
 }
 
+// Whether a large transaction has an input that spends no P2QR coin, and so is invalid. To be asked before
+// its coins are read: anybody can name nearly a million of them, and a slow disk would be busy for an hour.
+bool LacksP2QRSignature(const CTransaction& tx)
+{
+    return TransactionWeight(tx) > MAX_ORDINARY_TX_WEIGHT &&
+           std::ranges::any_of(
+               tx.vin, [](const CTxIn& input) { return input.scriptSig.size() < P2QR_SINGLE_KEY_PUSHES; });
+}
+
 } // namespace
 
 using enum TxValidationResult;
@@ -114,7 +123,13 @@ bool MemPoolAcceptor::CheckForm(Workspace& ws, std::string& deferred)
     }
     // No block may hold it: it would wait for ever, in the place of others. The transaction without it may
     // still be sound.
-    return !tx.HasWitness() || state.Invalid(TX_WITNESS_BAD, "unexpected-witness");
+    if (tx.HasWitness()) return state.Invalid(TX_WITNESS_BAD, "unexpected-witness");
+    if (!LacksP2QRSignature(tx)) return true;
+    if (deferred == TX_SIZE_DEFERRED && !CheckOversizedTransaction(tx, state)) return false;
+    return state.Invalid(
+        TX_CONSENSUS, "bad-txns-large-ordinary-input",
+        tinyformat::formatString("a transaction above weight %d needs a P2QR signature for each input",
+                                 MAX_ORDINARY_TX_WEIGHT));
 }
 
 bool MemPoolAcceptor::FindConflicts(const AcceptArgs& args, Workspace& ws)
@@ -168,7 +183,6 @@ bool MemPoolAcceptor::FetchInputs(Workspace& ws)
 
 bool MemPoolAcceptor::CheckDeferredSize(Workspace& ws, std::string_view deferred)
 {
-    if (deferred == TX_SIZE_DEFERRED) return CheckOversizedTransaction(*ws.m_ptx, ws.m_tx_state);
     if (deferred != SCRIPTSIG_SIZE_DEFERRED) return true;
 
     const int32_t zeip3_height = m_active_chainstate.m_chainman.GetConsensus().nZEIP3ActivationHeight;

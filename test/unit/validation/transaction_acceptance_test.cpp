@@ -202,7 +202,7 @@ TEST_F(TransactionAcceptance, InventedTransactionsFillNoLog)
     tx.vin[0].prevout.n = 7;
     const CapturedLog log;
     GlobalLog().DeactivateCategory(LogCategory::ALL);
-    tx.vin[0].scriptSig = CScript{}.AppendPushData(std::vector<unsigned char>(5'000));
+    tx.vin[0].scriptSig = CScript{}.AppendPushData(std::vector<unsigned char>(8'000));
     EXPECT_EQ(Verdict(tx), "bad-txns-inputs-missingorspent");
     tx.vout.assign(2'400, {COIN / 100, GetScriptForP2QR(P2QRTestKey{5}.Program())});
     EXPECT_EQ(Verdict(tx), "bad-txns-inputs-missingorspent");
@@ -227,10 +227,14 @@ TEST_F(TransactionAcceptance, OnlyMovesToKeysMayExceedTheOrdinaryWeight)
     mixed.vout.back().scriptPubKey = AnyoneCanSpendScript();
     EXPECT_EQ(Verdict(mixed), "tx-size");
     const std::string refused =
-        "bad-txns-large-ordinary-input, a transaction above weight 400000 may only spend P2QR coins";
+        "bad-txns-large-ordinary-input, a transaction above weight 400000 needs a P2QR "
+        "signature for each input";
     EXPECT_EQ(Verdict(ordinary_coin), refused);
     // Nor does a long P2QR input beside it help.
     ordinary_coin.vin.push_back(spend.tx.vin[0]);
+    EXPECT_EQ(Verdict(ordinary_coin), refused);
+    // Nobody looks for its coins first, of which there may be a million.
+    ordinary_coin.vin[0].prevout.n = 7;
     EXPECT_EQ(Verdict(ordinary_coin), refused);
     EXPECT_EQ(Verdict(spend.tx), "accepted");
 }
