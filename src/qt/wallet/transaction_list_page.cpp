@@ -282,6 +282,9 @@ void TransactionListPage::SetUpTableView()
     }
 
     const Model* table = m_wallet_model->transactionTable();
+    // Nobody shall take the first payments for all of them.
+    m_export_button->setEnabled(table->isLoaded());
+    connect(table, &Model::loaded, m_export_button, [this] { m_export_button->setEnabled(true); });
     connect(table, &Model::loaded, this, [this] {
         if (!m_awaited_txid.isEmpty()) {
             SelectRows(0, m_wallet_model->transactionTable()->rowCount() - 1, m_awaited_txid);

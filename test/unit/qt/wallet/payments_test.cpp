@@ -12,8 +12,10 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QMenu>
+#include <QPushButton>
 #include <QTableView>
 
+#include <algorithm>
 #include <set>
 #include <utility>
 #include <vector>
@@ -135,7 +137,14 @@ TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
     TransactionListPage page{style.get(), nullptr};
     page.setModel(model.get());
     page.show();
+    const auto can_export = [&] {
+        return std::ranges::any_of(page.findChildren<QPushButton*>(), [](const QPushButton* button) {
+            return button->text() == "Export" && button->isEnabled();
+        });
+    };
+    EXPECT_FALSE(can_export()); // not before all payments are there
     ASSERT_TRUE(WaitUntil([&] { return IsLoaded(); }));
+    EXPECT_TRUE(can_export());
     auto* view = page.findChild<QTableView*>();
     const auto rows = [&] { return view->model()->rowCount(); };
     EXPECT_EQ(rows(), 3);
