@@ -291,7 +291,7 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
     FeeEstimateDetail detail;
     const double full = EstimateCombinedFeeRate(usable, FULL_SUCCESS, /*check_shorter=*/true, detail);
     if (TakeIfHigher(median, result.detail, full, detail)) result.reason = FeeEstimateReason::FULL_ESTIMATE;
-    const bool all_wait = median == -1;
+    const bool nobody_was_in_time = median == -1;
     const double twice = EstimateCombinedFeeRate(2 * usable, DOUBLE_SUCCESS, !conservative, detail);
     if (TakeIfHigher(median, result.detail, twice, detail))
         result.reason = FeeEstimateReason::DOUBLE_ESTIMATE;
@@ -302,15 +302,15 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
         }
     }
     // Confirmed payments tell what others chose to pay, not what it takes: a stranger's tiny ones would set
-    // the price for all on a quiet day. Those who are left waiting tell; after a start, those of the last
+    // the price for all on a quiet day. Those who are left waiting tell it, after a start those of the last
     // run.
     const bool has_just_started = RecordedBlockSpan() < NEXT_BLOCKS;
     const double left_waiting =
         m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, nBestSeenHeight, has_just_started);
     const double enough = std::max(USUAL_FEERATE, SAFE_FACTOR * left_waiting);
     if (has_just_started && enough == USUAL_FEERATE && median > enough) return {};
-    // Then cheaper times long ago are no example.
-    if (all_wait && enough > USUAL_FEERATE) median = enough;
+    // Where nobody was in time, cheaper times long ago are no example.
+    if (nobody_was_in_time && enough > USUAL_FEERATE) median = enough;
     return RoundEstimate(std::min(median, enough));
 }
 
