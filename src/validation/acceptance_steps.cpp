@@ -177,8 +177,9 @@ bool MemPoolAcceptor::FetchInputs(Workspace& ws)
         return is_known() ? ws.m_tx_state.Invalid(TX_CONFLICTING, "txn-already-known")
                           : ws.m_tx_state.Invalid(TX_INPUTS_MISSING, "bad-txns-inputs-missingorspent");
     }
-    FATAL_CHECK(m_active_chainstate.m_chainman.m_tree.Find(best_block) == m_active_chainstate.m_chain.Tip());
-    return true;
+    // When a full disk ends the move to another block, the coins have made it already, and the node stops.
+    return best_block == m_active_chainstate.m_chain.Tip()->GetBlockHash() ||
+           ws.m_tx_state.Error("The node is stopping");
 }
 
 bool MemPoolAcceptor::CheckDeferredSize(Workspace& ws, std::string_view deferred)

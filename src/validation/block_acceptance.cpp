@@ -224,6 +224,8 @@ bool TestBlockValidity(BlockValidationState& state, Chainstate& chainstate, cons
     FATAL_CHECK(parent && parent == chainstate.m_chain.Tip());
     const ChainstateManager& chainman = chainstate.m_chainman;
     CCoinsViewCache view{&chainstate.CoinsTip()};
+    // As after a move to another block that failed on a full disk.
+    if (view.GetBestBlock() != parent->GetBlockHash()) return state.Error("The node is stopping");
     const uint256 hash = block.GetHash();
     CBlockIndex entry{block};
     entry.phashBlock = &hash;

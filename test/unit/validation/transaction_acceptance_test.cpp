@@ -80,6 +80,19 @@ TEST_F(TransactionAcceptance, ACopyOfAnUnspentTransactionIsRefused)
     EXPECT_EQ(Verdict(tx), "txn-already-known");
 }
 
+// The disk was full when the chain was to follow. Calls that have waited for it come before the node has
+// stopped.
+TEST_F(TransactionAcceptance, NobodyFallsOverCoinsThatAreAheadOfTheChain)
+{
+    const auto block = chain.MakeBlock(*chain.Tip());
+    const UniqueLock lock{cs_main};
+    chain.ActiveChainstate().CoinsTip().SetBestBlock(block->GetHash());
+    EXPECT_TRUE(Submit(RegtestChain::Spend(*coins[0], 1'000)).m_tx_state.IsError());
+    BlockValidationState state;
+    EXPECT_FALSE(TestBlockValidity(state, chain.ActiveChainstate(), *block, chain.Tip()));
+    EXPECT_TRUE(state.IsError());
+}
+
 TEST_F(TransactionAcceptance, ARefusedTransactionLeavesNoCoinsInTheCache)
 {
     chain.ActiveChainstate().ForceFlushStateToDisk();
