@@ -216,12 +216,12 @@ private:
         m_wallet.RecordTogether([&] {
             // An event may have taken the block back since it was scanned.
             if (!IsActive(block)) return;
-            if (DueSearchHeight(m_wallet).value_or(-1) >= m_start_height) {
-                WalletBatch batch{m_wallet.Database()};
-                NoteSearch(batch, m_wallet.chain().getLocatorOfBlock(block));
-            } else {
-                m_wallet.StoreBestBlock(block);
-            }
+            const std::optional<int> due_height = DueSearchHeight(m_wallet);
+            if (!due_height) return m_wallet.StoreBestBlock(block);
+            // The wallet may have seen this block long ago.
+            if (*due_height < m_start_height) return;
+            WalletBatch batch{m_wallet.Database()};
+            NoteSearch(batch, m_wallet.chain().getLocatorOfBlock(block));
         });
     }
 
