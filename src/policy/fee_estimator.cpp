@@ -184,6 +184,10 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
         HistoricalBlockSpan() > RecordedBlockSpan() ? "historical" : "current");
     trackedSinceBlock = 0;
     untrackedSinceBlock = 0;
+    // An empty block leaves people waiting whatever they pay.
+    if (counted == 0) return;
+    m_rate_left_waiting = m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, height,
+                                                                      /*count_those_who_left=*/false);
 }
 
 bool CBlockPolicyEstimator::processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed)
@@ -306,7 +310,9 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
     // run.
     const bool has_just_started = RecordedBlockSpan() < NEXT_BLOCKS;
     const double left_waiting =
-        m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, nBestSeenHeight, has_just_started);
+        has_just_started ? m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, nBestSeenHeight,
+                                                                       /*count_those_who_left=*/true)
+                         : m_rate_left_waiting;
     const double enough = std::max(USUAL_FEERATE, SAFE_FACTOR * left_waiting);
     if (has_just_started && enough == USUAL_FEERATE && median > enough) return {};
     // Where nobody was in time, cheaper times long ago are no example.

@@ -103,6 +103,7 @@ private:
     std::map<uint256, TrackedTxInfo> trackedByTxid GUARDED_BY(m_mutex);
     uint32_t trackedSinceBlock GUARDED_BY(m_mutex){0};
     uint32_t untrackedSinceBlock GUARDED_BY(m_mutex){0};
+    double m_rate_left_waiting GUARDED_BY(m_mutex){0}; // by the last block that was not empty
     std::unique_ptr<Statistics> m_statistics GUARDED_BY(m_mutex);
 };
 

@@ -159,6 +159,20 @@ TEST_F(FeeEstimatorTest, WhatWaitsAboveTheUsualPriceTellsNothing)
     EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000});
 }
 
+TEST_F(FeeEstimatorTest, EmptyBlocksRaiseNoPrice)
+{
+    const auto estimator = Load();
+    estimator->processBlock({}, 100);
+    std::vector<RemovedMempoolTransactionInfo> waiting;
+    for (uint32_t height = 100; height < 300; ++height) {
+        for (int i = 0; i < 3; ++i) waiting.push_back(Removed(Enter(*estimator, 10'000, height)));
+        const bool is_empty = height % 10 != 0;
+        estimator->processBlock(
+            is_empty ? std::vector<RemovedMempoolTransactionInfo>{} : std::exchange(waiting, {}), height + 1);
+        ASSERT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000}) << height;
+    }
+}
+
 TEST_F(FeeEstimatorTest, CheapTimesLongAgoAreNoExampleWhereTooManyWait)
 {
     const auto estimator = Load();
