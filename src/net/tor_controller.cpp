@@ -140,7 +140,9 @@ void TorController::Connect(const char* failure_format)
     const bool is_started = m_connection.Connect(
         m_options.control_port, [this](TorControlConnection&) { connected_cb(); },
         [this](TorControlConnection&) { disconnected_cb(); });
-    if (!is_started) LOG_INFO(tinyformat::RuntimeFormat{failure_format}, m_options.control_port);
+    if (is_started) return;
+    LOG_INFO(tinyformat::RuntimeFormat{failure_format}, m_options.control_port);
+    disconnected_cb(); // its name may be unknown only while it starts
 }
 
 bool TorController::Send(std::string_view command, void (TorController::*handler)(const TorControlReply&))

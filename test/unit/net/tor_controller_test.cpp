@@ -80,13 +80,13 @@ protected:
         std::filesystem::remove_all(m_folder);
     }
 
-    void Start()
+    void Start(const std::string& host = "127.0.0.1")
     {
-        m_thread = std::make_unique<TorControlThread>(
-            TorController::Options{.control_port = m_control_port.Service().ToAddrPortString(),
-                                   .password = m_password,
-                                   .service_target = LocalOnionTarget(18449),
-                                   .private_key_file = m_key_file});
+        m_thread = std::make_unique<TorControlThread>(TorController::Options{
+            .control_port = host + ':' + std::to_string(m_control_port.Service().GetPort()),
+            .password = m_password,
+            .service_target = LocalOnionTarget(18449),
+            .private_key_file = m_key_file});
     }
     void Stop() { m_thread.reset(); }
 
@@ -185,6 +185,21 @@ TEST_F(TorControllerTest, ADroppedDialogueBeginsAnew)
     Start();
     EXPECT_TRUE(WaitForAdvertisedService());
     EXPECT_THAT(m_control_port.WaitForLines(5)[4], StartsWith("ADD_ONION"));
+}
+
+TEST_F(TorControllerTest, AHostWhoseNameIsNotKnownYetIsLookedUpAgain)
+{
+    const auto lookup = g_dns_lookup_function;
+    std::atomic<bool> was_asked{false};
+    g_dns_lookup_function = [&](const std::string& name, bool allow_lookup) -> std::vector<CNetAddr> {
+        if (name != "tor.example") return lookup(name, allow_lookup);
+        if (!was_asked.exchange(true)) return {};
+        return lookup("127.0.0.1", allow_lookup);
+    };
+    Start("tor.example");
+    EXPECT_TRUE(WaitForAdvertisedService());
+    Stop();
+    g_dns_lookup_function = lookup;
 }
 
 TEST_F(TorControllerTest, AKeyFileThatCannotBeReadIsLeftAlone)
