@@ -144,7 +144,7 @@ IsMineResult InputOwnership(const CWallet& wallet, const CTxIn& input)
     return spent ? wallet.IsMineOutput(*spent) : ISMINE_NO;
 }
 
-bool AllInputsOwned(const CWallet& wallet, const CTransaction& tx, OwnershipFilter filter)
+bool AllInputsOwned(const CWallet& wallet, const TxOutline& tx, OwnershipFilter filter)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     return std::ranges::all_of(
@@ -158,10 +158,10 @@ CAmount InputDebit(const CWallet& wallet, const CTxIn& input, OwnershipFilter fi
     return spent && (wallet.IsMineOutput(*spent) & filter) != 0 ? spent->nValue : 0;
 }
 
-CAmount GetDebit(const CWallet& wallet, const CTransaction& tx, OwnershipFilter filter)
+CAmount GetDebit(const CWallet& wallet, const std::vector<CTxIn>& inputs, OwnershipFilter filter)
 {
     MoneySum sum{__func__};
-    for (const CTxIn& input : tx.vin) sum.Add(InputDebit(wallet, input, filter));
+    for (const CTxIn& input : inputs) sum.Add(InputDebit(wallet, input, filter));
     return sum.Get();
 }
 
@@ -172,19 +172,26 @@ CAmount OutputGetCredit(const CWallet& wallet, const CTxOut& output, OwnershipFi
     return (wallet.IsMineOutput(output) & filter) != 0 ? output.nValue : 0;
 }
 
-CAmount TxGetCredit(const CWallet& wallet, const CTransaction& tx, OwnershipFilter filter)
+CAmount TxGetCredit(const CWallet& wallet, const TxOutline& tx, OwnershipFilter filter)
 {
     MoneySum sum{__func__};
     for (const CTxOut& output : tx.vout) sum.Add(OutputGetCredit(wallet, output, filter));
     return sum.Get();
 }
 
-CAmount TxGetChange(const CWallet& wallet, const CTransaction& tx)
+CAmount TxGetValueOut(const TxOutline& tx)
+{
+    MoneySum sum{__func__};
+    for (const CTxOut& output : tx.vout) sum.Add(output.nValue);
+    return sum.Get();
+}
+
+CAmount TxGetChange(const CWallet& wallet, const TxOutline& tx)
 {
     const UniqueLock lock{wallet.m_wallet_mutex};
     MoneySum sum{__func__};
     for (const CTxOut& output : tx.vout) {
-        if (IsChangeOfPayment(wallet, tx, output)) sum.Add(output.nValue);
+        if (IsChangeOfPayment(wallet, tx.vin, output)) sum.Add(output.nValue);
     }
     return sum.Get();
 }
@@ -210,7 +217,7 @@ CAmount CachedTxAmountOfType(const CWallet& wallet, const CWalletTx& wtx, TxAmou
 {
     CachedAmount& cache = wtx.cached_amounts.at(static_cast<size_t>(type));
     if (const std::optional<CAmount> known = cache.Find(filter)) return *known;
-    const CAmount amount = type == TxAmountType::DEBIT ? GetDebit(wallet, *wtx.tx, filter)
+    const CAmount amount = type == TxAmountType::DEBIT ? GetDebit(wallet, wtx.tx->vin, filter)
                                                        : TxGetCredit(wallet, *wtx.tx, filter);
     cache.Store(filter, amount);
     wtx.cache_is_empty = false;
@@ -269,13 +276,13 @@ TxAmounts CachedTxGetAmounts(const CWallet& wallet, const CWalletTx& wtx, Owners
     TxAmounts amounts;
     const CAmount debit = CachedTxAmount(wallet, wtx, filter);
     const bool sent = debit > 0;
-    if (sent) amounts.fee = debit - wtx.tx->GetValueOut();
+    if (sent) amounts.fee = debit - TxGetValueOut(*wtx.tx);
     const bool hides_change = sent && !include_change && !StaysInVault(wallet, *wtx.tx);
     for (size_t index = 0; index < wtx.tx->vout.size(); ++index) {
         const CTxOut& output = wtx.tx->vout[index];
         const bool received = (wallet.IsMineOutput(output) & filter) != 0;
         if (!sent && !received) continue;
-        if (hides_change && IsChangeOfPayment(wallet, *wtx.tx, output)) continue;
+        if (hides_change && IsChangeOfPayment(wallet, wtx.tx->vin, output)) continue;
 
         TxDestination destination;
         if (!DestinationFromScript(output.scriptPubKey, destination) &&
@@ -449,7 +456,7 @@ std::set<std::set<TxDestination>> AddressGroupings(const CWallet& wallet)
             if (wallet.IsMineOutput(output) == ISMINE_NO) continue;
             if (!DestinationFromScript(output.scriptPubKey, destination)) continue;
             groups.Join({destination});
-            if (any_owned && IsChangeOfPayment(wallet, *wtx.tx, output)) {
+            if (any_owned && IsChangeOfPayment(wallet, wtx.tx->vin, output)) {
                 spent_together.push_back(destination);
             }
         }

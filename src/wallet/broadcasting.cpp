@@ -74,7 +74,7 @@ util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
     if (!m_broadcast_transactions || std::holds_alternative<TxConfirmed>(wtx->m_state)) return {};
     MakeResendDueAfterStart(Database());
     std::string error;
-    if (SubmitToMempoolAndRelay(*wtx, error, /*relay=*/true)) return {};
+    if (SubmitToMempoolAndRelay(*wtx, tx, error, /*relay=*/true)) return {};
     WalletLogPrintf("CommitTransaction(): Transaction cannot be broadcast immediately, %s\n", error);
     NoteRivalsInMempool(*tx);
     return UntranslatedString(error);
@@ -85,11 +85,13 @@ bool CWallet::SubmitWaitingTransaction(const uint256& txid, bool relay)
     const UniqueLock lock{m_wallet_mutex};
     const auto waiting = mapWallet.find(txid);
     if (waiting == mapWallet.end() || (!relay && chain().isTxInMempool(txid))) return false;
+    const TransactionRef tx = ReadWholeTransaction(waiting->second);
     std::string ignored_error;
-    return SubmitToMempoolAndRelay(waiting->second, ignored_error, relay);
+    return tx && SubmitToMempoolAndRelay(waiting->second, tx, ignored_error, relay);
 }
 
-bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool relay)
+bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, const TransactionRef& tx, std::string& error,
+                                      bool relay)
 {
     if (!m_broadcast_transactions || wtx.IsAbandoned() || wtx.IsCoinBase()) return false;
     if (wtx.IsSettledByBlock()) {
@@ -100,13 +102,13 @@ bool CWallet::SubmitToMempoolAndRelay(CWalletTx& wtx, std::string& error, bool r
     if (wtx.awaits_relay) {
         WalletLogPrintf("Submitting wtx %s to mempool for relay\n", wtx.GetHash().ToString());
     }
-    if (!chain().submitTransaction(wtx.tx, m_settings.max_tx_fee, wtx.awaits_relay, error)) return false;
+    if (!chain().submitTransaction(tx, m_settings.max_tx_fee, wtx.awaits_relay, error)) return false;
     wtx.awaits_relay = false;
     wtx.m_state = TxInMempool{};
     WalletBatch batch{Database(), /*flush_on_close=*/false};
-    MarkSpentAddressesUsed(batch, *wtx.tx);
+    MarkSpentAddressesUsed(batch, *tx);
     ForgetAmounts(wtx);
-    NoteMempoolConflicts(*wtx.tx);
+    NoteMempoolConflicts(*tx);
     return true;
 }
 

@@ -156,7 +156,8 @@ void CWallet::transactionAddedToMempool(const TransactionRef& tx)
     const bool is_there = chain().isTxInMempool(tx->GetHash());
     // Strangers can replace a payment ten thousand times for the fee of one, and each would be looked at
     // again with all later ones. What is gone before the wallet comes to it was never paid.
-    const bool is_strangers = !mapWallet.contains(tx->GetHash()) && GetDebit(*this, *tx, OWNED_ANYHOW) == 0;
+    const bool is_strangers =
+        !mapWallet.contains(tx->GetHash()) && GetDebit(*this, tx->vin, OWNED_ANYHOW) == 0;
     if (is_strangers && (!is_there || HasTooManyOutputs(*this, *tx))) return;
     SyncUnconfirmed(tx);
     if (is_there) NoteMempoolConflicts(*tx);
@@ -184,7 +185,7 @@ void CWallet::transactionRemovedFromMempool(const TransactionRef& tx, MemPoolRem
     for (size_t i = 0; i < family.size(); ++i) {
         const CWalletTx* wtx = GetWalletTx(family[i]);
         if (!wtx || std::holds_alternative<TxConfirmed>(wtx->m_state)) return;
-        if (wtx->from_me || GetDebit(*this, *wtx->tx, OWNED_ANYHOW) > 0) return;
+        if (wtx->from_me || GetDebit(*this, wtx->tx->vin, OWNED_ANYHOW) > 0) return;
         for (uint32_t index = 0; index < wtx->tx->vout.size(); ++index) {
             for (const uint256& spender : m_tx_spends.SpendersOf({wtx->GetHash(), index})) {
                 if (std::ranges::find(family, spender) == family.end()) family.push_back(spender);
@@ -381,6 +382,7 @@ bool CWallet::MakeUpForMissedWrites()
         return false;
     }
     m_missed_writes = 0;
+    for (auto& [txid, wtx] : mapWallet) wtx.whole.reset();
     WalletLogPrintf("The events that could not be written are stored now\n");
     return true;
 }

@@ -104,18 +104,20 @@ private:
     {
         std::vector<uint256> moved;
         for (const auto& [txid, wtx] : m_legacy.Transactions()) {
+            const TransactionRef tx = m_legacy.ReadWholeTransaction(wtx);
+            Require(tx != nullptr, "Error: Unable to read a transaction of the wallet");
             bool copied = false;
             for (const auto& heir : m_watching) {
-                if (!Concerns(heir->wallet, *wtx.tx)) continue;
+                if (!Concerns(heir->wallet, *tx)) continue;
                 copied = true;
-                if (heir->batch.WriteTxRecord(wtx)) continue;
+                if (heir->batch.WriteTxRecord(wtx, *tx)) continue;
                 throw MigrationFailure{formatString(
                     "Error: Could not add watchonly tx %s to watchonly wallet", txid.ToString())};
             }
-            if (Concerns(m_main.wallet, *wtx.tx)) continue;
+            if (Concerns(m_main.wallet, *tx)) continue;
             if (copied) {
                 moved.push_back(txid);
-            } else if (Concerns(m_legacy, *wtx.tx)) {
+            } else if (Concerns(m_legacy, *tx)) {
                 throw MigrationFailure{formatString(
                     "Error: Transaction %s in wallet cannot be identified to belong to migrated wallets",
                     txid.ToString())};

@@ -170,9 +170,9 @@ std::optional<PsbtErrorCode> CWallet::FillPsbt(Psbt& psbt, bool& complete, int h
         if (input.HasFinalScripts() || input.non_witness_utxo) continue;
         const CWalletTx* previous = GetWalletTx(psbt.tx->vin[i].prevout.hash);
         if (!previous) continue;
-        added += previous->tx->TotalSerializedSize();
+        added += previous->tx->total_size;
         if (added > MAX_ADDED_PREVIOUS_SIZE) break;
-        input.non_witness_utxo = previous->tx;
+        input.non_witness_utxo = ReadWholeTransaction(*previous);
     }
 
     const PrecomputedTxData txdata = PsbtPrecomputeTxData(psbt);

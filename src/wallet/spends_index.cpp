@@ -4,13 +4,13 @@
 
 namespace wallet {
 
-void SpendsIndex::Add(const CTransaction& tx)
+void SpendsIndex::Add(const TxOutline& tx)
 {
     if (tx.IsCoinBase()) return;
     for (const CTxIn& input : tx.vin) m_spenders.emplace(input.prevout, tx.GetHash());
 }
 
-void SpendsIndex::Remove(const CTransaction& tx)
+void SpendsIndex::Remove(const TxOutline& tx)
 {
     for (const CTxIn& input : tx.vin) {
         const auto [first, last] = m_spenders.equal_range(input.prevout);

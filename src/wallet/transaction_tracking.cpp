@@ -8,6 +8,7 @@
 #include "wallet/wallet.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -76,10 +77,9 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
             wtx.m_state = state;
             updated = true;
         }
-        if (tx->HasWitness() && !wtx.tx->HasWitness()) {
-            wtx.tx = std::move(tx);
-            updated = true;
-        }
+        const bool adds_witness = tx->HasWitness() && !wtx.tx->HasWitness();
+        updated |= adds_witness;
+        if (adds_witness || tx->GetWitnessHash() == wtx.tx->GetWitnessHash()) wtx.SetTransaction(tx);
     }
     if (wtx.IsCoinBase() && std::holds_alternative<TxInactive>(wtx.m_state))
         AbandonWithDescendants(batch, txid);
@@ -92,6 +92,7 @@ CWalletTx* CWallet::AddToWalletInBatch(WalletBatch& batch, TransactionRef tx, co
 
     batch.WhenStored([this, txid, change = inserted ? ChangeType::NEW : ChangeType::UPDATED,
                       command = NotifyCommandFor(wtx)] {
+        if (const auto stored = mapWallet.find(txid); stored != mapWallet.end()) stored->second.whole.reset();
         NotifyTransactionUpdated(txid, change);
         if (!command.empty()) RunCommandInTurn(txid.ToString(), command);
     });
@@ -242,6 +243,9 @@ bool CWallet::LoadWalletTransaction(const uint256& txid, const UpdateWalletTx& f
         if (inserted) mapWallet.erase(position);
         return false;
     }
+    // Made anew, the outline lies where the signatures were, and leaves the next ones room in one piece.
+    wtx.whole.reset();
+    wtx.tx = std::make_shared<const TxOutline>(*wtx.tx);
     if (inserted) {
         wtx.order_index_position = m_tx_order.emplace(wtx.order_position, &wtx);
         m_tx_spends.Add(*wtx.tx);
@@ -286,14 +290,14 @@ bool CWallet::SyncWalletTransaction(WalletBatch& batch, const TransactionRef& tx
     if (const auto* confirmed = std::get_if<TxConfirmed>(&state)) MarkConflictsWith(batch, *tx, *confirmed);
     const bool known = mapWallet.contains(tx->GetHash());
     if (known && !update) return false;
-    if (!known && !TransactionHasOwnOutput(*tx) && GetDebit(*this, *tx, OWNED_ANYHOW) <= 0) return false;
+    if (!known && !TransactionHasOwnOutput(*tx) && GetDebit(*this, tx->vin, OWNED_ANYHOW) <= 0) return false;
 
     for (const CTxOut& output : tx->vout) NoteAddressesAsUsed(batch, output.scriptPubKey);
     if (!AddToWalletInBatch(batch, tx, ToTxState(state), {}, rescanning_old_block)) {
         WalletLogPrintf("DB error adding transaction to wallet, write failed\n");
         ++m_missed_writes;
     }
-    MarkSpentInputsDirty(*tx);
+    MarkSpentInputsDirty(tx->vin);
     return true;
 }
 
@@ -339,7 +343,7 @@ bool CWallet::UpdateTxStateRecursively(WalletBatch* batch, const uint256& txid,
         CWalletTx& wtx = mapWallet.at(now);
         if (!try_update(wtx)) continue;
         ForgetAmounts(wtx);
-        MarkSpentInputsDirty(*wtx.tx);
+        MarkSpentInputsDirty(wtx.tx->vin);
         for (uint32_t index = 0; index < wtx.tx->vout.size(); ++index) {
             for (const uint256& spender : m_tx_spends.SpendersOf({now, index})) {
                 if (!done.contains(spender)) to_do.insert(spender);
@@ -418,9 +422,9 @@ void CWallet::RefreshMempoolState(CWalletTx& wtx)
     ForgetAmounts(wtx);
 }
 
-void CWallet::MarkSpentInputsDirty(const CTransaction& tx)
+void CWallet::MarkSpentInputsDirty(const std::vector<CTxIn>& inputs)
 {
-    for (const CTxIn& input : tx.vin) {
+    for (const CTxIn& input : inputs) {
         const auto spent = mapWallet.find(input.prevout.hash);
         if (spent != mapWallet.end()) ForgetAmounts(spent->second);
     }
@@ -549,6 +553,19 @@ const CWalletTx* CWallet::GetWalletTx(const uint256& txid) const
     return found == mapWallet.end() ? nullptr : &found->second;
 }
 
+TransactionRef CWallet::ReadWholeTransaction(const CWalletTx& wtx) const
+{
+    FATAL_CHECK(m_wallet_mutex.IsHeld());
+    if (wtx.whole) return wtx.whole;
+    try {
+        WalletBatch batch{Database(), /*flush_on_close=*/false};
+        if (TransactionRef whole = batch.ReadTransaction(wtx.GetHash())) return whole;
+    } catch (const std::runtime_error&) {
+    }
+    WalletLogPrintf("Transaction %s could not be read from the file\n", wtx.GetHash().ToString());
+    return nullptr;
+}
+
 int CWallet::TxDepthInMainChain(const CWalletTx& wtx) const
 {
     FATAL_CHECK(m_wallet_mutex.IsHeld());
@@ -583,10 +600,10 @@ bool CWallet::IsOutputSpent(const COutPoint& outpoint) const
     });
 }
 
-bool CWallet::HasSpentOutput(const CTransaction& tx) const
+bool CWallet::HasSpentOutput(const CWalletTx& wtx) const
 {
-    for (uint32_t index = 0; index < tx.vout.size(); ++index) {
-        if (IsOutputSpent({tx.GetHash(), index})) return true;
+    for (uint32_t index = 0; index < wtx.tx->vout.size(); ++index) {
+        if (IsOutputSpent({wtx.GetHash(), index})) return true;
     }
     return false;
 }

@@ -35,12 +35,12 @@ bool HaveOneOwner(const CWallet& wallet, const std::vector<CScript>& scripts)
            });
 }
 
-bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output)
+bool IsChangeOfPayment(const CWallet& wallet, const std::vector<CTxIn>& inputs, const CTxOut& output)
 {
     const auto vault = FindVault(wallet, output.scriptPubKey);
     if (!vault) return wallet.IsChangeOutput(output);
     std::vector<CScript> spent;
-    for (const CTxIn& input : payment.vin) {
+    for (const CTxIn& input : inputs) {
         const CWalletTx* previous = wallet.GetWalletTx(input.prevout.hash);
         if (!previous || input.prevout.n >= previous->tx->vout.size()) return false;
         spent.push_back(previous->tx->vout[input.prevout.n].scriptPubKey);
@@ -48,10 +48,10 @@ bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const
     return FindCommonVault(wallet, spent) == vault;
 }
 
-bool StaysInVault(const CWallet& wallet, const CTransaction& payment)
+bool StaysInVault(const CWallet& wallet, const TxOutline& payment)
 {
     return std::ranges::all_of(payment.vout, [&](const CTxOut& output) {
-        return FindVault(wallet, output.scriptPubKey) && IsChangeOfPayment(wallet, payment, output);
+        return FindVault(wallet, output.scriptPubKey) && IsChangeOfPayment(wallet, payment.vin, output);
     });
 }
 

@@ -5,6 +5,7 @@
 #include "primitives/script.h"
 #include "primitives/transaction.h"
 #include "util/uint256.h"
+#include "wallet/records/transaction_outline.h"
 
 #include <optional>
 #include <vector>
@@ -21,9 +22,9 @@ std::optional<uint256> FindCommonVault(const CWallet& wallet, const std::vector<
 bool HaveOneOwner(const CWallet& wallet, const std::vector<CScript>& scripts);
 
 // Outputs to vaults are change exactly when all inputs come from the same vault.
-bool IsChangeOfPayment(const CWallet& wallet, const CTransaction& payment, const CTxOut& output);
+bool IsChangeOfPayment(const CWallet& wallet, const std::vector<CTxIn>& inputs, const CTxOut& output);
 
 // Whether a vault has paid to its own address: then nothing tells the payment from its change.
-bool StaysInVault(const CWallet& wallet, const CTransaction& payment);
+bool StaysInVault(const CWallet& wallet, const TxOutline& payment);
 
 } // namespace wallet

@@ -36,7 +36,7 @@ bool HasToGiveWay(const CWallet& wallet, const CWalletTx& wtx)
 }
 
 struct WaitingTransaction {
-    TransactionRef tx;
+    TxOutlineRef tx;
     WalletRef wallet;
     Part part{};
     bool was_given_up{false};

@@ -262,7 +262,7 @@ public:
         return false;
     }
 
-    TransactionRef getTx(const uint256& txid) override { return getWalletTx(txid).tx; }
+    TransactionRef getTx(const uint256&) override { return nullptr; }
     interfaces::WalletTxRecord getWalletTx(const uint256& txid) override
     {
         for (const interfaces::WalletTxRecord& record : transactions) {

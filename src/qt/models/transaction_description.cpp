@@ -204,8 +204,7 @@ private:
             }
         }
         Line(tr("Transaction ID"), Fixed(QString::fromStdString(m_txid.ToString())));
-        Line(tr("Size"), tr("%n byte(s)", nullptr,
-                            static_cast<int>(GetSerializedSize(WithParams(WITH_WITNESS, *m_record.tx)))));
+        Line(tr("Size"), tr("%n byte(s)", nullptr, static_cast<int>(m_record.tx->total_size)));
         if (m_output_index >= 0) Line(tr("Output index"), QString::number(m_output_index));
     }
 

@@ -61,7 +61,7 @@ interfaces::WalletTxRecord MakeWalletTxRecord(const CWallet& wallet, const CWall
     for (const CTxOut& output : wtx.tx->vout) {
         OutputAddress address = AddressOfOutput(wallet, output.scriptPubKey);
         record.txout_is_mine.push_back(OwnershipOfMoney(wallet, output));
-        record.txout_is_change.push_back(IsChangeOfPayment(wallet, *wtx.tx, output));
+        record.txout_is_change.push_back(IsChangeOfPayment(wallet, wtx.tx->vin, output));
         record.txout_is_locked.push_back(time_locks.StateOf(output.scriptPubKey) == TimeLock::Closed);
         record.txout_address_is_mine.push_back(address.known ? wallet.IsMineDestination(address.destination)
                                                              : ISMINE_NO);

@@ -288,7 +288,7 @@ public:
     {
         const UniqueLock lock{m_wallet->m_wallet_mutex};
         const CWalletTx* wtx = m_wallet->GetWalletTx(txid);
-        return wtx ? wtx->tx : nullptr;
+        return wtx ? m_wallet->ReadWholeTransaction(*wtx) : nullptr;
     }
     interfaces::WalletTxRecord getWalletTx(const uint256& txid) override
     {

@@ -262,7 +262,30 @@ bool WalletBatch::EraseAddressDataRecords(const TxDestination& destination)
 
 bool WalletBatch::WriteTxRecord(const CWalletTx& wtx)
 {
-    return Write(Fields{record_type::TRANSACTION, wtx.GetHash()}, wtx);
+    const TransactionRef whole = wtx.whole ? wtx.whole : ReadTransaction(wtx.GetHash());
+    return whole && WriteTxRecord(wtx, *whole);
+}
+
+bool WalletBatch::WriteTxRecord(const CWalletTx& wtx, const CTransaction& whole)
+{
+    DataStream record;
+    wtx.Serialize(record, whole);
+    return m_batch->WriteKey(ToStream(Fields{record_type::TRANSACTION, wtx.GetHash()}), std::move(record),
+                             /*overwrite=*/true) &&
+           CountWrite();
+}
+
+TransactionRef WalletBatch::ReadTransaction(const uint256& txid)
+{
+    DataStream record;
+    if (!m_batch->ReadKey(ToStream(Fields{record_type::TRANSACTION, txid}), record)) return nullptr;
+    try {
+        TransactionRef tx;
+        record >> WithParams(WITH_WITNESS, tx);
+        return tx->GetHash() == txid ? tx : nullptr;
+    } catch (const std::exception&) {
+        return nullptr;
+    }
 }
 
 bool WalletBatch::EraseTxRecord(const uint256& txid) { return Erase(Fields{record_type::TRANSACTION, txid}); }

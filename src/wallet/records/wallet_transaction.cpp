@@ -112,6 +112,17 @@ std::string TxStateText(const TxState& state)
                       state);
 }
 
+CWalletTx::CWalletTx(TransactionRef transaction, const TxState& state) : m_state{state}
+{
+    if (transaction) SetTransaction(std::move(transaction));
+}
+
+void CWalletTx::SetTransaction(TransactionRef transaction)
+{
+    tx = std::make_shared<const TxOutline>(*transaction);
+    whole = std::move(transaction);
+}
+
 std::optional<CAmount> CachedAmount::Find(OwnershipFilter filter) const
 {
     if (!known.test(filter)) return std::nullopt;
@@ -175,7 +186,7 @@ void CWalletTx::MarkDirty()
     cache_is_empty = true;
 }
 
-void CWalletTx::Serialize(DataStream& stream) const
+void CWalletTx::Serialize(DataStream& stream, const CTransaction& whole_tx) const
 {
     std::map<std::string, std::string> stored_values{mapValue};
     stored_values["fromaccount"] = "";
@@ -188,7 +199,7 @@ void CWalletTx::Serialize(DataStream& stream) const
     const std::vector<uint256> no_merkle_branch;
     const std::vector<uint256> no_previous_transactions;
     const bool not_spent = false;
-    stream << WithParams(WITH_WITNESS, tx) << TxStateSerializedBlockHash(m_state) << no_merkle_branch
+    stream << WithParams(WITH_WITNESS, whole_tx) << TxStateSerializedBlockHash(m_state) << no_merkle_branch
            << TxStateSerializedIndex(m_state) << no_previous_transactions << stored_values << vOrderForm
            << time_received_is_tx_time << time_received << from_me << not_spent;
 }
@@ -200,7 +211,9 @@ void CWalletTx::Unserialize(DataStream& stream)
     std::vector<uint256> merkle_branch;
     int32_t index;
     bool spent;
-    stream >> WithParams(WITH_WITNESS, tx) >> block_hash >> merkle_branch >> index;
+    TransactionRef transaction;
+    stream >> WithParams(WITH_WITNESS, transaction) >> block_hash >> merkle_branch >> index;
+    SetTransaction(std::move(transaction));
     SkipPreviousTransactions(stream);
     stream >> mapValue >> vOrderForm >> time_received_is_tx_time >> time_received >> from_me >> spent;
 

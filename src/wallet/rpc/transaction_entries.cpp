@@ -31,7 +31,9 @@ UniValue HashesToJSON(const std::set<uint256>& hashes)
 const char* ReplaceabilityText(const CWallet& wallet, const CWalletTx& wtx, int depth)
 {
     if (depth > 0) return "no";
-    const ReplaceabilityState state = wallet.chain().getReplaceability(*wtx.tx);
+    const TransactionRef whole = wallet.ReadWholeTransaction(wtx);
+    const ReplaceabilityState state =
+        whole ? wallet.chain().getReplaceability(*whole) : ReplaceabilityState::UNKNOWN;
     if (state == ReplaceabilityState::UNKNOWN) return "unknown";
     return state == ReplaceabilityState::REPLACEABLE ? "yes" : "no";
 }
@@ -127,7 +129,7 @@ private:
     }
 
     const CWallet& m_wallet;
-    const TransactionRef m_tx;
+    const TxOutlineRef m_tx;
     TxAmounts m_amounts;
     const int m_depth;
     const bool m_is_immature;

@@ -166,7 +166,7 @@ UniValue ListSinceBlock(const RPCCall& call)
 // ---- gettransaction ----
 
 // What nobody can spend yet is no credit, as with an immature coinbase.
-CAmount TimeLockedCredit(const CWallet& wallet, const CTransaction& tx, OwnershipFilter filter)
+CAmount TimeLockedCredit(const CWallet& wallet, const TxOutline& tx, OwnershipFilter filter)
 {
     TimeLocks time_locks{wallet};
     CAmount locked = 0;
@@ -188,7 +188,7 @@ UniValue GetTransaction(const RPCCall& call)
     if (!wtx) throw JSONRPCErrorObject(RPC_INVALID_ADDRESS_OR_KEY, "Invalid or non-wallet transaction id");
 
     const CAmount debit = CachedTxAmount(*wallet, *wtx, query.filter);
-    const CAmount fee = debit > 0 ? wtx->tx->GetValueOut() - debit : 0;
+    const CAmount fee = debit > 0 ? TxGetValueOut(*wtx->tx) - debit : 0;
     const CAmount credit =
         wallet->IsImmatureCoinbaseTx(*wtx)
             ? 0
@@ -200,10 +200,12 @@ UniValue GetTransaction(const RPCCall& call)
     TxEntryArray details{wallet, query};
     details.Add(*wtx);
     result.Set("details", details.ToJSON());
-    result.Set("hex", TransactionToHex(*wtx->tx));
+    const TransactionRef whole = wallet->ReadWholeTransaction(*wtx);
+    if (!whole) throw JSONRPCErrorObject(RPC_WALLET_ERROR, "The transaction could not be read from the file");
+    result.Set("hex", TransactionToHex(*whole));
     if (call.ArgOrDefault<bool>("verbose")) {
         UniValue decoded = UniValue::Object();
-        TxToUniv(*wtx->tx, uint256{}, decoded, /*include_hex=*/false);
+        TxToUniv(*whole, uint256{}, decoded, /*include_hex=*/false);
         result.Set("decoded", std::move(decoded));
     }
     PushLastProcessedBlock(result, *wallet);

@@ -305,7 +305,7 @@ const CTxOut& FindNonChangeParentOutput(const CWallet& wallet, const COutPoint& 
     const CWalletTx* wtx = wallet.GetWalletTx(outpoint.hash);
     FATAL_CHECK(wtx);
     const CTxOut* output = &wtx->tx->vout.at(outpoint.n);
-    while (!wtx->tx->vin.empty() && IsChangeOfPayment(wallet, *wtx->tx, *output)) {
+    while (!wtx->tx->vin.empty() && IsChangeOfPayment(wallet, wtx->tx->vin, *output)) {
         const COutPoint& parent = wtx->tx->vin[0].prevout;
         const CWalletTx* parent_wtx = wallet.GetWalletTx(parent.hash);
         if (!parent_wtx || parent.n >= parent_wtx->tx->vout.size()) break;

@@ -43,6 +43,8 @@ BumpResult FailRefused(std::vector<bilingual_str>& errors, const util::Outcome<v
                 "The replacement was refused: " + util::OutcomeErrorText(answer).untranslated);
 }
 
+constexpr const char* UNREADABLE = "The transaction could not be read from the wallet's file";
+
 std::string Text(CAmount amount) { return FormatCoinAmount(amount); }
 
 // ---- Whether a payment can be replaced ----
@@ -54,7 +56,7 @@ OwnershipFilter OwnInputsFilter(const CWallet& wallet)
     return watches ? ISMINE_WATCHED : ISMINE_SPENDABLE;
 }
 
-bool NeedsOtherSigners(const CWallet& wallet, const CTransaction& tx)
+bool NeedsOtherSigners(const CWallet& wallet, const TxOutline& tx)
 {
     return std::ranges::any_of(tx.vin, [&](const CTxIn& input) {
         const CWalletTx* previous = wallet.GetWalletTx(input.prevout.hash);
@@ -71,13 +73,15 @@ BumpResult CheckBumpPreconditions(const CWallet& wallet, const CWalletTx& wtx, b
         return Fail(errors, BumpResult::WalletError,
                     "Transaction has been mined, or is conflicted with a mined transaction");
     }
-    if (wallet.HasSpentOutput(*wtx.tx)) {
+    if (wallet.HasSpentOutput(wtx)) {
         return Fail(errors, BumpResult::InvalidParameter, "Transaction has descendants in the wallet");
     }
     if (wallet.chain().hasDescendantsInPool(wtx.GetHash())) {
         return Fail(errors, BumpResult::InvalidParameter, "Transaction has descendants in the mempool");
     }
-    if (!TxSignalsOptInReplace(*wtx.tx)) {
+    const TransactionRef tx = wallet.ReadWholeTransaction(wtx);
+    if (!tx) return Fail(errors, BumpResult::WalletError, UNREADABLE);
+    if (!TxSignalsOptInReplace(*tx)) {
         return Fail(errors, BumpResult::WalletError, "Transaction is not BIP 125 replaceable");
     }
     if (const auto replacement = wtx.mapValue.find("replaced_by_txid"); replacement != wtx.mapValue.end()) {
@@ -107,7 +111,7 @@ BumpResult CheckBumpPreconditions(const CWallet& wallet, const CWalletTx& wtx, b
 
 // A replacement may wait for its owner's yes while another program pays with a coin that it has added: it
 // would cancel that payment, too.
-bool HasLostCoins(const CWallet& wallet, const CTransaction& original, const CTransaction& replacement)
+bool HasLostCoins(const CWallet& wallet, const TxOutline& original, const CTransaction& replacement)
 {
     return std::ranges::any_of(replacement.vin, [&](const CTxIn& input) {
         const bool is_old =
@@ -160,9 +164,9 @@ int64_t MaxInputWeight(const CTransaction& tx, uint32_t index, const CTxOut& spe
 class Replacer
 {
 public:
-    Replacer(CWallet& wallet, const CWalletTx& original, const CoinControlSettings& coin_control,
+    Replacer(CWallet& wallet, const CTransaction& original, const CoinControlSettings& coin_control,
              std::vector<bilingual_str>& errors)
-        : m_wallet{wallet}, m_original{*original.tx}, m_settings{coin_control}, m_errors{errors}
+        : m_wallet{wallet}, m_original{original}, m_settings{coin_control}, m_errors{errors}
     {
     }
 
@@ -236,7 +240,7 @@ BumpResult Replacer::ChooseRecipients(const std::vector<CTxOut>& new_outputs,
     for (uint32_t i = 0; i < m_outputs.size(); ++i) {
         const CTxOut& output = m_outputs[i];
         total += output.nValue;
-        if (change_index ? i == *change_index : IsChangeOfPayment(m_wallet, m_original, output)) {
+        if (change_index ? i == *change_index : IsChangeOfPayment(m_wallet, m_original.vin, output)) {
             change.push_back(output);
             continue;
         }
@@ -410,8 +414,11 @@ BumpResult CreateBumpTransaction(CWallet& wallet, const uint256& txid,
 
     // A mined payment has spent its inputs: that must not be the answer.
     BumpResult result = CheckBumpPreconditions(wallet, *wtx, require_mine, errors);
-    Replacer replacer{wallet, *wtx, coin_control, errors};
-    if (result == BumpResult::Ok) result = replacer.SelectOldInputs();
+    if (result != BumpResult::Ok) return result;
+    const TransactionRef original = wallet.ReadWholeTransaction(*wtx);
+    if (!original) return Fail(errors, BumpResult::WalletError, UNREADABLE);
+    Replacer replacer{wallet, *original, coin_control, errors};
+    result = replacer.SelectOldInputs();
     if (result != BumpResult::Ok) return result;
     old_fee = replacer.OldFee();
     result = replacer.ChooseRecipients(outputs, change_index);

@@ -154,7 +154,7 @@ TEST_F(Balances, MoneyThatCannotExistIsRefused)
     EXPECT_THROW(OutputGetCredit(*wallet, more, ISMINE_SPENDABLE), std::runtime_error);
     CMutableTransaction twice;
     twice.vout = {all, all};
-    EXPECT_THROW(TxGetCredit(*wallet, CTransaction{twice}, ISMINE_SPENDABLE), std::runtime_error);
+    EXPECT_THROW(TxGetCredit(*wallet, TxOutline{CTransaction{twice}}, ISMINE_SPENDABLE), std::runtime_error);
 }
 
 TEST_F(Balances, AddressesThatPayTogetherBelongTogether)

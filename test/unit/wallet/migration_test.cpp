@@ -83,7 +83,7 @@ protected:
     TransactionRef Pay(const COutPoint& coin, CAmount coins, const CScript& script)
     {
         CMutableTransaction tx;
-        tx.vin.emplace_back(coin);
+        tx.vin.emplace_back(coin, CScript{} << OP_1);
         tx.vout.emplace_back(coins * COIN, script);
         return MakeTransactionRef(std::move(tx));
     }
@@ -185,6 +185,9 @@ TEST_F(WalletMigration, EachNewWalletGetsWhatItCanSpendOrWatch)
         const WalletRef wallet = FindLoadedWallet(context, name);
         const UniqueLock lock{wallet->m_wallet_mutex};
         EXPECT_EQ(wallet->Transactions().size(), transactions) << name;
+        for (const auto& [txid, wtx] : wallet->Transactions()) {
+            EXPECT_TRUE(wallet->ReadWholeTransaction(wtx)) << name;
+        }
         EXPECT_EQ(wallet->ListLockedOutputs().size(), name == std::string{"l_watchonly"} ? 1 : 0) << name;
         EXPECT_EQ(LabelOf(wallet, payee), "payee") << name;
         EXPECT_EQ(LabelOf(wallet, watched), name == std::string{"l_watchonly"} ? "watched" : "none") << name;

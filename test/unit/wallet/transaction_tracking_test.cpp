@@ -384,6 +384,43 @@ TEST_F(TransactionTracking, WhatADiskDidNotTakeIsWrittenAsSoonAsItDoes)
     EXPECT_TRUE(wallet->LookupAddressBookEntry(far_ahead));
 }
 
+// Strangers could fill the memory with them.
+TEST_F(TransactionTracking, SignaturesStayInTheFileAloneOnceItHasThem)
+{
+    const COutPoint coin = ForeignCoin();
+    CMutableTransaction source{*Pay({coin}, {{1, NewScript()}})};
+    source.vin[0].scriptSig = CScript{}.AppendPushData(std::vector<unsigned char>(500, 1));
+    const TransactionRef payment = MakeTransactionRef(std::move(source));
+    const auto expect_whole = [&](const char* state, bool in_memory = false) {
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        EXPECT_EQ(StateOf(payment), state);
+        EXPECT_EQ(Find(payment).whole != nullptr, in_memory) << state;
+        const TransactionRef whole = wallet->ReadWholeTransaction(Find(payment));
+        ASSERT_TRUE(whole) << state;
+        EXPECT_EQ(whole->vin, payment->vin) << state;
+    };
+    store->refuse_commit = true;
+    chain.AddToMempool(payment);
+    expect_whole("InMempool", /*in_memory=*/true);
+    store->refuse_commit = false;
+    chain.Connect({});
+    expect_whole("InMempool");
+    chain.Connect({payment});
+    expect_whole("Confirmed");
+
+    // Each new state is written together with what the file has.
+    chain.DisconnectTip();
+    expect_whole("Inactive (abandoned=0)");
+    chain.Connect({Pay({coin}, {{2, foreign}})});
+    ASSERT_TRUE(Reload());
+    expect_whole("BlockConflicted");
+    chain.DisconnectTip();
+    ASSERT_TRUE(Reload());
+    expect_whole("Inactive (abandoned=0)");
+    OfferWaiting();
+    EXPECT_EQ(chain.pool.at(payment->GetHash())->vin, payment->vin);
+}
+
 TEST_F(TransactionTracking, PruningWaitsForAFailedDiskButNotForEver)
 {
     const TransactionRef payment = Pay({}, {{1, NewScript()}});

@@ -21,7 +21,7 @@ TEST_F(VaultChange, OnlyWhatComesBackToAVaultIsItsChange)
 
     const UniqueLock lock{wallet->m_wallet_mutex};
     const auto is_change = [&](const TransactionRef& payment, size_t output) {
-        return IsChangeOfPayment(*wallet, *payment, payment->vout[output]);
+        return IsChangeOfPayment(*wallet, payment->vin, payment->vout[output]);
     };
     EXPECT_FALSE(is_change(filled, 0));
     EXPECT_FALSE(is_change(spent, 0));

@@ -4,8 +4,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pointee;
 
 namespace wallet {
 namespace {
@@ -88,7 +91,7 @@ TEST_F(WaitingTransactionsTest, ALongChainComesBackInItsOrder)
         return std::string{};
     };
     OfferWaitingPayments(context);
-    EXPECT_EQ(taken, payments);
+    EXPECT_TRUE(std::ranges::equal(taken, payments, [](const auto& a, const auto& b) { return *a == *b; }));
 }
 
 TEST_F(WaitingTransactionsTest, WhatItsPayerGaveUpIsNotMadeByThePayee)
@@ -145,7 +148,7 @@ TEST_F(WaitingTransactionsTest, PeersHearOfThemOnceADayAtATimeOfNoMeaning)
     EXPECT_THAT(chain.relayed, IsEmpty());
     Pass(24 * HOUR + 61);
     ResubmitAllWalletTransactions(context);
-    EXPECT_THAT(chain.relayed, ElementsAre(payment));
+    EXPECT_THAT(chain.relayed, ElementsAre(Pointee(*payment)));
     ResubmitAllWalletTransactions(context);
     EXPECT_EQ(chain.relayed.size(), 1u);
 }
@@ -163,7 +166,7 @@ TEST_F(WaitingTransactionsTest, APayeeSpeaksOnlyOfWhatTheMempoolHasLost)
     chain.RemoveFromMempool(income, MemPoolRemovalReason::EXPIRY);
     Pass(37 * HOUR);
     ResubmitAllWalletTransactions(context);
-    EXPECT_THAT(chain.relayed, ElementsAre(income));
+    EXPECT_THAT(chain.relayed, ElementsAre(Pointee(*income)));
 }
 
 TEST_F(WaitingTransactionsTest, TheirTimeComesAlsoForAComputerThatIsMostlyOff)
@@ -226,7 +229,7 @@ TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken
 {
     const TransactionRef payment = PayInVain({Fund(3)}, {{3, foreign}});
     OfferWaitingPayments(context);
-    EXPECT_THAT(chain.relayed, ElementsAre(payment));
+    EXPECT_THAT(chain.relayed, ElementsAre(Pointee(*payment)));
 }
 
 TEST_F(WaitingTransactionsTest, WhatAnUndoneBlockHeldIsRelayedAgain)
@@ -235,7 +238,7 @@ TEST_F(WaitingTransactionsTest, WhatAnUndoneBlockHeldIsRelayedAgain)
     chain.Connect({payment});
     chain.DisconnectTip();
     OfferWaitingPayments(context);
-    EXPECT_THAT(chain.relayed, ElementsAre(payment));
+    EXPECT_THAT(chain.relayed, ElementsAre(Pointee(*payment)));
 }
 
 TEST_F(WaitingTransactionsTest, APaymentFromTheFutureIsOld)

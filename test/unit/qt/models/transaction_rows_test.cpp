@@ -38,7 +38,7 @@ interfaces::WalletTxRecord Record(CAmount debit, bool foreign_input, const std::
         record.txout_is_locked.push_back(false);
         record.txout_address.emplace_back();
     }
-    record.tx = std::make_shared<const CTransaction>(std::move(transaction));
+    record.tx = std::make_shared<const wallet::TxOutline>(CTransaction{std::move(transaction)});
     return record;
 }
 

@@ -36,7 +36,7 @@ protected:
         transaction.vin.resize(1);
         transaction.vout.emplace_back(amount, ScriptForDestination(destination));
         interfaces::WalletTxRecord record;
-        record.tx = MakeTransactionRef(std::move(transaction));
+        record.tx = std::make_shared<const wallet::TxOutline>(CTransaction{std::move(transaction)});
         record.txin_is_mine = {wallet::ISMINE_NO};
         record.txin_amount = {0};
         record.txout_is_mine = {wallet::ISMINE_SPENDABLE};
@@ -223,9 +223,10 @@ TEST_F(PaymentsTest, DetailsOfAHugePaymentCanBeShown)
     constexpr size_t OUTPUTS = 20'000;
     AddPayment(COIN, 0);
     interfaces::WalletTxRecord& record = wallet.transactions.front();
-    CMutableTransaction transaction{*record.tx};
-    transaction.vout.resize(OUTPUTS, transaction.vout.front());
-    record.tx = MakeTransactionRef(std::move(transaction));
+    CMutableTransaction transaction;
+    transaction.vin = record.tx->vin;
+    transaction.vout.resize(OUTPUTS, record.tx->vout.front());
+    record.tx = std::make_shared<const wallet::TxOutline>(CTransaction{std::move(transaction)});
     record.txout_is_mine.resize(OUTPUTS, wallet::ISMINE_SPENDABLE);
     record.txout_is_change.resize(OUTPUTS);
     record.txout_address.resize(OUTPUTS, record.txout_address.front());

@@ -30,7 +30,7 @@ TransactionRef MakePayment(unsigned char signature, uint32_t spent_output = 0)
 std::string Write(const CWalletTx& wtx)
 {
     DataStream stream;
-    stream << wtx;
+    wtx.Serialize(stream, *wtx.whole);
     return BytesToHex(stream);
 }
 
