@@ -107,7 +107,7 @@ uint32_t StatusOf(const CBlockIndex& block)
 std::optional<CTxUndo> ReadSpentCoins(const CTransaction& tx, const CBlockIndex& entry,
                                       const node::BlockManager& blockman)
 {
-    if (tx.IsCoinBase() || !(StatusOf(entry) & BLOCK_HAVE_MASK)) return std::nullopt;
+    if (tx.IsCoinBase() || !(StatusOf(entry) & BLOCK_HAVE_UNDO)) return std::nullopt;
     const auto require = [](bool read, const char* what) {
         if (read) return;
         throw JSONRPCErrorObject(RPC_INTERNAL_ERROR,

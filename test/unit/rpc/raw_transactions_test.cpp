@@ -78,6 +78,14 @@ TEST_F(RawTransactionsTest, TransactionsAreFoundInMempoolAndBlocks)
     EXPECT_EQ(mined["confirmations"].get_int<int>(), 1);
     EXPECT_EQ(mined["blocktime"].get_int<int64_t>(), block->GetBlockTime());
 
+    // What a block spent isn't known before it was connected.
+    const std::shared_ptr<CBlock> rival = chain.MakeBlock(*chain.Tip()->pprev, {MakeTransactionRef(tx)});
+    ASSERT_TRUE(chain.Process(rival));
+    const std::string in_rival = "[" + IdOf(tx) + ", 2, " + Quoted(rival->GetHash().ToString()) + "]";
+    const UniValue unconnected = Call("getrawtransaction", in_rival);
+    EXPECT_EQ(unconnected["hex"].get_str(), TransactionToHex(tx));
+    EXPECT_TRUE(unconnected["fee"].IsNull());
+
     Call("invalidateblock", "[" + hash + "]");
     const UniValue stale = Call("getrawtransaction", in_block);
     EXPECT_FALSE(stale["in_active_chain"].get_bool());
