@@ -243,9 +243,7 @@ bool CWallet::LoadWalletTransaction(const uint256& txid, const UpdateWalletTx& f
         if (inserted) mapWallet.erase(position);
         return false;
     }
-    // Made anew, the outline lies where the signatures were, and leaves the next ones room in one piece.
     wtx.whole.reset();
-    wtx.tx = std::make_shared<const TxOutline>(*wtx.tx);
     if (inserted) {
         wtx.order_index_position = m_tx_order.emplace(wtx.order_position, &wtx);
         m_tx_spends.Add(*wtx.tx);
