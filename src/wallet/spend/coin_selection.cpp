@@ -165,7 +165,8 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
     chosen->Combine(manual);
     const auto shared = SharedBumpFees(wallet.chain(), chosen->InputSet(), params.effective_feerate);
     if (!shared) return EnormousClusterError();
-    chosen->SetGroupBumpDiscount(*shared);
+    // The target relies on the answer for the preset inputs alone, and the mempool may have changed since.
+    chosen->SetGroupBumpDiscount(std::max(*shared, preset.shared_bump_fees));
     chosen->ComputeWaste(params.min_viable_change, params.cost_of_change, params.change_fee);
     return chosen;
 }

@@ -339,6 +339,18 @@ TEST_F(TransactionBuildingTest, AnAncestorOfSeveralGivenCoinsIsPaidOnce)
     EXPECT_EQ(payment->fee, 56'440 + 45'000);
 }
 
+TEST_F(TransactionBuildingTest, AncestorsMayBecomeDearerWhileCoinsAreChosen)
+{
+    for (int i = 0; i < 2; ++i) settings.SelectInput(AddCoin(100'000));
+    AddCoin(100'000);
+    for (CAmount amount = 200'000; amount < 233'000; amount += 3'000) {
+        // Two answers for one coin each, one for both.
+        int answers = 0;
+        chain.ancestor_bump_fee = [&](CFeeRatePerKvB) { return ++answers > 3 ? 20'000 : 10'000; };
+        EXPECT_EQ(ErrorOf({To(payee, amount)}), "") << amount;
+    }
+}
+
 TEST_F(TransactionBuildingTest, CoinsWithTooManyRelativesAreLeftAlone)
 {
     chain.bump_fees = [](const auto&) { return std::map<COutPoint, CAmount>{}; };
