@@ -104,6 +104,8 @@ FeeDemand DecideFee(const CWallet& wallet, const CoinControlSettings& settings)
 
 // ---- The transaction. Under the wallet's mutex. ----
 
+constexpr const char* TOO_LARGE{"Transaction too large."};
+
 CAmount ValueOfGivenInputs(const CWallet& wallet, const CMutableTransaction& tx, bool watch_only)
 {
     const OwnershipFilter filter = watch_only ? OWNED_ANYHOW : ISMINE_SPENDABLE;
@@ -151,10 +153,14 @@ CAmount AddAllCoins(const CWallet& wallet, const CoinControlSettings& settings, 
     for (const CTxOut& output : tx.vout) assigned += output.nValue;
     const CoinsByType available = CollectAvailableCoins(wallet, &settings, fee_rate, {.min_value = 0});
     CAmount total = 0;
+    int64_t weight = 0;
     for (const COutput& coin : CoinsOfOneOwner(available, assigned)) {
         NONFATAL_CHECK(coin.input_size.charged_bytes > 0);
         const auto size = static_cast<uint32_t>(coin.input_size.charged_bytes);
         if (send_max && fee_rate.FeeFor(size) > coin.txout.nValue) continue;
+        // With room for its signatures, the transaction would take gigabytes.
+        weight += coin.input_size.weight;
+        if (weight > MAX_PAYMENT_WEIGHT) RefuseSendAll(RPC_WALLET_ERROR, TOO_LARGE);
         tx.vin.emplace_back(coin.outpoint, CScript{}, sequence);
         total += coin.txout.nValue;
     }
@@ -190,7 +196,7 @@ CAmount ValueAfterFee(const CWallet& wallet, const CMutableTransaction& tx, FeeD
                        "excluding uneconomic UTXOs with 'send_max' option.");
     }
     if (WITNESS_SCALE_FACTOR * sized->sizes.plain > MAX_PAYMENT_WEIGHT) {
-        RefuseSendAll(RPC_WALLET_ERROR, "Transaction too large.");
+        RefuseSendAll(RPC_WALLET_ERROR, TOO_LARGE);
     }
     return value;
 }

@@ -152,7 +152,8 @@ SelectionOutcome CoverTarget(const CWallet& wallet, CoinsByType& available, cons
     InputSelection manual{preset.total_value, SelectionMethod::MANUAL};
     manual.AddCoins(preset.coins, params.subtract_fee_outputs);
     SelectionParams beside_them{params};
-    beside_them.max_tx_weight = params.max_tx_weight.value_or(MAX_ORDINARY_TX_WEIGHT) - manual.Weight();
+    const int64_t weight_left = params.max_tx_weight.value_or(MAX_ORDINARY_TX_WEIGHT) - manual.Weight();
+    beside_them.max_tx_weight = static_cast<int32_t>(std::max<int64_t>(weight_left, 0));
     SelectionOutcome chosen{SelectFromWallet(wallet, available, remaining, beside_them)};
     if (!chosen) {
         const SelectionOutcome alone{SelectFromWallet(wallet, available, remaining, params)};

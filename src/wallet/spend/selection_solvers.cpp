@@ -29,7 +29,7 @@ struct Candidate {
     CAmount amount;
     CAmount waste;
     CAmount fee;
-    int weight;
+    int64_t weight;
     const CoinGroup* group;
 };
 
@@ -166,7 +166,7 @@ public:
         m_amount_after.resize(m_candidates.size());
         m_min_weight_after.resize(m_candidates.size());
         m_min_waste_after.resize(m_candidates.size());
-        int min_weight = std::numeric_limits<int>::max();
+        int64_t min_weight = std::numeric_limits<int64_t>::max();
         CAmount min_waste = MAX_MONEY_AMOUNT;
         for (size_t i = m_candidates.size(); i-- > 0;) {
             m_amount_after[i] = m_total;

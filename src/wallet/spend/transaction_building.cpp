@@ -281,6 +281,10 @@ util::Outcome<void> PaymentDrafter::ChooseCoins()
     auto chosen = CoverTargetFromOneOwner(m_wallet, available, preset, target, m_coin_control, m_params);
     if (HasDetailedError(chosen)) return util::OutcomeErrorText(chosen);
     if (!chosen) return TranslatedLiteralToBilingual(Tr("Insufficient funds"));
+    // Before it is made: a wallet may have coins for gigabytes of inputs.
+    if (chosen->Weight() > *m_params.max_tx_weight) {
+        return TranslatedLiteralToBilingual(Tr("Transaction too large"));
+    }
     m_selection = std::move(*chosen);
     m_draft.demand.PayForAncestors(m_selection->TotalBumpFees());
     return {};

@@ -128,6 +128,15 @@ TEST_F(SelectionSolversTest, KnapsackTakesWhatFitsOrTheNextLarger)
     EXPECT_TRUE(IsTooHeavy(Knapsack(6'000, 800)));
 }
 
+TEST_F(SelectionSolversTest, AHundredThousandCoinsAreTooHeavy)
+{
+    // As much as 52,000 of them, each.
+    for (int i = 0; i < 2; ++i) AddGroup(5'000, {.weight = 1'500'000'000});
+    for (const CAmount target : {9'000, 10'000}) {
+        EXPECT_TRUE(IsTooHeavy(Knapsack(target, 2'000'000'000))) << target;
+    }
+}
+
 TEST_F(SelectionSolversTest, SubsetSearchFindsTheClosestSum)
 {
     const SubsetSearchResult none{RandomSubsetSearch(random, {}, 7, 5, NO_LIMIT)};
