@@ -288,7 +288,7 @@ double FeeConfirmStats::EstimateMedianVal(uint32_t target, double success_thresh
     return median;
 }
 
-double FeeConfirmStats::RateLeftWaiting(uint32_t blocks, uint32_t height, bool count_those_who_left) const
+double FeeConfirmStats::RateLeftWaiting(uint32_t blocks, uint32_t height, bool those_who_left) const
 {
     if (blocks > HighestTarget()) return 0;
     const double* const left = failAvg[(blocks - 1) / m_shape.scale];
@@ -298,7 +298,7 @@ double FeeConfirmStats::RateLeftWaiting(uint32_t blocks, uint32_t height, bool c
     for (size_t bucket = m_buckets.size() - 1; bucket > 0; --bucket) {
         dearest -= txCountAvg[bucket];
         if (dearest >= 0) continue;
-        count += waiting[bucket] + (count_those_who_left ? left[bucket] : 0);
+        count += those_who_left ? left[bucket] : waiting[bucket];
         if (count >= SufficientTransactions()) return m_buckets.Boundaries()[bucket - 1];
     }
     return 0;

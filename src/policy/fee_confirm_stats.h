@@ -68,7 +68,7 @@ public:
 
     // The highest rate at which not just a few wait for so many blocks, or did when they left; 0 when there
     // is none. Whoever pays more than most of those who confirm does not wait for his fee.
-    double RateLeftWaiting(uint32_t blocks, uint32_t height, bool count_those_who_left) const;
+    double RateLeftWaiting(uint32_t blocks, uint32_t height, bool those_who_left) const;
 
     // Both throw std::exception on failure, reading also when the block makes no sense.
     void Write(AutoFile& file) const;

@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cmath>
 #include <exception>
+#include <functional>
 #include <stdexcept>
 #include <utility>
 
@@ -41,6 +42,10 @@ constexpr double USUAL_FEERATE = 10'000;
 constexpr uint32_t NEXT_BLOCKS = 2;
 // Nobody needs to pay so many times what others pay who are left waiting.
 constexpr double SAFE_FACTOR = 1.5;
+// Bytes for which even the smallest miner has room in his blocks.
+constexpr int64_t ROOM_IN_ANY_BLOCK = 1'000'000;
+// In a rush, too, there are blocks that hold little; so many of them in a row end it.
+constexpr uint32_t BLOCKS_BETWEEN_FULL_ONES = 6;
 
 constexpr int32_t FILE_VERSION = 149'900;
 constexpr size_t MAX_BUCKETS_IN_FILE = 1'000;
@@ -52,6 +57,24 @@ double FeerateOf(const CTransaction& tx, CAmount fee, int64_t charged_size)
     const bool pays_for_most = WITNESS_SCALE_FACTOR * 2 * charged_size >= TransactionWeight(tx);
     const CFeeRatePerKvB rate{fee, static_cast<uint32_t>(charged_size)};
     return static_cast<double>(rate.FeePerKvB()) * (pays_for_most ? WITNESS_SCALE_FACTOR : 1);
+}
+
+// The rate from which on a block's payments fill the room that any block has: nobody needs more to get in. 0
+// where they leave some of it, so that nobody waits for his fee.
+double RateThatFillsBlock(const std::vector<RemovedMempoolTransactionInfo>& block)
+{
+    std::vector<std::pair<double, int64_t>> rates_and_sizes;
+    for (const RemovedMempoolTransactionInfo& tx : block) {
+        rates_and_sizes.emplace_back(FeerateOf(*tx.tx, tx.fee, tx.virtual_size),
+                                     TransactionWeight(*tx.tx) / WITNESS_SCALE_FACTOR);
+    }
+    std::ranges::sort(rates_and_sizes, std::greater{});
+    int64_t room = ROOM_IN_ANY_BLOCK;
+    for (const auto& [rate, size] : rates_and_sizes) {
+        room -= size;
+        if (room <= 0) return rate;
+    }
+    return 0;
 }
 
 // Keeps the higher of two estimates, with its detail.
@@ -186,8 +209,16 @@ void CBlockPolicyEstimator::processBlock(const std::vector<RemovedMempoolTransac
     untrackedSinceBlock = 0;
     // An empty block leaves people waiting whatever they pay.
     if (counted == 0) return;
-    m_rate_left_waiting = m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, height,
-                                                                      /*count_those_who_left=*/false);
+    // Nor does anybody wait for his fee whom miners do not take although there is room.
+    double highest = RateThatFillsBlock(removed);
+    if (highest > 0) {
+        m_last_full_block = height;
+    } else if (height - m_last_full_block <= BLOCKS_BETWEEN_FULL_ONES) {
+        highest = m_rate_left_waiting;
+    }
+    m_rate_left_waiting =
+        std::min(highest, m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, height,
+                                                                      /*those_who_left=*/false));
 }
 
 bool CBlockPolicyEstimator::processBlockTx(uint32_t height, const RemovedMempoolTransactionInfo& removed)
@@ -311,7 +342,7 @@ CFeeRatePerKvB CBlockPolicyEstimator::EstimateSmartFeeRate(int target, FeeEstima
     const bool has_just_started = RecordedBlockSpan() < NEXT_BLOCKS;
     const double left_waiting =
         has_just_started ? m_statistics->short_horizon.RateLeftWaiting(NEXT_BLOCKS, nBestSeenHeight,
-                                                                       /*count_those_who_left=*/true)
+                                                                       /*those_who_left=*/true)
                          : m_rate_left_waiting;
     const double enough = std::max(USUAL_FEERATE, SAFE_FACTOR * left_waiting);
     if (has_just_started && enough == USUAL_FEERATE && median > enough) return {};
@@ -413,7 +444,11 @@ void CBlockPolicyEstimator::FlushFeeEstimates()
 
 void CBlockPolicyEstimator::FlushOnShutdown()
 {
-    FlushUnconfirmed();
+    const bool somebody_waits_for_his_fee = [&] {
+        const UniqueLock lock{m_mutex};
+        return m_rate_left_waiting > 0;
+    }();
+    if (somebody_waits_for_his_fee) FlushUnconfirmed();
     FlushFeeEstimates();
 }
 

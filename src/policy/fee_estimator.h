@@ -104,6 +104,7 @@ private:
     uint32_t trackedSinceBlock GUARDED_BY(m_mutex){0};
     uint32_t untrackedSinceBlock GUARDED_BY(m_mutex){0};
     double m_rate_left_waiting GUARDED_BY(m_mutex){0}; // by the last block that was not empty
+    uint32_t m_last_full_block GUARDED_BY(m_mutex){0}; // its height
     std::unique_ptr<Statistics> m_statistics GUARDED_BY(m_mutex);
 };
 

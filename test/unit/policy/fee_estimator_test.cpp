@@ -56,6 +56,18 @@ protected:
         return {info.tx, info.fee, info.virtual_size, info.height};
     }
 
+    // Leaves no room in its block for what pays less.
+    static RemovedMempoolTransactionInfo Filler(CAmount feerate = 10'000'000)
+    {
+        static const TransactionRef large_tx = [] {
+            CMutableTransaction tx;
+            tx.vin.emplace_back();
+            tx.vin[0].scriptSig.resize(1'000'000);
+            return MakeTransactionRef(tx);
+        }();
+        return {large_tx, feerate, /*virtual_size=*/1'000, /*height=*/0};
+    }
+
     // In every block, one transaction at 8,000 that confirms at once and one at 2,000 that waits 5 blocks.
     static void Learn(CBlockPolicyEstimator& estimator, uint32_t first_height, uint32_t last_height)
     {
@@ -125,7 +137,7 @@ TEST_F(FeeEstimatorTest, NobodySetsThePriceFarAboveWhatIsLeftWaiting)
     const auto add_blocks = [&](int count) {
         for (; count > 0; --count) {
             const auto tx = Enter(*estimator, 1'000'000, height, /*signature_size=*/0);
-            estimator->processBlock({Removed(tx)}, ++height);
+            estimator->processBlock({Removed(tx), Filler()}, ++height);
         }
     };
     Enter(*estimator, 500'000, height); // no miner takes it
@@ -152,11 +164,39 @@ TEST_F(FeeEstimatorTest, WhatWaitsAboveTheUsualPriceTellsNothing)
     estimator->processBlock({}, 100);
     for (int i = 0; i < 500; ++i) Enter(*estimator, 1'000'000, 100);
     for (uint32_t height = 100; height < 200; ++height) {
-        std::vector<RemovedMempoolTransactionInfo> block;
+        std::vector block{Filler()};
         for (int i = 0; i < 10; ++i) block.push_back(Removed(Enter(*estimator, 10'000, height)));
         estimator->processBlock(block, height + 1);
     }
     EXPECT_LE(estimator->EstimateSmartFeeRate(6, nullptr, false), CFeeRatePerKvB{10'000});
+}
+
+TEST_F(FeeEstimatorTest, NobodyWaitsForHisFeeWhereBlocksHaveRoom)
+{
+    auto estimator = Load();
+    estimator->processBlock({}, 100);
+    uint32_t height = 100;
+    const auto rate_after = [&](int blocks, std::vector<RemovedMempoolTransactionInfo> others) {
+        for (; blocks > 0; --blocks) {
+            std::vector block{others};
+            block.push_back(Removed(Enter(*estimator, 250'000, height, /*signature_size=*/0)));
+            estimator->processBlock(block, ++height);
+        }
+        return estimator->EstimateSmartFeeRate(6, nullptr, false);
+    };
+    // A stranger's, which miners do not take, and one a block that they do.
+    for (int i = 0; i < 20; ++i) Enter(*estimator, 1'000'000, height);
+    EXPECT_LE(rate_after(50, {}), CFeeRatePerKvB{10'000});
+
+    // Full blocks cost what those pay who fill them.
+    EXPECT_EQ(rate_after(1, {Filler(40'000)}), CFeeRatePerKvB{60'000});
+    EXPECT_EQ(rate_after(6, {}), CFeeRatePerKvB{60'000});
+    EXPECT_LE(rate_after(1, {}), CFeeRatePerKvB{10'000});
+
+    estimator->FlushOnShutdown();
+    estimator = Load();
+    for (int i = 0; i < 20; ++i) Enter(*estimator, 1'000'000, height);
+    for (int i = 0; i < 10; ++i) ASSERT_LE(rate_after(1, {}), CFeeRatePerKvB{10'000}) << i;
 }
 
 TEST_F(FeeEstimatorTest, EmptyBlocksRaiseNoPrice)
@@ -166,6 +206,7 @@ TEST_F(FeeEstimatorTest, EmptyBlocksRaiseNoPrice)
     std::vector<RemovedMempoolTransactionInfo> waiting;
     for (uint32_t height = 100; height < 300; ++height) {
         for (int i = 0; i < 3; ++i) waiting.push_back(Removed(Enter(*estimator, 10'000, height)));
+        waiting.push_back(Filler());
         const bool is_empty = height % 10 != 0;
         estimator->processBlock(
             is_empty ? std::vector<RemovedMempoolTransactionInfo>{} : std::exchange(waiting, {}), height + 1);
@@ -179,7 +220,7 @@ TEST_F(FeeEstimatorTest, CheapTimesLongAgoAreNoExampleWhereTooManyWait)
     estimator->processBlock({}, 100);
     std::vector<uint256> waiting;
     for (uint32_t height = 100; height < 180; ++height) {
-        std::vector<RemovedMempoolTransactionInfo> block;
+        std::vector block{Filler()};
         for (int i = 0; i < 8; ++i) {
             const bool is_busy = height >= 140;
             const auto tx = Enter(*estimator, is_busy ? 50'000 : 10'000, height);
