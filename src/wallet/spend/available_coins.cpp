@@ -341,6 +341,20 @@ std::map<TxDestination, std::vector<COutput>> ListCoinsByDestination(const CWall
     return coins;
 }
 
+namespace {
+
+// Or an event of the chain is on its way.
+bool KnowsLatestBlock(const CWallet& wallet)
+{
+    bool is_active = false;
+    const FoundBlock next;
+    return wallet.chain().findBlock(wallet.GetLastBlockHash(),
+                                    FoundBlock().onActiveChain(is_active).successor(next)) &&
+           is_active && !next.found;
+}
+
+} // namespace
+
 util::Outcome<void> CheckCoinsAreLeft(const CWallet& wallet, const std::vector<CTxIn>& inputs)
 {
     std::map<COutPoint, UnspentCoin> coins;
@@ -349,6 +363,10 @@ util::Outcome<void> CheckCoinsAreLeft(const CWallet& wallet, const std::vector<C
     for (const auto& [outpoint, coin] : coins) {
         const CWalletTx* origin = wallet.GetWalletTx(outpoint.hash);
         if (!coin.IsSpent() || !origin || wallet.TxDepthInMainChain(*origin) <= 0) continue;
+        if (!KnowsLatestBlock(wallet)) {
+            return TranslatedLiteralToBilingual(
+                Tr("A new block has just changed the wallet's coins. Please try again."));
+        }
         return tinyformat::formatBilingual(
             Tr("The coin %s:%d was spent in a block that the wallet has not read, maybe because a search for "
                "old coins was ended early. Run rescanblockchain to its end, and pay again."),

@@ -441,6 +441,10 @@ TEST_F(TransactionBuildingTest, NoPaymentTakesACoinThatABlockHasSpentUnseen)
 {
     chain.coins.erase(AddCoin());
     EXPECT_NE(ErrorOf({To(payee, COIN / 2)}).find("rescanblockchain"), std::string::npos);
+    chain.holds_events = true;
+    chain.Connect({});
+    EXPECT_EQ(ErrorOf({To(payee, COIN / 2)}),
+              "A new block has just changed the wallet's coins. Please try again.");
 }
 
 TEST_F(TransactionBuildingTest, UnsignedPaymentsCostWhatSignedOnesDo)
