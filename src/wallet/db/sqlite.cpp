@@ -370,7 +370,7 @@ void SQLiteDatabase::KeepCopy()
     } while (std::filesystem::exists(copy, ignored));
     if (!CopyTo(copy)) return RemoveWithSideFiles(copy);
     SyncDirectoryEntry(copy.parent_path());
-    LOG_ERROR("What the wallet knew is kept in %s\n", PathToUtf8String(copy));
+    LOG_ERROR("What was in memory of the wallet is kept in %s\n", PathToUtf8String(copy));
 }
 
 void SQLiteDatabase::Close()

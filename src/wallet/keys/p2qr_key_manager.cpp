@@ -157,13 +157,15 @@ bool QuorvaneP2QRScriptPubKeyMan::StoreKey(WalletBatch& batch, const uint256& pr
         if (!stored) return false;
         m_storage.RaiseMinVersion(LATEST_WALLET_VERSION, &batch);
         record.seed = SecureBytes{};
-    } else if (!batch.WriteP2QRKeyRecord(program, record)) {
+    } else if (!batch.WriteP2QRKeyRecord(program, record) || !batch.EraseCryptedP2QRKeyRecord(program)) {
+        // An encrypted seed would go before the plain one, also when its master key is lost.
         return false;
     }
 
     {
         UniqueLock lock{m_mutex};
         m_key_records[program] = std::move(record);
+        m_crypted_seeds.erase(program);
         if (!crypted_seed.empty()) m_crypted_seeds[program] = std::move(crypted_seed);
         NoteScriptsOf(program);
     }

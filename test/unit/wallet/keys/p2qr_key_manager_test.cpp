@@ -141,6 +141,15 @@ TEST_F(P2QRKeys, TakeThePlaceOfDamagedOnes)
     SecureBytes seed;
     EXPECT_TRUE(manager.GetSeed(program, seed));
     EXPECT_EQ(seed, SecureBytes(32, 1));
+
+    // And of those whose master key the file has lost.
+    ASSERT_TRUE(manager.LoadCryptedKey(program, {pubkey, 1, std::vector<unsigned char>(48, 1)}));
+    storage.encrypted = false;
+    storage.master_key.clear();
+    Import(1);
+    seed.clear();
+    EXPECT_TRUE(manager.GetSeed(program, seed));
+    EXPECT_EQ(seed, SecureBytes(32, 1));
 }
 
 TEST_F(P2QRKeys, AreForgottenWithTheirTransaction)
