@@ -282,6 +282,7 @@ void PeerManagerImpl::HandleBlock(CNode& node, Peer& peer, CNetMessage& message)
     const std::shared_ptr<const CBlock> block = TakeBlock(message);
     if (!block) return Misbehaving(peer, "block of worthless transactions");
     peer.m_last_block_time = SteadyNow();
+    peer.m_refuses_since = {};
     const uint256 hash = block->GetHash();
     LOG_DEBUG(LogCategory::NET, "received block %s peer=%d\n", hash.ToString(), node.m_id);
 

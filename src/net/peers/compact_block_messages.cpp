@@ -64,9 +64,15 @@ void PeerManagerImpl::HandleCompactBlock(CNode& node, Peer& peer, DataStream& pa
     }
     CBlockHeaderAndShortTxIDs compact_block;
     payload >> compact_block;
+    peer.m_refuses_since = {};
     CutProofPadding(compact_block.header);
     const std::optional<AnnouncedHeader> header = AcceptCompactBlockHeader(node, peer, compact_block.header);
-    if (!header) return;
+    if (!header) {
+        // It has sent what it was asked for.
+        const UniqueLock lock{cs_main};
+        m_block_requests.Remove(compact_block.header.GetHash(), peer.m_id);
+        return;
+    }
 
     const uint256 hash = header->index->GetBlockHash();
     const auto block = std::make_shared<CBlock>();
@@ -136,7 +142,10 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     if (header.is_new && has_more_work) {
         state.m_last_block_announcement = SteadySecondsNow();
     }
-    if (index.nStatus & BLOCK_HAVE_DATA) return CompactBlockUse::NONE;
+    if (index.nStatus & BLOCK_HAVE_DATA) {
+        m_block_requests.Remove(hash, peer.m_id);
+        return CompactBlockUse::NONE;
+    }
 
     const bool was_requested = m_block_requests.Find(hash, peer.m_id) != nullptr;
     // All of the mempool is looked through each time.

@@ -29,6 +29,9 @@ constexpr std::chrono::microseconds HEADERS_SYNC_TIME_PER_BYTE{10us};
 // that shares our bandwidth. Every other peer would be as slow when it is our own connection, and the first
 // full blocks would end the synchronisation.
 constexpr std::chrono::seconds FULL_BLOCK_TIME{320};
+// More do not send us blocks at a time. Strangers could ask for hours by their number alone.
+constexpr int MAX_PEERS_WITH_BLOCKS =
+    MAX_OUTBOUND_FULL_RELAY_CONNECTIONS + MAX_BLOCK_RELAY_ONLY_CONNECTIONS + MAX_ADDNODE_CONNECTIONS;
 constexpr std::chrono::microseconds NO_DEADLINE{std::chrono::microseconds::max()};
 constexpr size_t MAX_GETDATA_ITEMS = 1'000;
 
@@ -89,7 +92,7 @@ bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState&
     }
     // Half a block spacing more for each other peer that shares our bandwidth.
     const std::chrono::microseconds spacing = std::chrono::seconds{m_chainman.GetConsensus().targetSpacing};
-    const int peer_count = m_block_requests.PeerCount();
+    const int peer_count = std::min(m_block_requests.PeerCount(), MAX_PEERS_WITH_BLOCKS);
     const std::chrono::microseconds deadline = waiting->first_since + spacing * (1 + peer_count) / 2;
     if (now > deadline &&
         (now > deadline + FULL_BLOCK_TIME * peer_count || node.ReceiveMemoryUsage() < LARGE_MESSAGE_MEMORY)) {

@@ -220,6 +220,6 @@ void PeerManagerImpl::HandleRelayMessage(CNode& node, Peer& peer, CNetMessage& m
     if (type == GETCFILTERS) return ProcessGetCFilters(node, peer, payload);
     if (type == GETCFHEADERS) return ProcessGetCFHeaders(node, peer, payload);
     if (type == GETCFCHECKPT) return ProcessGetCFCheckPt(node, peer, payload);
-    if (type == NOTFOUND) return HandleNotFound(peer, payload);
+    if (type == NOTFOUND) return HandleNotFound(node, peer, payload);
     LOG_DEBUG(LogCategory::NET, "Unknown command \"%s\" from peer=%d\n", SanitizeText(type), node.m_id);
 }

@@ -301,7 +301,7 @@ private:
     // [transaction_messages.cpp]
 
     void HandleTx(CNode& node, Peer& peer, DataStream& payload);
-    void HandleNotFound(Peer& peer, DataStream& payload);
+    void HandleNotFound(CNode& node, Peer& peer, DataStream& payload);
     // If the transaction is in the mempool.
     void RelayAgain(NodeId peer_id, const CTransaction& tx);
     void EvaluatePackage(const PackageToValidate& package) REQUIRES(cs_main, m_tx_download_lock);

@@ -74,6 +74,7 @@ struct Peer {
     std::atomic<std::chrono::microseconds> m_ping_sent_time{std::chrono::microseconds{0}};
     std::atomic<bool> m_ping_requested{false};
     std::chrono::microseconds m_last_block_time{0}; // when a block last came from the peer or went to it
+    std::chrono::microseconds m_refuses_since{0};   // blocks that we ask it for; 0: none since it sent one
 
     std::atomic<bool> m_wtxid_announce{false}; // transactions go by their witness ids
 

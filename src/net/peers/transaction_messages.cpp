@@ -21,6 +21,8 @@ using namespace std::chrono_literals;
 
 // No peer was ever asked for more transactions at a time.
 constexpr size_t MAX_NOTFOUND_ITEMS = 5'016;
+// Blocks may be barred for a while. Who announces them and never has one only takes a place.
+constexpr std::chrono::minutes MAX_REFUSAL_TIME{10};
 
 constexpr std::chrono::milliseconds BROADCAST_INTERVAL = 10min;
 constexpr std::chrono::milliseconds BROADCAST_INTERVAL_SPREAD = 5min;
@@ -84,7 +86,7 @@ void PeerManagerImpl::EvaluatePackage(const PackageToValidate& package)
     HandlePackageOutcome(package, result);
 }
 
-void PeerManagerImpl::HandleNotFound(Peer& peer, DataStream& payload)
+void PeerManagerImpl::HandleNotFound(CNode& node, Peer& peer, DataStream& payload)
 {
     std::vector<CInv> items;
     payload >> items;
@@ -96,7 +98,13 @@ void PeerManagerImpl::HandleNotFound(Peer& peer, DataStream& payload)
         } else {
             const UniqueLock lock{cs_main};
             m_block_requests.NoteRefusal(item.hash, peer.m_id);
+            if (peer.m_refuses_since == 0us) peer.m_refuses_since = SteadyNow();
         }
+    }
+    if (node.IsOutboundOrBlockRelay() && peer.m_refuses_since != 0us &&
+        SteadyNow() > peer.m_refuses_since + MAX_REFUSAL_TIME) {
+        node.Disconnect("peer refuses all blocks");
+        return;
     }
     const UniqueLock lock{m_tx_download_lock};
     m_tx_download->ReceivedNotFound(peer.m_id, tx_hashes);

@@ -57,8 +57,7 @@ void BlockRequests::Settle(const uint256& hash)
     for (auto entry = first; entry != last; ++entry) {
         const auto [peer_id, request] = entry->second;
         const bool is_refused = request->ask_again_at != microseconds{0};
-        if (request->as_compact_block || request->partial_block || is_refused)
-            RemoveFromPeer(peer_id, request);
+        if (request->partial_block || is_refused) RemoveFromPeer(peer_id, request);
     }
     m_by_block.erase(first, last);
 }

@@ -40,8 +40,8 @@ public:
     void Remove(const uint256& hash);
     // The peer has sent it, or will not.
     void Remove(const uint256& hash, NodeId from_peer);
-    // The block has come. Other peers that were asked for the whole of it still send it, and get nothing else
-    // to do until then: it counts for them, but is no longer found by its hash.
+    // The block has come. Other peers that were asked for it still send it, and get nothing else to do until
+    // then: it counts for them, but is no longer found by its hash.
     void Settle(const uint256& hash);
     // The peer has announced the block, but does not serve it at the moment. Its time runs on.
     void NoteRefusal(const uint256& hash, NodeId peer_id);

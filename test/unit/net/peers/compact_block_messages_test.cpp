@@ -87,6 +87,39 @@ TEST_F(CompactBlockMessagesTest, SilentPeersTakeNoPlaceOfThoseWhoSendTheBlock)
     EXPECT_THAT(peer.HeardTypes(), ElementsAre("getblocktxn"));
 }
 
+TEST_F(CompactBlockMessagesTest, WhoWasAskedForAShortFormStillHasToSendIt)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    const std::vector<CBlockHeader> headers{*block};
+    TestPeer& slow = ConnectPeer();
+    slow.Say(NetMsgType::SENDCMPCT, false, COMPACT_BLOCK_ENCODING);
+    slow.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+    EXPECT_THAT(slow.HeardItems(NetMsgType::GETDATA), ElementsAre(CInv{MSG_CMPCTBLOCK, block->GetHash()}));
+    ConnectPeer().Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *block));
+    ASSERT_TRUE(IsTip(*block));
+    EXPECT_EQ(StatsOf(slow).heights_in_flight.size(), 1U);
+    Announce(slow, *block);
+    EXPECT_EQ(StatsOf(slow).heights_in_flight.size(), 0U);
+}
+
+// Others bring the blocks, and it would keep its place for ever.
+TEST_F(CompactBlockMessagesTest, WhoRefusesAllBlocksIsLeft)
+{
+    TestPeer& honest = ConnectPeer();
+    TestPeer& peer = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
+    for (const bool is_last : {false, true}) {
+        const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
+        peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(std::vector<CBlockHeader>{*block}));
+        const std::vector<CInv> items = peer.HeardItems(NetMsgType::GETDATA);
+        ASSERT_EQ(items.size(), 1U);
+        peer.Say(NetMsgType::NOTFOUND, items);
+        EXPECT_EQ(peer.IsDisconnected(), is_last);
+        honest.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *block));
+        ASSERT_TRUE(IsTip(*block));
+        Wait(601s);
+    }
+}
+
 TEST_F(CompactBlockMessagesTest, ABlockFarAheadIsOnlyAHeader)
 {
     RegtestChain other;

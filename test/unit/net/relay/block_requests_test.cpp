@@ -78,7 +78,7 @@ TEST_F(BlockRequestsTest, APeerStallsUntilItSendsABlock)
 }
 
 // A request cannot be taken back: until the peer has answered, it has something to do.
-TEST_F(BlockRequestsTest, WhoWasAskedForAWholeBlockStillSendsIt)
+TEST_F(BlockRequestsTest, WhoWasAskedForABlockStillSendsIt)
 {
     requests.Add(1, blocks[0]);
     requests.Add(1, blocks[1]);
@@ -88,7 +88,7 @@ TEST_F(BlockRequestsTest, WhoWasAskedForAWholeBlockStillSendsIt)
     EXPECT_FALSE(requests.Contains(hashes[0]));
     EXPECT_EQ(requests.Count(), 1u);
     EXPECT_EQ(requests.CountOf(1), 2u);
-    EXPECT_EQ(requests.CountOf(2), 0u);
+    EXPECT_EQ(requests.CountOf(2), 1u);
     EXPECT_EQ(requests.Of(1)->stalling_since, START);
     requests.Remove(hashes[0], 1);
     EXPECT_EQ(requests.CountOf(1), 1u);
