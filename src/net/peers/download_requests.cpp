@@ -184,10 +184,18 @@ void PeerManagerImpl::RequestTransactions(CNode& node, const Peer& peer, std::ch
         items.clear();
     };
     const uint32_t txid_type = ServesWitnesses(peer) ? MSG_WITNESS_TX : MSG_TX;
-    const std::vector<GenTxid> wanted = [&] {
+    std::vector<GenTxid> wanted;
+    {
         const UniqueLock lock{m_tx_download_lock};
-        return m_tx_download->GetRequestsToSend(peer.m_id, now);
-    }();
+        // Over a slow line, transactions come behind the blocks that were asked for before.
+        const bool is_idle = m_block_requests.CountOf(peer.m_id) == 0 && now - peer.m_last_block_time > 1min;
+        if (node.IsFullOutbound() && is_idle && m_tx_download->SendsNothing(peer.m_id)) {
+            // With such peers alone, our own payments would reach nobody.
+            node.Disconnect("peer sends none of the transactions that it announces");
+            return;
+        }
+        wanted = m_tx_download->GetRequestsToSend(peer.m_id, now);
+    }
     for (const GenTxid& id : wanted) {
         items.emplace_back(id.IsWtxid() ? MSG_WTX : txid_type, id.GetHash());
         if (items.size() == MAX_GETDATA_ITEMS) send();

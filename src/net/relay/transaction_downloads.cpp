@@ -43,6 +43,7 @@ std::vector<GenTxid> TxDownloadManager::GetRequestsToSend(NodeId peer, std::chro
 {
     return m_impl->GetRequestsToSend(peer, now);
 }
+bool TxDownloadManager::SendsNothing(NodeId peer) const { return m_impl->SendsNothing(peer); }
 void TxDownloadManager::ReceivedNotFound(NodeId peer, std::span<const uint256> hashes)
 {
     m_impl->ReceivedNotFound(peer, hashes);

@@ -19,7 +19,11 @@ constexpr size_t MAX_PEER_REQUESTS_IN_FLIGHT = 100;
 constexpr seconds NON_PREFERRED_DELAY{2};
 constexpr seconds TXID_ANNOUNCEMENT_DELAY{2};
 constexpr seconds OVERLOADED_PEER_DELAY{2};
+constexpr seconds LATE_PEER_DELAY{10};
 constexpr seconds TX_REQUEST_TIMEOUT{60};
+// For peers that are not preferred. A hundred of them may have announced what only one will send.
+constexpr seconds SHORT_REQUEST_TIMEOUT{10};
+constexpr int MAX_FRUITLESS_MINUTES = 20;
 // More have to wait until other peers had their turn.
 constexpr size_t MAX_REQUESTS_AT_ONCE = 1000;
 constexpr double FALSE_POSITIVE_RATE = 0.000001;
@@ -67,7 +71,7 @@ void TxDownloadManagerImpl::BlockConnected(const CBlock& block)
 
 void TxDownloadManagerImpl::ConnectedPeer(NodeId peer, const TxDownloadConnectionInfo& info)
 {
-    if (m_peer_info.emplace(peer, info).second && info.m_wtxid_relay) ++m_num_wtxid_peers;
+    if (m_peer_info.emplace(peer, PeerInfo{info}).second && info.m_wtxid_relay) ++m_num_wtxid_peers;
 }
 
 void TxDownloadManagerImpl::DisconnectedPeer(NodeId peer)
@@ -101,15 +105,14 @@ bool TxDownloadManagerImpl::AddTxAnnouncement(NodeId peer, const GenTxid& gtxid,
 
     const auto it = m_peer_info.find(peer);
     if (it == m_peer_info.end()) return false;
-    const TxDownloadConnectionInfo& info = it->second;
+    const PeerInfo& info = it->second;
     if (!info.m_relay_permissions && m_txrequest.Count(peer) >= MAX_PEER_ANNOUNCEMENTS) return false;
     m_txrequest.RecordAnnouncement(peer, gtxid, info.m_preferred,
                                    now + RequestDelay(peer, info, /*by_txid=*/!gtxid.IsWtxid()));
     return false;
 }
 
-microseconds TxDownloadManagerImpl::RequestDelay(NodeId peer, const TxDownloadConnectionInfo& info,
-                                                 bool by_txid) const
+microseconds TxDownloadManagerImpl::RequestDelay(NodeId peer, const PeerInfo& info, bool by_txid) const
 {
     microseconds delay{0};
     if (!info.m_preferred) delay += NON_PREFERRED_DELAY;
@@ -117,6 +120,7 @@ microseconds TxDownloadManagerImpl::RequestDelay(NodeId peer, const TxDownloadCo
     if (!info.m_relay_permissions && m_txrequest.CountRequested(peer) >= MAX_PEER_REQUESTS_IN_FLIGHT) {
         delay += OVERLOADED_PEER_DELAY;
     }
+    if (!info.m_relay_permissions && info.m_is_late) delay += LATE_PEER_DELAY;
     return delay;
 }
 
@@ -143,7 +147,7 @@ bool TxDownloadManagerImpl::MaybeAddOrphanResolutionCandidate(std::span<const ui
 {
     const auto it = m_peer_info.find(peer);
     if (it == m_peer_info.end() || m_orphanage.HasOrphanFromPeer(orphan_wtxid, peer)) return false;
-    const TxDownloadConnectionInfo& info = it->second;
+    const PeerInfo& info = it->second;
     if (!info.m_relay_permissions && m_txrequest.Count(peer) + parents.size() > MAX_PEER_ANNOUNCEMENTS) {
         return false;
     }
@@ -163,9 +167,14 @@ std::vector<GenTxid> TxDownloadManagerImpl::GetRequestsToSend(NodeId peer, micro
     for (const auto& [late_peer, gtxid] : expired) {
         LOG_DEBUG(LogCategory::NET, "timeout of inflight %s %s from peer=%d\n", KindOf(gtxid),
                   gtxid.GetHash().ToString(), late_peer);
+        m_peer_info.at(late_peer).m_is_late = true;
     }
     if (requests.size() > MAX_REQUESTS_AT_ONCE)
         requests.erase(requests.begin() + MAX_REQUESTS_AT_ONCE, requests.end());
+    if (requests.empty()) return requests;
+    PeerInfo& info = m_peer_info.at(peer);
+    const bool has_time = info.m_preferred || info.m_relay_permissions;
+    const microseconds expiry = now + (has_time ? TX_REQUEST_TIMEOUT : SHORT_REQUEST_TIMEOUT);
     std::erase_if(requests, [&](const GenTxid& gtxid) {
         const uint256& hash = gtxid.GetHash();
         if (AlreadyHaveTx(gtxid, /*include_reconsiderable=*/false)) {
@@ -173,10 +182,20 @@ std::vector<GenTxid> TxDownloadManagerImpl::GetRequestsToSend(NodeId peer, micro
             return true;
         }
         LOG_DEBUG(LogCategory::NET, "Requesting %s %s peer=%d\n", KindOf(gtxid), hash.ToString(), peer);
-        m_txrequest.MarkRequested(peer, hash, now + TX_REQUEST_TIMEOUT);
+        m_txrequest.MarkRequested(peer, hash, expiry);
         return false;
     });
+    if (!requests.empty() && now - info.m_last_fruitless >= std::chrono::minutes{1}) {
+        info.m_last_fruitless = now;
+        ++info.m_fruitless_minutes;
+    }
     return requests;
+}
+
+bool TxDownloadManagerImpl::SendsNothing(NodeId peer) const
+{
+    const auto it = m_peer_info.find(peer);
+    return it != m_peer_info.end() && it->second.m_fruitless_minutes > MAX_FRUITLESS_MINUTES;
 }
 
 void TxDownloadManagerImpl::ReceivedNotFound(NodeId peer, std::span<const uint256> hashes)
@@ -195,8 +214,14 @@ std::pair<bool, std::optional<PackageToValidate>> TxDownloadManagerImpl::Receive
 {
     const uint256& txid = tx->GetHash();
     const uint256& wtxid = tx->GetWitnessHash();
+    const auto info = m_peer_info.find(peer);
+    const size_t requested = m_txrequest.CountRequested(peer);
     m_txrequest.MarkResponded(peer, txid);
     if (tx->HasWitness()) m_txrequest.MarkResponded(peer, wtxid);
+    if (info != m_peer_info.end()) {
+        if (m_txrequest.CountRequested(peer) < requested) info->second.m_is_late = false;
+        info->second.m_fruitless_minutes = 0;
+    }
 
     if (AlreadyHaveTx(GenTxid::Wtxid(wtxid), /*include_reconsiderable=*/false)) return {false, std::nullopt};
     if (!m_recent_rejects_reconsiderable.Contains(wtxid)) return {true, std::nullopt};

@@ -40,6 +40,7 @@ public:
 
     bool AddTxAnnouncement(NodeId peer, const GenTxid& gtxid, std::chrono::microseconds now);
     std::vector<GenTxid> GetRequestsToSend(NodeId peer, std::chrono::microseconds now);
+    bool SendsNothing(NodeId peer) const;
     void ReceivedNotFound(NodeId peer, std::span<const uint256> hashes);
     std::pair<bool, std::optional<PackageToValidate>> ReceivedTx(NodeId peer, const TransactionRef& tx);
 
@@ -58,12 +59,20 @@ public:
     TxOrphanage m_orphanage;
 
 private:
+    struct PeerInfo : TxDownloadConnectionInfo {
+        // Left a request without an answer, and sent nothing that it was asked for since. A hundred such
+        // peers could hold a payment back for as long as we wait, one after the other.
+        bool m_is_late{false};
+        // In how many different minutes it was asked since it sent a transaction, and the last of them.
+        int m_fruitless_minutes{0};
+        std::chrono::microseconds m_last_fruitless{0};
+    };
+
     void OfferOrphanResolution(const CTransaction& orphan, NodeId peer, std::chrono::microseconds now);
     // Treats the peer as if it had announced the orphan's parents. False when it isn't fit for that.
     bool MaybeAddOrphanResolutionCandidate(std::span<const uint256> parents, const uint256& orphan_wtxid,
                                            NodeId peer, std::chrono::microseconds now);
-    std::chrono::microseconds RequestDelay(NodeId peer, const TxDownloadConnectionInfo& info,
-                                           bool by_txid) const;
+    std::chrono::microseconds RequestDelay(NodeId peer, const PeerInfo& info, bool by_txid) const;
     void ForgetTx(const CTransaction& tx);
     std::vector<uint256> MissingParents(std::vector<uint256> parents) const;
 
@@ -79,6 +88,6 @@ private:
     // Witness ids of transactions, and hashes of packages, that a child's fee could still save.
     RecentIds m_recent_rejects_reconsiderable{120'000};
     RecentIds m_recent_confirmed_transactions{48'000};
-    std::map<NodeId, TxDownloadConnectionInfo> m_peer_info;
+    std::map<NodeId, PeerInfo> m_peer_info;
     uint32_t m_num_wtxid_peers{0};
 };

@@ -96,3 +96,27 @@ TEST_F(TransactionMessagesTest, WhatOnePeerLacksIsAskedOfTheNext)
     (asked.first == 1 ? first : second).Say(NetMsgType::NOTFOUND, items);
     EXPECT_EQ(ask_all(), std::pair(asked.second, asked.first));
 }
+
+// With such peers alone, our own payments would reach nobody.
+TEST_F(TransactionMessagesTest, WhoNeverSendsWhatItAnnouncesIsLeft)
+{
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    TestPeer& honest = ConnectPeer(outbound, {});
+    TestPeer& silent = ConnectPeer(outbound, {});
+    const CTransaction tx{RegtestChain::Spend(*coins[0], 10'000)};
+    for (unsigned char minute = 0; minute < 22; ++minute) {
+        ASSERT_FALSE(silent.IsDisconnected());
+        uint256 id;
+        for (TestPeer* const peer : {&honest, &silent}) {
+            *id.data() = minute;
+            *(id.end() - 1) = peer == &honest;
+            peer->Say(NetMsgType::INV, std::vector<CInv>{{MSG_WTX, id}});
+            peer->Pass();
+        }
+        honest.Say(NetMsgType::TX, WithParams(WITH_WITNESS, tx));
+        Wait(60s);
+    }
+    silent.Pass();
+    EXPECT_TRUE(silent.IsDisconnected());
+    EXPECT_FALSE(honest.IsDisconnected());
+}

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <ostream>
+#include <tuple>
 
 using std::chrono::microseconds;
 using std::chrono::seconds;
@@ -79,6 +80,36 @@ TEST_F(TransactionDownloadsTest, SomePeersAndIdsHaveToWait)
             EXPECT_THAT(downloads.GetRequestsToSend(peer, now + test.delay - microseconds{1}), IsEmpty());
         }
         EXPECT_THAT(downloads.GetRequestsToSend(peer, now + test.delay), ElementsAre(id)) << peer;
+    }
+}
+
+TEST_F(TransactionDownloadsTest, WhoLeavesARequestUnansweredIsAskedAfterOthers)
+{
+    microseconds now{START};
+    uint32_t count = 0;
+    const auto is_asked_after = [&](NodeId peer, const uint256& wtxid, seconds delay) {
+        const GenTxid id{GenTxid::Wtxid(wtxid)};
+        downloads.AddTxAnnouncement(peer, id, now);
+        const bool is_early = !downloads.GetRequestsToSend(peer, now + delay - microseconds{1}).empty();
+        now += delay;
+        return !is_early && downloads.GetRequestsToSend(peer, now) == std::vector{id};
+    };
+    NodeId silent = 0;
+    for (const auto& [is_preferred, delay, patience] :
+         {std::tuple{true, seconds{0}, seconds{60}}, {false, seconds{2}, seconds{10}}}) {
+        Connect(++silent, {is_preferred, false, true});
+        const uint256 withheld{Hash(++count)};
+        EXPECT_TRUE(is_asked_after(silent, withheld, delay));
+        const NodeId other = silent + 100;
+        Connect(other);
+        EXPECT_TRUE(is_asked_after(other, withheld, patience));
+
+        // Until it sends what it is asked for.
+        const TransactionRef tx{Make()};
+        EXPECT_TRUE(downloads.ReceivedTx(silent, Make()).first);
+        EXPECT_TRUE(is_asked_after(silent, tx->GetWitnessHash(), delay + seconds{10}));
+        EXPECT_TRUE(downloads.ReceivedTx(silent, tx).first);
+        EXPECT_TRUE(is_asked_after(silent, Hash(++count), delay));
     }
 }
 
