@@ -153,7 +153,8 @@ void CBlockPolicyEstimator::processTransaction(const NewMempoolTransactionInfo& 
 bool CBlockPolicyEstimator::ForgetTransaction(const uint256& txid)
 {
     const UniqueLock lock{m_mutex};
-    return RemoveTracked(txid, /*in_block=*/false);
+    // Where blocks have room, nobody leaves because of his fee.
+    return RemoveTracked(txid, /*in_block=*/m_rate_left_waiting == 0);
 }
 
 bool CBlockPolicyEstimator::RemoveTracked(const uint256& txid, bool in_block)

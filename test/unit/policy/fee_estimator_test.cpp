@@ -193,6 +193,11 @@ TEST_F(FeeEstimatorTest, NobodyWaitsForHisFeeWhereBlocksHaveRoom)
     EXPECT_EQ(rate_after(6, {}), CFeeRatePerKvB{60'000});
     EXPECT_LE(rate_after(1, {}), CFeeRatePerKvB{10'000});
 
+    std::vector<TransactionRef> replaced;
+    for (int i = 0; i < 20; ++i) replaced.push_back(Enter(*estimator, 1'000'000, height).tx);
+    rate_after(2, {});
+    for (const TransactionRef& tx : replaced) estimator->ForgetTransaction(tx->GetHash());
+
     estimator->FlushOnShutdown();
     estimator = Load();
     for (int i = 0; i < 20; ++i) Enter(*estimator, 1'000'000, height);
