@@ -139,7 +139,8 @@ std::optional<VerifyOutcome> VerificationRun::Disconnect(const CBlock& block, co
         m_skipped_disconnect_checks = true;
         return std::nullopt;
     }
-    FATAL_CHECK(m_coins.GetBestBlock() == entry.GetBlockHash());
+    // A move to another block has failed on a full disk, and the node is about to stop.
+    if (m_coins.GetBestBlock() != entry.GetBlockHash()) return VerifyOutcome::Interrupted;
     switch (m_chainstate.DisconnectBlock(block, &entry, m_coins)) {
     case DISCONNECT_FAILED:
         LOG_INFO("Verification error: irrecoverable inconsistency in block data at %d, hash=%s\n",
