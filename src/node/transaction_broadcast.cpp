@@ -17,15 +17,6 @@
 
 namespace {
 
-// Needs cs_main.
-bool HasUnspentOutputs(const CCoinsViewCache& coins, const CTransaction& tx)
-{
-    for (uint32_t output = 0; output < tx.vout.size(); ++output) {
-        if (!coins.PeekCoin({tx.GetHash(), output}).IsSpent()) return true;
-    }
-    return false;
-}
-
 TxSubmitError ErrorOf(const TxValidationState& state, std::string& error)
 {
     error = state.ToString();
@@ -67,7 +58,8 @@ TxSubmitError BroadcastTransaction(NodeContext& node, const TransactionRef& tx, 
     bool is_new = false;
     {
         const UniqueLock lock{cs_main};
-        if (HasUnspentOutputs(node.chainman->GetActiveChainstate().CoinsTip(), *tx)) {
+        const CCoinsViewCache& coins = node.chainman->GetActiveChainstate().CoinsTip();
+        if (!FindAnyCoinOfTx(coins, txid, 0, static_cast<uint32_t>(tx->vout.size())).IsSpent()) {
             return TxSubmitError::ALREADY_IN_UTXO_SET;
         }
         if (const TransactionRef known = node.mempool->get(txid)) {
