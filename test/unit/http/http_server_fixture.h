@@ -14,10 +14,12 @@
 class LocalHttpServer
 {
 public:
-    explicit LocalHttpServer(HTTPServer::Options options = {.worker_threads = 4, .timeout = 300})
+    explicit LocalHttpServer(HTTPServer::Options options = {.worker_threads = 4})
         : m_options{std::move(options)}
     {
         m_options.endpoints = {{"::1", Port()}, {"127.0.0.1", Port()}};
+        // A busy machine is no reason to hang up.
+        if (m_options.timeout == DEFAULT_HTTP_SERVER_TIMEOUT) m_options.timeout = 300;
         Stop();
     }
 
