@@ -111,11 +111,13 @@ CAmount ValueOfGivenInputs(const CWallet& wallet, const CMutableTransaction& tx,
     const OwnershipFilter filter = watch_only ? OWNED_ANYHOW : ISMINE_SPENDABLE;
     CAmount total = 0;
     std::vector<CScript> scripts;
+    std::set<COutPoint> seen;
     for (const CTxIn& input : tx.vin) {
         const auto refuse = [&](const char* format) {
             RefuseSendAll(RPC_INVALID_PARAMETER, formatString(tinyformat::RuntimeFormat{format},
                                                               input.prevout.hash.GetHex(), input.prevout.n));
         };
+        if (!seen.insert(input.prevout).second) refuse("Input %s:%d is named twice.");
         if (wallet.IsOutputSpent(input.prevout)) {
             refuse("Input not available. UTXO (%s:%d) was already spent.");
         }

@@ -149,6 +149,8 @@ TEST_F(SpendingMethods, AllCoinsAreDividedAmongThoseWithoutAnAmount)
               "-8 Must provide at least one address without a specified amount");
     chain.coins.erase(coin);
     EXPECT_TRUE(error(R"({"inputs": [)" + input + "]}").starts_with("-4 The coin " + coin.hash.GetHex()));
+    EXPECT_EQ(error(R"({"inputs": [)" + input + ", " + input + "]}"),
+              "-8 Input " + coin.hash.GetHex() + ":" + std::to_string(coin.n) + " is named twice.");
     EXPECT_EQ(error(R"({"inputs": [], "send_max": false})"),
               "-8 Cannot combine send_max with specific inputs.");
     EXPECT_EQ(
