@@ -92,6 +92,7 @@ void PeerManagerImpl::HandleNotFound(CNode& node, Peer& peer, DataStream& payloa
     payload >> items;
     if (items.size() > MAX_NOTFOUND_ITEMS) items.clear();
     std::vector<uint256> tx_hashes;
+    bool refuses_block = false;
     for (const CInv& item : items) {
         if (item.IsGenTxMsg()) {
             tx_hashes.push_back(item.hash);
@@ -99,9 +100,10 @@ void PeerManagerImpl::HandleNotFound(CNode& node, Peer& peer, DataStream& payloa
             const UniqueLock lock{cs_main};
             m_block_requests.NoteRefusal(item.hash, peer.m_id);
             if (peer.m_refuses_since == 0us) peer.m_refuses_since = SteadyNow();
+            refuses_block = true;
         }
     }
-    if (node.IsOutboundOrBlockRelay() && peer.m_refuses_since != 0us &&
+    if (refuses_block && node.IsOutboundOrBlockRelay() &&
         SteadyNow() > peer.m_refuses_since + MAX_REFUSAL_TIME) {
         node.Disconnect("peer refuses all blocks");
         return;

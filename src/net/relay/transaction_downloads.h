@@ -76,7 +76,7 @@ public:
     // True when the transaction is known already, if only as an orphan.
     bool AddTxAnnouncement(NodeId peer, const GenTxid& gtxid, std::chrono::microseconds now);
     std::vector<GenTxid> GetRequestsToSend(NodeId peer, std::chrono::microseconds now);
-    // Whether the peer goes on announcing transactions, and never has one when it is asked.
+    // Whether the peer goes on announcing transactions, and never answers when it is asked for them.
     bool SendsNothing(NodeId peer) const;
     void ReceivedNotFound(NodeId peer, std::span<const uint256> hashes);
     // Whether to validate the transaction, or else perhaps a package.

@@ -201,6 +201,9 @@ bool TxDownloadManagerImpl::SendsNothing(NodeId peer) const
 void TxDownloadManagerImpl::ReceivedNotFound(NodeId peer, std::span<const uint256> hashes)
 {
     for (const uint256& hash : hashes) m_txrequest.MarkResponded(peer, hash);
+    // That is an answer. Strangers can have all peers asked for what was replaced, or confirmed long ago.
+    const auto info = m_peer_info.find(peer);
+    if (info != m_peer_info.end() && !hashes.empty()) info->second.m_fruitless_minutes = 0;
 }
 
 void TxDownloadManagerImpl::ForgetTx(const CTransaction& tx)

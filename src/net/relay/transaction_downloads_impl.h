@@ -63,7 +63,7 @@ private:
         // Left a request without an answer, and sent nothing that it was asked for since. A hundred such
         // peers could hold a payment back for as long as we wait, one after the other.
         bool m_is_late{false};
-        // In how many different minutes it was asked since it sent a transaction, and the last of them.
+        // In how many different minutes it was asked since it last answered, and the last of them.
         int m_fruitless_minutes{0};
         std::chrono::microseconds m_last_fruitless{0};
     };

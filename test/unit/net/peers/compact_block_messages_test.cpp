@@ -108,6 +108,8 @@ TEST_F(CompactBlockMessagesTest, WhoRefusesAllBlocksIsLeft)
     TestPeer& honest = ConnectPeer();
     TestPeer& peer = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
     for (const bool is_last : {false, true}) {
+        peer.Say(NetMsgType::NOTFOUND, std::vector<CInv>{{MSG_WTX, {}}}); // says nothing of blocks
+        ASSERT_FALSE(peer.IsDisconnected());
         const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip());
         peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(std::vector<CBlockHeader>{*block}));
         const std::vector<CInv> items = peer.HeardItems(NetMsgType::GETDATA);

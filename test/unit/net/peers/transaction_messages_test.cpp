@@ -120,3 +120,23 @@ TEST_F(TransactionMessagesTest, WhoNeverSendsWhatItAnnouncesIsLeft)
     EXPECT_TRUE(silent.IsDisconnected());
     EXPECT_FALSE(honest.IsDisconnected());
 }
+
+// A stranger would otherwise end all connections that we have opened, at the same moment.
+TEST_F(TransactionMessagesTest, WhoIsAskedForWhatNobodyHasKeepsItsPlace)
+{
+    TestPeer& stranger = ConnectPeer();
+    TestPeer& honest = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
+    CMutableTransaction orphan = RegtestChain::Spend(*coins[0], 10'000);
+    for (unsigned char minute = 0; minute < 23; ++minute) {
+        *orphan.vin[0].prevout.hash.data() = minute;
+        const CTransaction tx{orphan};
+        stranger.Say(NetMsgType::TX, WithParams(WITH_WITNESS, tx));
+        honest.Say(NetMsgType::INV, std::vector<CInv>{{MSG_WTX, tx.GetWitnessHash()}});
+        Wait(60s);
+        honest.Pass();
+        ASSERT_FALSE(honest.IsDisconnected());
+        const std::vector<CInv> parents = honest.HeardItems(NetMsgType::GETDATA);
+        ASSERT_EQ(parents.size(), 1U);
+        honest.Say(NetMsgType::NOTFOUND, parents);
+    }
+}
