@@ -26,6 +26,9 @@ constexpr seconds SHORT_REQUEST_TIMEOUT{10};
 constexpr int MAX_FRUITLESS_MINUTES = 20;
 // More have to wait until other peers had their turn.
 constexpr size_t MAX_REQUESTS_AT_ONCE = 1000;
+// All parents of an orphan are looked up for each peer that announces it, which may do so 50,000 times in a
+// message. Orphans that spend P2QR coins have fewer inputs; one of thousands would keep everybody waiting.
+constexpr size_t MAX_INPUTS_FOR_MORE_ANNOUNCERS = 20;
 constexpr double FALSE_POSITIVE_RATE = 0.000001;
 
 std::vector<uint256> GetUniqueParents(const CTransaction& tx)
@@ -127,6 +130,9 @@ microseconds TxDownloadManagerImpl::RequestDelay(NodeId peer, const PeerInfo& in
 void TxDownloadManagerImpl::OfferOrphanResolution(const CTransaction& orphan, NodeId peer, microseconds now)
 {
     const uint256& wtxid = orphan.GetWitnessHash();
+    if (orphan.vin.size() > MAX_INPUTS_FOR_MORE_ANNOUNCERS || m_orphanage.HasOrphanFromPeer(wtxid, peer)) {
+        return;
+    }
     const std::vector<uint256> parents = MissingParents(GetUniqueParents(orphan));
     if (!parents.empty() && MaybeAddOrphanResolutionCandidate(parents, wtxid, peer, now)) {
         m_orphanage.AddAnnouncer(wtxid, peer);

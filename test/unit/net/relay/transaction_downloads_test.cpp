@@ -222,6 +222,23 @@ TEST_F(TransactionDownloadsTest, OrphansWaitWhileTheirParentsAreFetchedFromAllAn
     EXPECT_THAT(downloads.ListOrphans(), IsEmpty());
 }
 
+TEST_F(TransactionDownloadsTest, NobodyHasThousandsOfParentsLookedUpByAnnouncingTheirChild)
+{
+    Connect(1);
+    Connect(2);
+    for (const uint32_t input_count : {20, 21}) {
+        CMutableTransaction child{*Make()};
+        child.vin.resize(input_count);
+        for (uint32_t i = 0; i < input_count; ++i) child.vin[i].prevout = {Hash(100 * input_count + i), 0};
+        const TransactionRef tx{MakeTransactionRef(child)};
+        Reject(tx, TxValidationResult::TX_INPUTS_MISSING);
+        EXPECT_TRUE(downloads.AddTxAnnouncement(2, GenTxid::Wtxid(tx->GetWitnessHash()), START));
+        ASSERT_EQ(downloads.ListOrphans().size(), 1);
+        EXPECT_EQ(downloads.ListOrphans()[0].announcers.contains(2), input_count == 20);
+        downloads.MempoolAcceptedTx(tx);
+    }
+}
+
 TEST_F(TransactionDownloadsTest, AChildMayPayForOneParentOnly)
 {
     Connect(1);
