@@ -10,6 +10,7 @@
 #include "mempool/replacement_rules.h"
 #include "mempool/version3_rules.h"
 #include "policy/standardness.h"
+#include "script/p2qr_scripts.h"
 #include "script/verify_flags.h"
 #include "serialize/serialize.h"
 #include "util/checks.h"
@@ -42,6 +43,15 @@ bool LacksP2QRSignature(const CTransaction& tx)
     return TransactionWeight(tx) > MAX_ORDINARY_TX_WEIGHT &&
            std::ranges::any_of(
                tx.vin, [](const CTxIn& input) { return input.scriptSig.size() < P2QR_SINGLE_KEY_PUSHES; });
+}
+
+// In smaller transactions coins of other kinds may stand beside them. Fewer inputs are cheap to look up, and
+// their scripts tell more plainly what is wrong.
+constexpr size_t MAX_INPUTS_READ_UNSIGNED = 20;
+
+bool LacksP2QRSignature(const CTxIn& input, const UnspentCoin& coin)
+{
+    return input.scriptSig.size() < P2QR_SINGLE_KEY_PUSHES && PaysToP2QRProgram(coin.out.scriptPubKey);
 }
 
 } // namespace
@@ -164,15 +174,23 @@ bool MemPoolAcceptor::FetchInputs(Workspace& ws)
     };
 
     m_view.ReplaceBase(m_pool_view);
+    const bool has_many_inputs = ws.m_ptx->vin.size() > MAX_INPUTS_READ_UNSIGNED;
     bool complete = true;
+    bool is_signed = true;
     for (const CTxIn& input : ws.m_ptx->vin) {
         if (!coins_tip.HaveCachedCoin(input.prevout)) m_coins_to_uncache.push_back(input.prevout);
         complete = m_view.HaveCoin(input.prevout);
-        if (!complete) break;
+        is_signed =
+            !complete || !has_many_inputs || !LacksP2QRSignature(input, m_view.PeekCoin(input.prevout));
+        if (!complete || !is_signed) break;
     }
     const uint256 best_block = m_view.GetBestBlock();
     m_view.ReplaceBase(m_empty_view);
 
+    if (!is_signed) {
+        return ws.m_tx_state.Invalid(TX_CONSENSUS, "bad-txns-missing-p2qr-signature",
+                                     "an input that spends a P2QR coin has no signature");
+    }
     if (!complete) {
         return is_known() ? ws.m_tx_state.Invalid(TX_CONFLICTING, "txn-already-known")
                           : ws.m_tx_state.Invalid(TX_INPUTS_MISSING, "bad-txns-inputs-missingorspent");

@@ -222,6 +222,20 @@ TEST_F(TransactionAcceptance, InventedTransactionsFillNoLog)
     EXPECT_EQ(log.Text().find("tx="), std::string::npos);
 }
 
+// The disk would be busy for long with the coins of others that anybody can name.
+TEST_F(TransactionAcceptance, TheFirstP2QRCoinWithoutASignatureIsTheLastThatIsRead)
+{
+    const CScript script = GetScriptForP2QR(P2QRTestKey{5}.Program());
+    const TransactionRef funding = FundScript(*coins[0], script);
+    CMutableTransaction tx = RegtestChain::Spend(*coins[1], 10'000);
+    tx.vin.resize(20);
+    for (uint32_t i = 1; i < 20; ++i) tx.vin[i].prevout = {funding->GetHash(), i - 1};
+    EXPECT_EQ(Verdict(tx), "bad-txns-inputs-missingorspent");
+    tx.vin.emplace_back().prevout = {funding->GetHash(), 99};
+    EXPECT_EQ(Verdict(tx),
+              "bad-txns-missing-p2qr-signature, an input that spends a P2QR coin has no signature");
+}
+
 TEST_F(TransactionAcceptance, OnlyMovesToKeysMayExceedTheOrdinaryWeight)
 {
     const P2QRTestKey key{5};
