@@ -168,8 +168,11 @@ PeerManagerImpl::UseCompactBlock(CNode& node, Peer& peer, const AnnouncedHeader&
     for (const NodeId asked : peers_asked) {
         if (m_block_requests.Find(hash, asked)->partial_block) ++peers_at_it;
     }
-    if (was_requested || (peers_at_it < MAX_PEERS_PER_COMPACT_BLOCK &&
-                          m_block_requests.CountOf(peer.m_id) < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
+    // Others may send it and hold back what is missing. One more place is for a peer that we chose.
+    const bool is_our_choice = !node.IsInbound() && node.m_bip152_highbandwidth_to;
+    const size_t places = MAX_PEERS_PER_COMPACT_BLOCK + (is_our_choice ? 1 : 0);
+    if (was_requested ||
+        (peers_at_it < places && m_block_requests.CountOf(peer.m_id) < MAX_BLOCKS_IN_FLIGHT_PER_PEER)) {
         return DownloadCompactBlock(node, peer, index, compact_block, peers_at_it,
                                     /*is_chosen=*/was_requested || peers_asked.empty());
     }

@@ -87,6 +87,19 @@ TEST_F(CompactBlockMessagesTest, SilentPeersTakeNoPlaceOfThoseWhoSendTheBlock)
     EXPECT_THAT(peer.HeardTypes(), ElementsAre("getblocktxn"));
 }
 
+TEST_F(CompactBlockMessagesTest, WhoHoldsTransactionsBackLeavesAPlaceForAPeerOfOurChoice)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    Announce(ConnectPeer(outbound, {}), *block);
+    for (const bool is_inbound : {true, true, false}) {
+        TestPeer& peer = is_inbound ? ConnectPeer() : ConnectPeer(outbound, {});
+        peer.Node().m_bip152_highbandwidth_to = true;
+        Announce(peer, *block);
+        EXPECT_THAT(peer.HeardTypes(), ElementsAre("getblocktxn"));
+    }
+}
+
 TEST_F(CompactBlockMessagesTest, WhoWasAskedForAShortFormStillHasToSendIt)
 {
     const std::shared_ptr<CBlock> block = NextBlock();
