@@ -270,9 +270,12 @@ bool WalletBatch::WriteTxRecord(const CWalletTx& wtx, const CTransaction& whole)
 {
     DataStream record;
     wtx.Serialize(record, whole);
-    return m_batch->WriteKey(ToStream(Fields{record_type::TRANSACTION, wtx.GetHash()}), std::move(record),
-                             /*overwrite=*/true) &&
-           CountWrite();
+    const Fields key{record_type::TRANSACTION, wtx.GetHash()};
+    // After a failed write all are written, and of thousands the file lacks a few. A disk may have no room
+    // for the others.
+    DataStream stored;
+    if (m_batch->ReadKey(ToStream(key), stored) && std::ranges::equal(stored, record)) return true;
+    return m_batch->WriteKey(ToStream(key), std::move(record), /*overwrite=*/true) && CountWrite();
 }
 
 TransactionRef WalletBatch::ReadTransaction(const uint256& txid)
