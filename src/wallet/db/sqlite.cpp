@@ -350,6 +350,9 @@ bool SQLiteDatabase::IsFileInPlace() const
     sqlite3_file_control(m_db, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
     const std::optional<FileVersion> version = ReadFileVersion();
     if (has_moved == 0 && (!version || !m_file_version || *version == *m_file_version)) return true;
+    // The last keys may be in the cache alone. They must not give way to what is read from now on, by a
+    // backup above all.
+    Execute(m_db, "PRAGMA cache_size = -2000000000");
     LOG_ERROR(
         "%s was moved, deleted, replaced or overwritten while its wallet was open. Nothing more is stored "
         "there. Back up the wallet before you close it, or keys may be lost.\n",
@@ -423,6 +426,7 @@ bool SQLiteDatabase::Backup(const std::string& destination)
 
     const SemaphoreGrant gate{m_write_gate};
     if (!m_db) return false;
+    IsFileInPlace();
     // The previous backup stays until the new one is whole, even if the program or the disk dies meanwhile.
     std::filesystem::path unfinished = path;
     unfinished += ".part";

@@ -238,6 +238,31 @@ TEST_F(SQLiteTest, NothingIsStoredInAFileThatIsNoLongerTheSame)
     EXPECT_EQ(Records(OpenSqlite("w")->NewBatch()->GetNewCursorForPrefix({})), "back=1 key=1 next=1 ");
 }
 
+// Such a file is larger than the cache, which alone has the last keys.
+TEST_F(SQLiteTest, LastKeysOutliveALargeFileThatWasOverwritten)
+{
+    const std::filesystem::path backup = m_directory.Path() / "backup";
+    const std::filesystem::path rescued = m_directory.Path() / "rescued";
+    const auto database = OpenSqlite("w");
+    SQLiteBatch batch{*database};
+    const std::string payment(8'000, 'p');
+    ASSERT_TRUE(batch.TxnBegin());
+    for (int i = 0; i < 10'000; ++i) ASSERT_TRUE(Write(batch, "payment" + std::to_string(i), payment));
+    ASSERT_TRUE(batch.TxnCommit());
+    ASSERT_TRUE(database->Backup(backup));
+    const std::string key(1'000, 'k');
+    for (int i = 0; i < 20; ++i) ASSERT_TRUE(Write(batch, "key" + std::to_string(i), key));
+
+    ASSERT_EQ(std::system(("cp " + backup.string() + " " + File("w").string()).c_str()), 0);
+    ASSERT_TRUE(database->Backup(rescued));
+    std::filesystem::create_directory(m_directory.Path() / "r");
+    std::filesystem::rename(rescued, File("r"));
+    const auto copy = OpenSqlite("r");
+    ASSERT_TRUE(copy) << m_error.untranslated;
+    SQLiteBatch saved{*copy};
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(saved.KeyExists(Bytes("key" + std::to_string(i)))) << i;
+}
+
 TEST_F(SQLiteTest, TransactionThatCannotBeAbortedEndsWithTheConnection)
 {
     const auto database = OpenSqlite("w");
