@@ -421,6 +421,23 @@ TEST_F(TransactionTracking, SignaturesStayInTheFileAloneOnceItHasThem)
     EXPECT_EQ(chain.pool.at(payment->GetHash())->vin, payment->vin);
 }
 
+TEST_F(TransactionTracking, AfterAFailedWriteOnlyWhatIsMissingIsWritten)
+{
+    std::vector<TransactionRef> payments;
+    for (int i = 0; i < 100; ++i) payments.push_back(Pay({}, {{1, NewChangeScript()}}));
+    chain.Connect(payments);
+    const TransactionRef last = Pay({}, {{1, NewChangeScript()}});
+    store->refuse_commit = true;
+    chain.Connect({last});
+    store->refuse_commit = false;
+    const int writes = store->writes;
+    chain.Connect({});
+    EXPECT_LT(store->writes, writes + 50);
+    EXPECT_EQ(wallet->MissedWrites(), 0u);
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(Trusted(), 101);
+}
+
 TEST_F(TransactionTracking, PruningWaitsForAFailedDiskButNotForEver)
 {
     const TransactionRef payment = Pay({}, {{1, NewScript()}});
