@@ -423,10 +423,11 @@ TEST_F(TransactionTracking, SignaturesStayInTheFileAloneOnceItHasThem)
 
 TEST_F(TransactionTracking, AfterAFailedWriteOnlyWhatIsMissingIsWritten)
 {
+    const CScript address = NewScript();
     std::vector<TransactionRef> payments;
-    for (int i = 0; i < 100; ++i) payments.push_back(Pay({}, {{1, NewChangeScript()}}));
+    for (int i = 0; i < 100; ++i) payments.push_back(Pay({}, {{1, address}}));
     chain.Connect(payments);
-    const TransactionRef last = Pay({}, {{1, NewChangeScript()}});
+    const TransactionRef last = Pay({}, {{1, address}});
     store->refuse_commit = true;
     chain.Connect({last});
     store->refuse_commit = false;
