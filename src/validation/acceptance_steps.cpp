@@ -54,6 +54,10 @@ bool LacksP2QRSignature(const CTxIn& input, const UnspentCoin& coin)
     return input.scriptSig.size() < P2QR_SINGLE_KEY_PUSHES && PaysToP2QRProgram(coin.out.scriptPubKey);
 }
 
+// The scripts of fewer inputs and signatures are run in no time, even when they fail.
+constexpr size_t MAX_INPUTS_TO_FAIL_FREELY = 20;
+constexpr int64_t MAX_SIGOP_COST_TO_FAIL_FREELY = 80;
+
 } // namespace
 
 using enum TxValidationResult;
@@ -405,6 +409,13 @@ bool MemPoolAcceptor::PolicyScriptChecks(Workspace& ws)
     };
     if (check(flags, ws.m_tx_state)) return true;
 
+    // It was in nobody's mempool. Who sends it wants thousands of signatures checked, again and again, for
+    // which nobody pays.
+    if (tx.vin.size() > MAX_INPUTS_TO_FAIL_FREELY ||
+        ws.m_entry->GetSigOpCost() > MAX_SIGOP_COST_TO_FAIL_FREELY) {
+        return ws.m_tx_state.Invalid(TX_CONSENSUS, ws.m_tx_state.GetRejectReason(),
+                                     ws.m_tx_state.GetDebugMessage());
+    }
     // A witness that was stripped on the way is not the transaction's fault.
     TxValidationState scratch;
     if (!tx.HasWitness() && check(flags & ~(SCRIPT_VERIFY_WITNESS | SCRIPT_VERIFY_CLEAN_STACK), scratch) &&

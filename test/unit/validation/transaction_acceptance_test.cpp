@@ -236,6 +236,31 @@ TEST_F(TransactionAcceptance, TheFirstP2QRCoinWithoutASignatureIsTheLastThatIsRe
               "bad-txns-missing-p2qr-signature, an input that spends a P2QR coin has no signature");
 }
 
+// A rule of relay alone refuses them, after all other scripts were run.
+TEST_F(TransactionAcceptance, WhoSendsManyScriptsThatFailIsToBlame)
+{
+    CMutableTransaction funding = RegtestChain::Spend(*coins[0], 1'000);
+    funding.vout.assign(21, {COIN, AnyoneCanSpendScript()});
+    chain.Mine({MakeTransactionRef(funding)});
+    CMutableTransaction tx = RegtestChain::Spend(*coins[1], 10'000);
+    tx.vin.clear();
+    for (uint32_t i = 0; i < 20; ++i) tx.vin.emplace_back(funding.GetHash(), i, AnyoneCanSpendInput());
+    tx.vout[0].nValue = COIN;
+    const CScript unclean = ScriptFromParts(OP_1, AnyoneCanSpendInput());
+    tx.vin[19].scriptSig = unclean;
+    EXPECT_EQ(Submit(tx).m_tx_state.GetResult(), TxValidationResult::TX_NOT_STANDARD);
+    tx.vin.emplace_back(funding.GetHash(), 20, AnyoneCanSpendInput());
+    EXPECT_EQ(Submit(tx).m_tx_state.GetResult(), TxValidationResult::TX_CONSENSUS);
+
+    // Nor need there be many inputs.
+    tx.vin.resize(1);
+    tx.vin[0].scriptSig = unclean;
+    const std::vector<unsigned char> key_hash(20);
+    tx.vout.assign(21,
+                   {COIN / 100, ScriptFromParts(OP_DUP, OP_HASH160, key_hash, OP_EQUALVERIFY, OP_CHECKSIG)});
+    EXPECT_EQ(Submit(tx).m_tx_state.GetResult(), TxValidationResult::TX_CONSENSUS);
+}
+
 TEST_F(TransactionAcceptance, OnlyMovesToKeysMayExceedTheOrdinaryWeight)
 {
     const P2QRTestKey key{5};
