@@ -5,6 +5,7 @@
 #include "util/clock.h"
 #include "util/paths.h"
 #include "wallet/db/file_backup.h"
+#include "wallet/due_search.h"
 #include "wallet/migrated_wallets.h"
 #include "wallet/migration_division.h"
 #include "wallet/wallet.h"
@@ -142,6 +143,13 @@ public:
                 throw MigrationFailure{
                     "Error: The master key of the wallet's encrypted keys is lost. Migrate a "
                     "backup that still has it."};
+            }
+            // Only who opens the wallet is told that coins may be missing.
+            WalletBatch batch{legacy->Database()};
+            if (m_context.chain && m_context.chain->hasPrunedBlocks() && IsSearchDue(batch)) {
+                throw MigrationFailure{
+                    "Error: A search for old coins was cut off in this wallet. Load the wallet, which goes "
+                    "on with it, and then migrate it."};
             }
             BackUp(*legacy);
             UnlockForMigration(*legacy, passphrase);

@@ -331,6 +331,32 @@ TEST_F(WalletMigration, AnAddressOfTheNewWalletOutlivesAStopWhileTheOthersAreLoa
     EXPECT_TRUE((loaded ? loaded : Load("l"))->IsMineDestination(*given));
 }
 
+TEST_F(WalletMigration, ASearchThatLacksPrunedBlocksEndsWithItsWarningsFirst)
+{
+    const CScript watched = ScriptForDestination(PKHash{CKey::GenerateRandom().ComputePubKey()});
+    {
+        const WalletRef wallet = Create("l");
+        wallet->ImportScriptsWithLabel("", {watched}, false, true, 1);
+        for (int i = 0; i < 5; ++i) Fund(1, watched);
+        wallet->stateFlushed(ChainstateRole::NORMAL, {});
+        chain.is_stopping = true;
+        RescanReserver reserver{*wallet};
+        ASSERT_TRUE(reserver.tryReserve());
+        wallet->RescanFromTime(0, reserver, /*update=*/true);
+        chain.is_stopping = false;
+    }
+    Unload("l");
+    chain.first_stored_height = 4;
+    EXPECT_THAT(Migrate("l"), HasSubstr("Load the wallet"));
+    warnings.clear();
+    Load("l");
+    EXPECT_TRUE(std::ranges::any_of(warnings, [](const bilingual_str& warning) {
+        return warning.untranslated.find("before block 4 may be missing") != std::string::npos;
+    }));
+    ASSERT_EQ(Migrate("l"), "");
+    EXPECT_EQ(Trusted("l_watchonly"), 5);
+}
+
 TEST_F(WalletMigration, AnEncryptedWalletStaysEncrypted)
 {
     const TxDestination address = *Create("l", "secret")->GetNewDestination(OutputType::BECH32, "");
