@@ -232,6 +232,8 @@ void CWallet::NoteMempoolConflicts(const CTransaction& tx)
 void CWallet::AddMempoolConflict(const uint256& txid, const uint256& rival)
 {
     UpdateTxStateRecursively(nullptr, txid, [&](CWalletTx& wtx) {
+        // Its coin was made a second time.
+        if (std::holds_alternative<TxConfirmed>(wtx.m_state)) return false;
         if (!wtx.mempool_conflicts.insert(rival).second) return false;
         // The rival has taken its place, of which an event will tell.
         if (wtx.InMempool()) wtx.m_state = TxInactive{};

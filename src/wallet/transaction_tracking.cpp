@@ -367,6 +367,11 @@ void CWallet::MarkConflicted(WalletBatch& batch, const uint256& block_hash, int 
     if (conflict_depth >= 0) return;
     UpdateTxStateRecursively(&batch, txid, [&](CWalletTx& wtx) {
         if (conflict_depth >= TxDepthInMainChain(wtx)) return false;
+        // Coins of a chain's first blocks may have been made twice, and then both spends count.
+        const auto* confirmed = std::get_if<TxConfirmed>(&wtx.m_state);
+        if (confirmed && chain().findAncestorWithHash(GetLastBlockHash(), confirmed->confirmed_block_hash)) {
+            return false;
+        }
         wtx.m_state = TxBlockConflicted{block_hash, block_height, wtx.WasAbandoned()};
         return true;
     });

@@ -92,6 +92,26 @@ TEST_F(TransactionTracking, APaymentLosesToAConflictingBlockAndReturnsWithoutIt)
     EXPECT_EQ(StateOf(child), "Inactive (abandoned=0)");
 }
 
+TEST_F(TransactionTracking, WhatABlockHoldsIsNotLostWhenItsCoinIsMadeAndSpentAgain)
+{
+    const COutPoint strangers_coin = ForeignCoin();
+    const TransactionRef payment = Pay({strangers_coin}, {{3, NewScript()}});
+    const TransactionRef rival = Pay({strangers_coin}, {{3, foreign}});
+    chain.Connect({payment});
+    const TransactionRef next = Pay({{payment->GetHash(), 0}}, {{1, foreign}, {2, NewChangeScript()}});
+    wallet->CommitTransaction(next, {}, {});
+    chain.AddToMempool(rival);
+    EXPECT_EQ(StateOf(next), "InMempool");
+    chain.Connect({rival});
+    EXPECT_EQ(StateOf(payment), "Confirmed");
+    EXPECT_EQ(Trusted(), 2);
+
+    chain.DisconnectTip();
+    chain.DisconnectTip();
+    chain.Connect({rival});
+    EXPECT_EQ(StateOf(payment), "BlockConflicted");
+}
+
 TEST_F(TransactionTracking, WhatWasAbandonedStaysSoWhenItsRivalsBlockGoes)
 {
     const COutPoint coin = Fund(3);
