@@ -12,6 +12,8 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
+#include <vector>
 
 using namespace wallet;
 
@@ -26,6 +28,16 @@ struct P2QRKeys : testing::Test {
         uint256 program;
         EXPECT_TRUE(manager.ImportSeed(batch, SecureBytes(32, seed_byte), program));
         return program;
+    }
+    // Into a wallet with a passphrase. Gives the program and the public key.
+    std::pair<uint256, std::vector<unsigned char>> ImportEncrypted(unsigned char seed_byte)
+    {
+        storage.encrypted = true;
+        storage.master_key = MASTER_KEY;
+        const uint256 program = Import(seed_byte);
+        std::vector<unsigned char> pubkey;
+        EXPECT_TRUE(manager.GetPubKeyForProgram(program, pubkey));
+        return {program, pubkey};
     }
 
     // A vault of three signers, whatever the wallet holds of them.
@@ -131,11 +143,7 @@ TEST_F(P2QRKeys, CanBeAddedTwice)
 
 TEST_F(P2QRKeys, TakeThePlaceOfDamagedOnes)
 {
-    storage.encrypted = true;
-    storage.master_key = MASTER_KEY;
-    const uint256 program = Import(1);
-    std::vector<unsigned char> pubkey;
-    ASSERT_TRUE(manager.GetPubKeyForProgram(program, pubkey));
+    const auto [program, pubkey] = ImportEncrypted(1);
     ASSERT_TRUE(manager.LoadCryptedKey(program, {pubkey, 1, std::vector<unsigned char>(48, 1)}));
     Import(1);
     SecureBytes seed;
@@ -212,11 +220,7 @@ TEST_F(P2QRKeys, StayPlainWhenTheirEncryptionIsNotWritten)
 
 TEST_F(P2QRKeys, GetADamagedPublicKeyOrProgramBackWhenTheWalletIsUnlocked)
 {
-    storage.encrypted = true;
-    storage.master_key = MASTER_KEY;
-    const uint256 program = Import(1);
-    std::vector<unsigned char> pubkey;
-    ASSERT_TRUE(manager.GetPubKeyForProgram(program, pubkey));
+    const auto [program, pubkey] = ImportEncrypted(1);
     std::vector<unsigned char> damaged = pubkey;
     damaged[1'000] ^= 1;
     for (const unsigned char seed : {1, 2}) {
