@@ -276,7 +276,8 @@ private:
     void UpdateForRemoveFromMempool(const EntrySet& entries, bool update_descendants) REQUIRES(cs_mempool);
     void removeUnchecked(const CTxMemPoolEntry& entry, MemPoolRemovalReason reason) REQUIRES(cs_mempool);
     void RemoveFromRandomizedList(const CTxMemPoolEntry& entry) REQUIRES(cs_mempool);
-    void RemoveConflicts(const CTransaction& tx) REQUIRES(cs_mempool);
+    std::vector<TransactionRef> RemoveConflicts(const CTransaction& tx) REQUIRES(cs_mempool);
+    void RemoveUnpaidParents(const std::vector<TransactionRef>& children) REQUIRES(cs_mempool);
     void TrackRemovedFeeRate(CFeeRatePerKvB feerate) REQUIRES(cs_mempool);
 
     // pending_changes.cpp

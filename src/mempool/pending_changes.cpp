@@ -53,6 +53,8 @@ void CTxMemPool::PendingChanges::Commit()
 
 void CTxMemPool::ApplyPendingChanges(PendingChanges& changes)
 {
+    std::vector<TransactionRef> replaced;
+    for (const CTxMemPoolEntry* entry : changes.m_removals) replaced.push_back(entry->GetSharedTx());
     RemoveSet(changes.m_removals, /*update_descendants=*/false, MemPoolRemovalReason::REPLACED);
     for (const CTxMemPoolEntry* entry : changes.m_additions) {
         // Later members of a package may have parents in it, which entered only just now.
@@ -63,6 +65,7 @@ void CTxMemPool::ApplyPendingChanges(PendingChanges& changes)
         FATAL_CHECK(moved.inserted);
         addNewTransaction(*entry, ancestors);
     }
+    RemoveUnpaidParents(replaced);
 }
 
 util::Outcome<CTxMemPool::PendingChanges::Chunks> CTxMemPool::PendingChanges::CalculateChunks() const

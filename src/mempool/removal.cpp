@@ -1,14 +1,17 @@
 #include "chain/active_chain.h"
+#include "consensus/p2qr_weight.h"
 #include "kernel/cs_main.h"
 #include "kernel/validation_signals.h"
 #include "logging/logger.h"
 #include "mempool/mempool.h"
+#include "mempool/version3_rules.h"
 #include "util/checks.h"
 #include "util/steady_time.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <iterator>
 
 namespace {
 
@@ -94,15 +97,34 @@ void CTxMemPool::RemoveWithDescendants(const CTransaction& tx, MemPoolRemovalRea
     RemoveSet(WithDescendants(entries), /*update_descendants=*/false, reason);
 }
 
-// Removes what spends the same outputs as a transaction that is in a block now.
-void CTxMemPool::RemoveConflicts(const CTransaction& tx)
+// Removes what spends the same outputs as a transaction that is in a block now, and returns it.
+std::vector<TransactionRef> CTxMemPool::RemoveConflicts(const CTransaction& tx)
 {
+    std::vector<TransactionRef> conflicts;
     for (const CTxIn& input : tx.vin) {
         const auto spend = mapNextTx.find(input.prevout);
         if (spend == mapNextTx.end() || spend->second->GetTxid() == tx.GetHash()) continue;
         const TransactionRef conflict{spend->second->GetSharedTx()};
         ClearFeeDelta(conflict->GetHash());
         RemoveWithDescendants(*conflict, MemPoolRemovalReason::CONFLICT);
+        conflicts.push_back(conflict);
+    }
+    return conflicts;
+}
+
+// In version 3 a child may pay for its parent. Without the child no miner takes the parent, and what spends
+// the same coins for a good fee could not replace it.
+void CTxMemPool::RemoveUnpaidParents(const std::vector<TransactionRef>& children)
+{
+    for (const TransactionRef& child : children) {
+        if (child->version != TRUC_VERSION) continue;
+        for (const CTxIn& input : child->vin) {
+            const CTxMemPoolEntry* parent = GetEntry(input.prevout.hash);
+            if (!parent || parent->GetCountWithDescendants() > 1) continue;
+            const uint32_t fee_size = FeeFilterSize(parent->GetTx(), parent->GetTxSize());
+            if (parent->GetModifiedFee() >= m_opts.min_relay_feerate.FeeFor(fee_size)) continue;
+            RemoveSet(EntrySet{parent}, /*update_descendants=*/false, MemPoolRemovalReason::SIZELIMIT);
+        }
     }
 }
 
@@ -112,15 +134,17 @@ void CTxMemPool::RemoveForBlock(std::span<const TransactionRef> transactions, ui
     std::vector<RemovedMempoolTransactionInfo> removed;
     if (mapTx.empty() && m_fee_deltas.empty()) transactions = {};
     removed.reserve(transactions.size());
+    std::vector<TransactionRef> conflicts;
     for (const TransactionRef& tx : transactions) {
         if (const CTxMemPoolEntry* entry = GetEntry(tx->GetHash())) {
             removed.push_back(
                 {entry->GetSharedTx(), entry->GetFee(), entry->GetP2QRAdjustedSize(), entry->GetHeight()});
             RemoveSet(EntrySet{entry}, /*update_descendants=*/true, MemPoolRemovalReason::BLOCK);
         }
-        RemoveConflicts(*tx);
+        std::ranges::move(RemoveConflicts(*tx), std::back_inserter(conflicts));
         ClearFeeDelta(tx->GetHash());
     }
+    RemoveUnpaidParents(conflicts);
     if (m_opts.signals) m_opts.signals->MempoolTransactionsRemovedForBlock(removed, height);
     m_last_rolling_fee_update = SteadySecondsNow().count();
     m_block_since_last_bump = true;

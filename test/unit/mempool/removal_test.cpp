@@ -39,6 +39,37 @@ TEST_F(MempoolTest, BlocksTakeTransactionsAndTheirConflicts)
     EXPECT_TRUE(mempool->GetEntry(chain[1]->GetHash())->GetMemPoolParentsConst().empty());
 }
 
+TEST_F(MempoolTest, AFreeParentLeavesWithTheChildThatPaidForIt)
+{
+    struct Family {
+        TransactionRef parent, child;
+        COutPoint side; // another coin of the child
+    };
+    const auto add_family = [&](CAmount parent_fee) {
+        const auto parent = Make({.version = 3});
+        const COutPoint side{NewCoin()};
+        const auto child = Make({.inputs = {OutputOf(parent), side}, .version = 3});
+        Add(parent, parent_fee);
+        Add(child, 2'000);
+        return Family{parent, child, side};
+    };
+    const auto replace_child = [&](const Family& family, const std::vector<COutPoint>& inputs) {
+        CTxMemPool::PendingChanges changes{*mempool};
+        changes.StageAddition({.tx = Make({.inputs = inputs, .version = 3}), .fee = 9'000, .time = NOW});
+        changes.StageRemoval(*mempool->GetEntry(family.child->GetHash()));
+        changes.Commit();
+        return mempool->exists(GenTxid::Txid(family.parent->GetHash()));
+    };
+    const Family free{add_family(0)}, kept{add_family(0)}, paying{add_family(61)}, mined_away{add_family(0)};
+    EXPECT_FALSE(replace_child(free, {free.side}));
+    EXPECT_TRUE(replace_child(kept, {OutputOf(kept.parent)}));
+    EXPECT_TRUE(replace_child(paying, {paying.side}));
+
+    coins.RemoveCoin(mined_away.side);
+    mempool->RemoveForBlock(std::vector{Make({.inputs = {mined_away.side}})}, 8);
+    EXPECT_FALSE(mempool->exists(GenTxid::Txid(mined_away.parent->GetHash())));
+}
+
 TEST_F(MempoolTest, OldTransactionsExpireWithTheirDescendants)
 {
     const auto old = Make(), young = Make();
