@@ -2,6 +2,7 @@
 
 #include "util/checks.h"
 #include "util/version.h"
+#include "wallet/due_search.h"
 #include "wallet/wallet.h"
 
 #include <algorithm>
@@ -80,6 +81,7 @@ void MendRecordTypes(CWallet& wallet, DatabaseBatch& batch)
 // What was found beside the records' own contents.
 struct NeededRepairs {
     std::vector<uint256> upgraded_txs;
+    std::vector<uint256> damaged_txs;
     bool any_unordered{false};
 };
 
@@ -94,7 +96,8 @@ WalletLoadStatus LoadGroups(CWallet& wallet, DatabaseBatch& batch, int last_clie
     if (status == WalletLoadStatus::UNRECOGNIZED_DESCRIPTOR) return status;
 
     status = std::max(status, LoadAddressBookRecords(wallet, batch));
-    status = std::max(status, LoadTxRecords(wallet, batch, repairs.upgraded_txs, repairs.any_unordered));
+    status = std::max(status, LoadTxRecords(wallet, batch, repairs.upgraded_txs, repairs.damaged_txs,
+                                            repairs.any_unordered));
     status = std::max(status, LoadActiveSPKMs(wallet, batch));
     return std::max(status, LoadDecryptionKeys(wallet, batch));
 }
@@ -110,6 +113,17 @@ WalletLoadStatus UpgradeKeyRecords(CWallet& wallet)
         }
     }
     return status;
+}
+
+// The wallet reads all blocks again, which may hold them, and does so once: what no block holds would have it
+// read them at every start.
+void ForgetDamagedTxs(const CWallet& wallet, const std::vector<uint256>& txids)
+{
+    if (txids.empty()) return;
+    RunWithinTxn(wallet.Database(), "damaged transactions", [&](WalletBatch& batch) {
+        return std::ranges::all_of(txids, [&](const uint256& txid) { return batch.EraseTxRecord(txid); }) &&
+               WriteSeenBlocks(batch, {});
+    });
 }
 
 // False when a key could not be erased.
@@ -170,7 +184,10 @@ WalletLoadStatus LoadWalletRecords(CWallet& wallet, WalletBatch& batch)
     } catch (...) {
         return WalletLoadStatus::CORRUPTED;
     }
-    // A file with any fault stays as it is.
+    if (status == WalletLoadStatus::RESCAN_NEEDED || status == WalletLoadStatus::PARTIAL_READ) {
+        ForgetDamagedTxs(wallet, repairs.damaged_txs);
+    }
+    // Otherwise a file with any fault stays as it is.
     if (status != WalletLoadStatus::OK) return status;
 
     for (const uint256& txid : repairs.upgraded_txs) batch.WriteTxRecord(*wallet.GetWalletTx(txid));

@@ -138,7 +138,7 @@ WalletLoadStatus LoadAddressBookRecords(CWallet& wallet, DatabaseBatch& batch)
 }
 
 WalletLoadStatus LoadTxRecords(CWallet& wallet, DatabaseBatch& batch, std::vector<uint256>& upgraded_txs,
-                               bool& any_unordered)
+                               std::vector<uint256>& damaged_txs, bool& any_unordered)
 {
     const auto load_tx = [&](CWallet&, DataStream& key, DataStream& value, std::string& error) {
         uint256 txid;
@@ -157,6 +157,7 @@ WalletLoadStatus LoadTxRecords(CWallet& wallet, DatabaseBatch& batch, std::vecto
             return true;
         };
         if (wallet.LoadWalletTransaction(txid, fill)) return status;
+        damaged_txs.push_back(txid);
         return std::max(status, WalletLoadStatus::RESCAN_NEEDED);
     };
     const WalletLoadStatus status = std::max({

@@ -304,6 +304,38 @@ TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
     EXPECT_EQ(Trusted(), 1);
 }
 
+TEST_F(Rescan, DamagedPaymentsAreLookedForOnceWhateverElseIsDamaged)
+{
+    for (const bool is_position_damaged : {false, true}) {
+        const TransactionRef confirmed = Payment();
+        const TransactionRef lost = Payment();
+        chain.AddToMempool(lost);
+        chain.RemoveFromMempool(lost, MemPoolRemovalReason::EXPIRY);
+        chain.Connect({confirmed});
+        wallet->stateFlushed(ChainstateRole::NORMAL, {});
+        const CAmount balance = Trusted();
+        for (auto& [key, value] : store->records) {
+            const std::string name{key.begin(), key.end()};
+            if (name.starts_with("\x02tx")) value.pop_back();
+            if (is_position_damaged && name == "\x0corderposnext") value.pop_back();
+        }
+        const auto open = [&] {
+            wallet->DetachFromChain();
+            wallet = std::make_shared<CWallet>(&chain, "test", std::make_unique<MemoryDatabase>(store));
+            WalletBatch batch{wallet->Database()};
+            const WalletLoadStatus status = LoadWalletRecords(*wallet, batch);
+            wallet->NoteBirthTime(0);
+            EXPECT_TRUE(Attach());
+            return status;
+        };
+        using enum WalletLoadStatus;
+        EXPECT_EQ(open(), is_position_damaged ? PARTIAL_READ : RESCAN_NEEDED);
+        EXPECT_EQ(Trusted(), balance);
+        EXPECT_EQ(open(), OK);
+        EXPECT_EQ(Trusted(), balance);
+    }
+}
+
 TEST_F(Rescan, AClosedWalletNeedsNoBlockThatItHasSeen)
 {
     chain.Connect({Payment()});
