@@ -400,10 +400,12 @@ bool CWallet::AttachToChain(interfaces::Chain& chain, bool rescan_required, bili
     CompareStatesWithChain(stored);
     if (chain.getTipHeight()) {
         int tip_height = 0;
-        const uint256 tip = chain.getLocatorOfTip().vHave.at(0);
-        FATAL_CHECK(chain.findBlock(tip, FoundBlock().height(tip_height)));
+        uint256 tip;
         {
+            // No event may tell of a later block in between.
             const UniqueLock lock{m_wallet_mutex};
+            tip = chain.getLocatorOfTip().vHave.at(0);
+            FATAL_CHECK(chain.findBlock(tip, FoundBlock().height(tip_height)));
             SetLastBlockProcessed(tip_height, tip);
         }
         int start = rescan_required ? 0 : ForkHeight(chain, stored);

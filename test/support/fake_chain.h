@@ -110,6 +110,7 @@ public:
     std::function<std::string(const TransactionRef& tx)> submit;
     bool holds_events{false};
     std::function<void()> after_replay; // once, of the mempool
+    std::function<void()> on_tip_asked;
     int first_stored_height{0};
     std::multiset<int> kept_from; // what pruning must leave alone
     bool is_stopping{false};
@@ -131,7 +132,11 @@ public:
     std::optional<int> getTipHeight() override { return static_cast<int>(m_active.size()) - 1; }
     uint256 getBlockHash(int height) override { return m_active.at(height); }
     bool hasBlockDataAtHeight(int height) override { return height >= first_stored_height; }
-    CBlockLocator getLocatorOfTip() override { return getLocatorOfBlock(m_active.back()); }
+    CBlockLocator getLocatorOfTip() override
+    {
+        if (on_tip_asked) on_tip_asked();
+        return getLocatorOfBlock(m_active.back());
+    }
     CBlockLocator getLocatorOfBlock(const uint256& block_hash) override
     {
         CBlockLocator locator;

@@ -5,6 +5,7 @@
 #include "wallet/records/key_ages.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 namespace wallet {
@@ -302,6 +303,21 @@ TEST_F(Rescan, BlocksThatASnapshotSkippedAreReadWhenTheWalletIsOpenedAgain)
     chain.holds_events = false;
     ASSERT_TRUE(Reload());
     EXPECT_EQ(Trusted(), 1);
+}
+
+// Otherwise a block that comes just then is one behind which others seem to be missing.
+TEST_F(Rescan, NoEventComesWhileAWalletAsksForTheNewestBlock)
+{
+    int asked = 0;
+    chain.on_tip_asked = [&] {
+        const auto event_has_to_wait = [this] {
+            return !UniqueLock{wallet->m_wallet_mutex, /*try_only=*/true}.owns_lock();
+        };
+        EXPECT_TRUE(std::async(std::launch::async, event_has_to_wait).get());
+        ++asked;
+    };
+    ASSERT_TRUE(Reload());
+    EXPECT_EQ(asked, 1);
 }
 
 TEST_F(Rescan, DamagedPaymentsAreLookedForOnceWhateverElseIsDamaged)
