@@ -200,7 +200,12 @@ public:
     std::optional<int> findLocatorForkHeight(const CBlockLocator& locator) override
     {
         const UniqueLock lock{cs_main};
-        const CBlockIndex* fork = chainman().GetActiveChainstate().FindLocatorFork(locator);
+        const CBlockIndexChain& chain = chainman().ActiveChain();
+        const CBlockIndex* fork = chain.Genesis();
+        // The tree knows the branch. Lower hashes lie ever farther apart, and blocks there may be pruned.
+        const auto known =
+            std::ranges::find_if(locator.vHave, [&](const uint256& hash) { return Find(hash); });
+        if (known != locator.vHave.end()) fork = chain.FindFork(Find(*known));
         return fork ? std::optional{fork->nHeight} : std::nullopt;
     }
     bool hasFilterIndex(BlockFilterType type) override { return FindBlockFilterIndex(type) != nullptr; }

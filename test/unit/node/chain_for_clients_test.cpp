@@ -6,7 +6,9 @@
 
 #include <gmock/gmock.h>
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::Not;
 
 class ChainForClientsTest : public NodeChainTest
 {
@@ -54,6 +56,22 @@ TEST_F(ChainForClientsTest, BlocksAreDescribedAsFarAsAsked)
     EXPECT_FALSE(after_tip.found);
     EXPECT_FALSE(view->findBlock(uint256{}, FoundBlock().height(height)));
     EXPECT_EQ(height, 1);
+}
+
+TEST_F(ChainForClientsTest, AForkIsFoundThatTheLocatorLeavesOut)
+{
+    constexpr int FORK = HEIGHT - 25;
+    CBlockIndex* last = chain.Tip()->GetAncestor(FORK);
+    for (int i = 0; i < 20; ++i) {
+        const auto block = chain.MakeBlock(*last);
+        ASSERT_TRUE(chain.Process(block));
+        const UniqueLock lock{cs_main};
+        last = chain.Find(*block);
+    }
+    const CBlockLocator locator{view->getLocatorOfBlock(last->GetBlockHash())};
+    EXPECT_THAT(locator.vHave, Not(Contains(HashAt(FORK))));
+    EXPECT_EQ(view->findLocatorForkHeight(locator), FORK);
+    EXPECT_EQ(view->findLocatorForkHeight({{uint256{}}}), 0);
 }
 
 TEST_F(ChainForClientsTest, BlocksAreFoundByTheirRelatives)
