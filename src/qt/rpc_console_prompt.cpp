@@ -31,7 +31,7 @@ constexpr const char* FONT_SIZE_KEY = "ConsoleFontSize";
 constexpr int LEAST_FONT_SIZE = 4;
 constexpr int MOST_FONT_SIZE = 40;
 constexpr int MOST_LINES = 5'000;
-constexpr int MOST_CHARACTERS = 1'000'000; // of one result
+constexpr int MOST_CHARACTERS = 1'000'000; // of one command or result
 constexpr int MOST_HISTORY = 200;
 constexpr int LONG_WORD = 5'000;
 
@@ -142,6 +142,7 @@ void RPCConsole::setupConsole()
     setFontSize(QSettings{}.value(FONT_SIZE_KEY, font().pointSize()).toInt());
 
     m_form->lineEdit->installEventFilter(this);
+    m_form->lineEdit->setMaxLength(MOST_CHARACTERS);
     for (QToolButton* button : {m_form->clearButton, m_form->fontBiggerButton, m_form->fontSmallerButton}) {
         m_platform_style->KeepTinted(button);
     }
