@@ -188,7 +188,8 @@ void AddMempoolOptions(const OptionGroup& group)
     group.Add("-blocksonly",
               "Whether to reject transactions from network peers. Disables automatic broadcast and "
               "rebroadcast of transactions, unless the source peer has the 'forcerelay' permission. RPC "
-              "transactions are not affected. (default: 0)");
+              "transactions are not affected, but payments of wallets stay here unless -walletbroadcast=1 is "
+              "set. (default: 0)");
     group.Add("-maxmempool=<n>",
               formatString("Keep the transaction memory pool below <n> megabytes (default: %u)",
                            defaults.max_size_bytes / 1'000'000));
