@@ -170,6 +170,12 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
     if (lowest_to_leave && m_chainman.IsHeldBySnapshot(*this, *lowest_to_leave)) {
         return m_chainman.GiveUpSnapshot(state);
     }
+    if (lowest_to_leave && !(lowest_to_leave->nStatus & BLOCK_HAVE_DATA)) {
+        return ReportFatalError(m_chainman.GetNotifications(), state,
+                                TranslatedLiteralToBilingual(
+                                    Tr("A chain with more work leaves out blocks that were pruned. Start "
+                                       "with -reindex to download all blocks again.")));
+    }
     DisconnectedBlockTransactions queue{MAX_DISCONNECTED_POOL_BYTES};
     const bool leaves_blocks = old_tip && old_tip != fork;
     bool moved = false;

@@ -240,6 +240,20 @@ TEST_F(BestChainTest, AnExceptionInAReorganisationStopsTheNodeInOrder)
     EXPECT_EQ(chain.Tip(), fork);
 }
 
+TEST_F(BestChainTest, WhoHasPrunedTheBlocksToLeaveIsToldWhatToDo)
+{
+    CBlockIndex* fork = Extend(chain.Tip(), 1);
+    CBlockIndex* tip = Extend(fork, 3);
+    {
+        const UniqueLock lock{cs_main};
+        chain.chainman->m_blockman.m_have_pruned = true;
+        chain.chainman->m_tree.RemoveData(*tip->GetAncestor(fork->nHeight + 1));
+    }
+    EXPECT_FALSE(chain.Process(chain.MakeBlock(*Extend(fork, 3))));
+    EXPECT_EQ(chain.Tip(), tip);
+    EXPECT_THAT(chain.notifications.fatal_errors, ElementsAre(testing::HasSubstr("with -reindex")));
+}
+
 TEST_F(BestChainTest, BlocksWaitForTheDataOfTheirAncestors)
 {
     std::vector<std::shared_ptr<CBlock>> blocks;
