@@ -204,8 +204,8 @@ public:
     // Random known addresses without those that are banned or discouraged.
     std::vector<CAddress> GetAddresses(size_t max_addresses, size_t max_percent,
                                        std::optional<Network> network, bool filtered = true) const;
-    // The same for all who ask through one network, for about a day, so that nobody can read out the tables.
-    // Only for the thread that processes messages.
+    // All while they are few, else the same for all who ask through one network, for about a day: nobody can
+    // read out the tables. Only for the thread that processes messages.
     std::vector<CAddress> GetAddressesForPeer(CNode& requestor, size_t max_addresses, size_t max_percent);
     uint32_t GetMappedAS(const CNetAddr& address) const { return m_netgroupman.GetMappedAS(address); }
     void ASMapHealthCheck() const;

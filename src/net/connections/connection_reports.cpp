@@ -15,6 +15,8 @@ constexpr uint64_t RANDOMIZER_ADDRESS_CACHE = 0x1cf2e4ddd306dda9;
 
 constexpr std::chrono::hours ADDRESS_CACHE_LIFETIME{21};
 constexpr std::chrono::microseconds ADDRESS_CACHE_LIFETIME_SPREAD{std::chrono::hours{6}};
+// A young network has no more. Newcomers hear of all, or they would know only the node that they found first.
+constexpr size_t FEW_ADDRESSES = 40;
 
 std::string LoggedAddress(const std::string& address) { return g_log_ip_addresses ? "=" + address : ""; }
 
@@ -138,10 +140,12 @@ std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max
     const std::chrono::microseconds now = SteadyNow();
     CachedAddrResponse& response = m_addr_response_caches[hasher.Finalize()];
     if (response.m_expiry < now) {
-        response.m_addresses = GetAddresses(max_addresses, max_percent, std::nullopt);
+        const size_t known = std::max<size_t>(m_addrman.Size(), 1);
+        const size_t percent = std::max(max_percent, 100 * FEW_ADDRESSES / known);
+        response.m_addresses = GetAddresses(max_addresses, percent, std::nullopt);
         const std::chrono::microseconds spread(
             FastRandomGenerator{}.UniformBelow(ADDRESS_CACHE_LIFETIME_SPREAD.count()));
-        response.m_expiry = now + ADDRESS_CACHE_LIFETIME + spread;
+        if (known > FEW_ADDRESSES) response.m_expiry = now + ADDRESS_CACHE_LIFETIME + spread;
     }
     return response.m_addresses;
 }

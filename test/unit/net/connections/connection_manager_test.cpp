@@ -382,7 +382,7 @@ TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
         addresses.emplace_back(LookupNumericService(tinyformat::formatString("%d.%d.1.1:1", 20 + i % 50, i)),
                                NODE_NETWORK, 1'699'999'000s);
     }
-    m_addrman.Add(addresses, *LookupHostFirst("250.1.2.3", false));
+    const CNetAddr source = *LookupHostFirst("250.1.2.3", false);
     const auto ask = [&](const char* bind) {
         CNode node{0,
                    nullptr,
@@ -395,6 +395,13 @@ TEST_F(ConnectionManagerTest, AnswersToAddressRequestsStayTheSameForADay)
                    false};
         return m_connman.GetAddressesForPeer(node, 1000, 23);
     };
+    // In a young network everybody hears at once of whoever comes.
+    for (size_t count = 1; count <= 3; ++count) {
+        m_addrman.Add({addresses[count]}, source);
+        EXPECT_EQ(ask("1.2.3.4:5").size(), count);
+    }
+
+    m_addrman.Add(addresses, source);
     const auto answer = ask("1.2.3.4:5");
     EXPECT_EQ(answer.size(), m_addrman.Size() * 23 / 100);
     EXPECT_EQ(ask("1.2.3.4:5"), answer);
