@@ -23,8 +23,9 @@ constexpr std::chrono::seconds MAX_STALLING_TIMEOUT{64};
 // For all headers, and for each one that we may lack.
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT{15min};
 constexpr std::chrono::microseconds HEADERS_SYNC_TIMEOUT_PER_HEADER{1ms};
-// Proofs make headers larger. What has come was no slower than 100 kB a second, or the time is used up.
-constexpr std::chrono::microseconds HEADERS_SYNC_TIME_PER_BYTE{10us};
+// Proofs make headers larger, and hard disks take long to find them. What has come was no slower than 50 kB a
+// second, or the time is used up.
+constexpr std::chrono::microseconds HEADERS_SYNC_TIME_PER_BYTE{20us};
 // Who is sending a large block gets as much more time as a full one takes at 100 kB a second, for each peer
 // that shares our bandwidth. Every other peer would be as slow when it is our own connection, and the first
 // full blocks would end the synchronisation.
@@ -67,8 +68,9 @@ void PeerManagerImpl::StartHeadersSync(CNode& node, Peer& peer, CNodeState& stat
 
 void PeerManagerImpl::GiveTimeForHeaders(Peer& peer, uint64_t received_bytes)
 {
-    if (peer.m_headers_sync_deadline == NO_DEADLINE) return;
-    peer.m_headers_sync_deadline += HEADERS_SYNC_TIME_PER_BYTE * received_bytes;
+    const std::chrono::microseconds time = HEADERS_SYNC_TIME_PER_BYTE * received_bytes;
+    peer.m_headers_time += time;
+    if (peer.m_headers_sync_deadline != NO_DEADLINE) peer.m_headers_sync_deadline += time;
 }
 
 bool PeerManagerImpl::CheckDownloadTimeouts(CNode& node, Peer& peer, CNodeState& state,

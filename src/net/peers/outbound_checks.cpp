@@ -8,6 +8,8 @@
 #include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
+#include <utility>
+
 using tinyformat::formatString;
 
 namespace {
@@ -134,6 +136,7 @@ bool PeerManagerImpl::TipMayBeStale()
 void PeerManagerImpl::ConsiderEviction(CNode& node, Peer& peer, std::chrono::seconds now)
 {
     FATAL_CHECK(cs_main.IsHeld());
+    const std::chrono::microseconds headers_time = std::exchange(peer.m_headers_time, {});
     CNodeState& state = *NONFATAL_CHECK(State(node.m_id));
     ChainSyncState& sync = state.m_chain_sync;
     if (sync.m_protect || !node.IsOutboundOrBlockRelay() || !state.m_headers_sync_started) return;
@@ -151,6 +154,8 @@ void PeerManagerImpl::ConsiderEviction(CNode& node, Peer& peer, std::chrono::sec
         sync = {now + CHAIN_SYNC_TIMEOUT, tip, /*m_sent_getheaders=*/false, /*m_protect=*/false};
         return;
     }
+    // A long chain counts only once it has shown all its work.
+    sync.m_timeout += headers_time;
     if (now <= sync.m_timeout) return;
 
     const std::string best_hash = best ? best->GetBlockHash().ToString() : "<none>";

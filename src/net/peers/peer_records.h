@@ -108,6 +108,7 @@ struct Peer {
 
     std::atomic<bool> m_sendheaders_sent{false};
     std::chrono::microseconds m_headers_sync_deadline{0}; // the largest value: none
+    std::chrono::microseconds m_headers_time{0};          // for those that have come since the last pass
     bool m_wants_header_announcements{false};
     std::atomic<std::chrono::seconds> m_time_offset{std::chrono::seconds{0}};
 
@@ -120,7 +121,7 @@ using PeerRef = std::shared_ptr<Peer>;
 
 // Whether an outbound peer keeps up with our chain.
 struct ChainSyncState {
-    std::chrono::seconds m_timeout{0};
+    std::chrono::microseconds m_timeout{0};
     const CBlockIndex* m_work_header{nullptr}; // what the peer has to reach
     bool m_sent_getheaders{false};
     bool m_protect{false};

@@ -302,6 +302,33 @@ TEST_F(PeerManagerTest, WhoIsAskedForProofsAgainIsAskedForNoOtherHeaders)
     EXPECT_EQ(peer.HeardTypesAmong({"getheaders"}).size(), 1u);
 }
 
+TEST_F(BlockMessagesTest, WhoShowsALongChainHasTimeForIt)
+{
+    chain.MineBlocks(160);
+    TestPeer& peer = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
+    CBlockIndex last{*chain.Tip()->GetAncestor(1)};
+    uint256 hash = last.GetBlockHash();
+    std::vector<CBlockHeader> headers;
+    while (headers.size() < 5) {
+        last.phashBlock = &hash;
+        headers.push_back(*MakeMergedMinedBlock(chain, last, /*padding=*/950'000));
+        last.nTime = headers.back().nTime;
+        hash = headers.back().GetHash();
+    }
+    peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+
+    // Twenty minutes, and 95 seconds for 4,750,000 bytes.
+    const auto is_asked_for_our_tip = [&] {
+        peer.Pass();
+        return !peer.HeardTypesAmong({"getheaders"}).empty();
+    };
+    peer.Heard(); // the request for what follows
+    Wait(std::chrono::minutes{20} + std::chrono::seconds{95});
+    EXPECT_FALSE(is_asked_for_our_tip());
+    Wait(std::chrono::seconds{1});
+    EXPECT_TRUE(is_asked_for_our_tip());
+}
+
 TEST_F(HeadersByteLimitTest, HoldsForPeersThatKnowOfIt)
 {
     chain.MineBlocks(7);

@@ -118,8 +118,8 @@ TEST_F(HeadersMessagesTest, HeadersThatHaveComeGiveTimeForMore)
     ConnectPeer(outbound, {}); // could take its place
     Say(peer, headers);
 
-    // To the quarter of an hour, and four seconds for as many thousand headers, come 1.6 for 160,000 bytes.
-    EXPECT_TRUE(IsLeftAfter(peer, 905s));
+    // To the quarter of an hour, and four seconds for as many thousand headers, come 3.2 for 160,000 bytes.
+    EXPECT_TRUE(IsLeftAfter(peer, 907s));
 }
 
 TEST_F(HeadersMessagesTest, NewBlocksAreFetchedFromWhoAnnouncesThem)
