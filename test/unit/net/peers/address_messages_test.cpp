@@ -75,7 +75,7 @@ TEST_F(AddressMessagesTest, BannedAddressesAreNotKept)
 
 TEST_F(AddressMessagesTest, AddressesAreToldOnceAndToInboundPeers)
 {
-    for (int i = 0; i < 100; ++i) addrman.Add({AddressNumber(i)}, AddressNumber(i));
+    for (int i = 0; i < 200; ++i) addrman.Add({AddressNumber(i)}, AddressNumber(i));
     const size_t known = addrman.Size();
     TestPeer& peer = ConnectPeer();
     const auto told = [](TestPeer& to) {
