@@ -4,7 +4,6 @@
 #include "util/checks.h"
 #include "util/clock.h"
 
-#include <QLocale>
 #include <QObject>
 #include <QRegularExpression>
 #include <QStringList>
@@ -36,9 +35,11 @@ QString ConnectionKind(ConnectionType type)
 
 } // namespace
 
-QString DateTimeText(const QDateTime& date)
+QString DateTimeText(const QDateTime& date, const QLocale& locale)
 {
-    return QLocale::system().toString(date.date(), QLocale::ShortFormat) + ' ' + date.toString("hh:mm");
+    QString format = locale.dateFormat(QLocale::ShortFormat);
+    if (!format.contains("yyyy")) format.replace("yy", "yyyy");
+    return locale.toString(date.date(), format) + ' ' + date.toString("hh:mm");
 }
 
 QString DateTimeTextFromSeconds(int64_t seconds_since_1970)

@@ -45,6 +45,16 @@ TEST(TextFormatters, ShortenTimes)
     EXPECT_EQ(FormatTimeOffset(-3s).toStdString(), "-3 s");
 }
 
+TEST(TextFormatters, WriteYearsInFull)
+{
+    const QDateTime end_of_lock{QDate{2105, 1, 31}, QTime{9, 5}};
+    ExpectTexts<QLocale>([&](const QLocale& locale) { return DateTimeText(end_of_lock, locale); },
+                         {{QLocale{"en_US"}, "1/31/2105 09:05"},
+                          {QLocale{"de_DE"}, "31.01.2105 09:05"},
+                          {QLocale{"sv_SE"}, "2105-01-31 09:05"},
+                          {QLocale::c(), "31 Jan 2105 09:05"}});
+}
+
 TEST(TextFormatters, NameSizesPeersAndWallets)
 {
     ExpectTexts<uint64_t>(FormatBytes, {{999, "999 B"},
