@@ -184,7 +184,8 @@ void QuorvaneGUI::showHdStatus(bool private_keys_disabled, int hd_enabled)
         text = tr("Private key <b>disabled</b>");
     } else if (hd_enabled) {
         icon = ":/icons/hd_enabled";
-        text = tr("HD key generation is <b>enabled</b>");
+        text = tr("HD key generation is <b>enabled</b>") + "<br>" +
+               tr("P2QR addresses have keys of their own, which only later backups hold.");
     }
     m_hd_status_icon->SetThemedPixmap(icon, STATUS_ICON_SIZE, STATUS_ICON_SIZE);
     m_hd_status_icon->setToolTip(text);

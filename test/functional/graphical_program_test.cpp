@@ -68,7 +68,7 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
     hands.Press("Create a New Wallet");
     hands.Fill("wallet_name_line_edit", "savings");
     hands.Press("Create");
-    hands.WaitFor("Make a backup now");
+    hands.WaitFor("Your wallet is ready.");
     hands.Press("OK");
 
     // Mined coins come in on a request.
@@ -196,7 +196,7 @@ TEST_F(GraphicalProgramTest, TwoOfThreeSignersPayFromTheirVault)
     hands.Fill("wallet_name_line_edit", "mine");
     hands.Press("Multi-Sig Vault Wallet");
     hands.Press("Create");
-    hands.WaitFor("Make a backup now");
+    hands.WaitFor("Your wallet is ready.");
     hands.Press("OK");
 
     std::vector<UniValue> signers{hands.Read("Your signer address")};

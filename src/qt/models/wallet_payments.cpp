@@ -140,6 +140,10 @@ private:
         std::vector<CTxOut> paid = m_draft.transaction->vout;
         if (change_position >= 0) {
             const auto change = paid.begin() + change_position;
+            TxDestination owner;
+            DestinationFromScript(change->scriptPubKey, owner);
+            m_draft.has_new_change =
+                !m_wallet.privateKeysDisabled() && !m_wallet.getAddress(owner, nullptr, nullptr, nullptr);
             paid.erase(change, change + (paid.size() - m_wanted.size()));
         }
         for (size_t i = 0; i < m_wanted.size(); ++i) m_draft.recipients[i].amount = paid.at(i).nValue;

@@ -261,7 +261,8 @@ void AskPassphraseDialog::finish(bool succeeded, const QString& failure)
     } else if (m_mode == ChangePass) {
         GUIUtil::ShowNotice(
             parentWidget(), QMessageBox::Information, windowTitle(),
-            tr("The passphrase was changed. Backups made before still open with the old one."));
+            tr("The passphrase was changed. Backups made before still open with the old one, and only with "
+               "that: make a new backup now."));
     }
     QDialog::accept();
 }

@@ -42,6 +42,13 @@ private:
             text += "<p style=\"color: " + GUIUtil::ALARM_COLOR.name() + "\">" +
                     Bold(tr("The fee is high for this amount.")) + "</p>";
         }
+        if (draft.has_new_change) {
+            text +=
+                "<p>" +
+                tr("Back up the wallet afterwards: what is left goes to a new address, which older backups "
+                   "do not have.") +
+                "</p>";
+        }
         return text;
     }
 

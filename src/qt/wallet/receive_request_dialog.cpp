@@ -47,7 +47,7 @@ public:
 
     QSize sizeHint() const override
     {
-        constexpr int LINES_AROUND_IT = 9; // title bar and buttons
+        constexpr int LINES_AROUND_IT = 11; // title bar, advice and buttons
         const QSize free =
             screen()->availableSize() - QSize{2, LINES_AROUND_IT} * fontMetrics().lineSpacing();
         const QSize wanted = widget()->sizeHint();
@@ -106,6 +106,9 @@ void ReceiveRequestDialog::ScrollAboveButtons()
     auto* area = new ContentArea;
     area->setWidget(content);
     all->addWidget(area, 0, 0, 1, 2);
+    auto* advice = new QLabel(
+        tr("Back up the wallet before anybody pays here: older backups do not have this address."));
+    all->addWidget(advice, 1, 0, 1, 2);
 }
 
 void ReceiveRequestDialog::setModel(WalletModel* wallet_model)

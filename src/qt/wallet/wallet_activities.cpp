@@ -222,9 +222,9 @@ void CreateWalletActivity::createWallet(SecureText passphrase)
             if (!wallet_model) return QString();
             Q_EMIT created(wallet_model);
             if (!has_keys) return QString();
-            return tr("Your wallet is ready. Make a backup now (File, Backup Wallet), and again after every "
-                      "few payments: each new address and each payment makes a new key that older backups "
-                      "do not have.");
+            return tr("Your wallet is ready. Back it up (File, Backup Wallet) after you make an address, "
+                      "before anybody pays there, and after each payment that you make: each time there is a "
+                      "new key, which older backups do not have.");
         });
 }
 
@@ -248,8 +248,10 @@ void RestoreWalletActivity::restore(const std::filesystem::path& backup_file, co
         },
         [=, this](WalletModel* wallet_model) {
             if (wallet_model) Q_EMIT restored(wallet_model);
-            return tr("The wallet %1 was restored. Addresses and payments made after this backup may be "
-                      "missing.")
+            return tr("The wallet %1 was restored. What came after this backup may be missing: the coins of "
+                      "later addresses, and what was left over from later payments. If you expect more, look "
+                      "for a newer backup, or for the file wallet.dat on the computer where it was used.\n\n"
+                      "Use the wallet on one computer alone: copies do not have each other's new addresses.")
                 .arg(ShownName(wallet_name));
         });
 }

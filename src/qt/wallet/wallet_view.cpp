@@ -260,8 +260,9 @@ void WalletView::backupWallet()
             }
             GUIUtil::ShowNotice(this, QMessageBox::Information, title,
                                 tr("The wallet was saved to %1. Keep the file in a safe place, away from "
-                                   "this computer. Back up again after every few payments: new addresses "
-                                   "and payments make new keys.")
+                                   "this computer. Back up again after you make an address, before anybody "
+                                   "pays there, and after each payment that you make: this backup does not "
+                                   "have their keys.")
                                     .arg(name));
         });
 }

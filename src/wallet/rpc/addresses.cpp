@@ -271,6 +271,7 @@ RPCHelpMan getnewaddress()
     return {
         "getnewaddress",
         "\nReturns a new Quorvane address for receiving payments.\n"
+        "It has a new key, which older backups lack: back the wallet up before anybody pays there.\n"
         "By default this returns a native P2QR address.\n"
         "Use address_type \"wrapped-p2sh\" to return a P2SH wrapped P2QR mining compatibility address.\n"
         "Legacy, P2SH-SegWit, Bech32, and Bech32m address creation is disabled in Quorvane.\n"
@@ -304,7 +305,7 @@ RPCHelpMan getnewtimelockaddress()
         "altered without invalidating the signature.\n"
         "\n"
         "The underlying key is derived and persisted like a native P2QR key, so it is\n"
-        "recoverable from this wallet.\n",
+        "recoverable from this wallet, and from backups that are made after this call.\n",
         {
             {"lock_type", RPCArg::Type::STR, Presence::REQUIRED,
              "The lock type: \"height\" (absolute block height) or \"time\" (absolute median-time-past, unix "

@@ -117,7 +117,8 @@ TEST_F(Passphrases, NewOnesAreTypedTwiceAndTakenAsTheyAre)
     Type(dialog, "passEdit3", passphrase);
     dialog.accept();
     EXPECT_EQ(PressInNextBox("OK"),
-              "The passphrase was changed. Backups made before still open with the old one.");
+              "The passphrase was changed. Backups made before still open with the old one, and only with "
+              "that: make a new backup now.");
     EXPECT_EQ(wallet.passphrase, " é😀 ");
 }
 

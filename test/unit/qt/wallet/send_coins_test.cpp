@@ -134,6 +134,28 @@ TEST_F(SendCoinsTest, ChangeForAReceiverIsNotWhatHeIsPaid)
     EXPECT_TRUE(text.contains("3.00000000 ZEMT")) << text.toStdString();
 }
 
+TEST_F(SendCoinsTest, WhoseChangeGetsANewKeyIsToldToBackUp)
+{
+    wallet.change_position = 1;
+    wallet.create_transaction = [](const auto& recipients, const auto&, CAmount&) {
+        CMutableTransaction transaction;
+        transaction.vout = {{recipients[0].amount, ScriptForDestination(recipients[0].destination)},
+                            {7 * COIN, ScriptForDestination(Destination(2))}};
+        return util::Outcome<TransactionRef>{MakeTransactionRef(std::move(transaction))};
+    };
+    Rows()[0]->setValue(Recipient(1, 3 * COIN));
+    const auto is_told = [this] {
+        ClickSend();
+        QMessageBox* question = NextBox();
+        const bool told = question->text().contains("Back up the wallet afterwards");
+        delete question;
+        return told;
+    };
+    EXPECT_TRUE(is_told());
+    wallet.address_book[Destination(2)] = {}; // a vault's own address, for example
+    EXPECT_FALSE(is_told());
+}
+
 TEST_F(SendCoinsTest, ManyRecipientsStandBelowWhatTheyCost)
 {
     for (unsigned char number = 1; number <= 30; ++number) {
