@@ -36,7 +36,9 @@ NewP2QRAddress(CWallet& wallet, const std::optional<std::string>& label,
         return false;
     });
     if (stored || (made && !*made)) return *made;
-    return TranslatedLiteralToBilingual(Tr("Error: Failed to write ZEMT P2QR key to wallet database."));
+    return TranslatedLiteralToBilingual(
+        Tr("Error: Failed to write ZEMT P2QR key to wallet database. Is the disk full, or was the wallet's "
+           "file moved or replaced?"));
 }
 
 } // namespace

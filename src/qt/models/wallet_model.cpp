@@ -122,6 +122,12 @@ QString WalletModel::lockNote(const QString& address)
         .arg(GUIUtil::DateTimeTextFromSeconds(locked->descriptor.lock_value));
 }
 
+QString WalletModel::searchAdvice()
+{
+    return tr("For that, open the console (menu Window), choose this wallet there, and type "
+              "rescanblockchain.");
+}
+
 QString WalletModel::walletName() const { return QString::fromStdString(m_wallet->getWalletName()); }
 QString WalletModel::displayName() const { return GUIUtil::WalletDisplayName(walletName()); }
 OptionsModel* WalletModel::options() const { return m_client_model.options(); }

@@ -498,8 +498,8 @@ void PSBTOperationsDialog::sign(const WalletModel::UnlockHold& hold)
         if (!*is_new_vault) return;
         GUIUtil::ShowNotice(this, QMessageBox::Information, windowTitle(),
                             tr("This wallet did not know the vault before. To see its earlier coins and "
-                               "payments, it has to look through the blocks again (rescanblockchain in the "
-                               "console)."));
+                               "payments, it has to look through the blocks again.") +
+                                " " + WalletModel::searchAdvice());
     });
 }
 

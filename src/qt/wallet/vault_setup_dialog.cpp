@@ -358,7 +358,8 @@ void VaultSetupDialog::createVault()
                          "anybody sends coins there: older backups of this wallet cannot sign for it.") +
                           "\n\n" +
                           tr("If there are coins already, the wallet has to look through the blocks again to "
-                             "see them (rescanblockchain in the console)."));
+                             "see them.") +
+                          " " + WalletModel::searchAdvice());
         });
 }
 
@@ -373,8 +374,8 @@ void VaultSetupDialog::restoreVault()
             [this](const std::string& result) {
                 const auto vault = UniValue::Parse(result);
                 showVault(vault ? QString::fromStdString((*vault)["vault_address"].get_str()) : QString(),
-                          tr("To see earlier payments, the wallet has to look through the blocks again "
-                             "(rescanblockchain in the console)."));
+                          tr("To see earlier payments, the wallet has to look through the blocks again.") +
+                              " " + WalletModel::searchAdvice());
             });
 }
 

@@ -171,7 +171,7 @@ util::Outcome<TxDestination> NewLabelledDestination(CWallet& wallet, OutputType 
     UniqueLock lock{wallet.m_wallet_mutex};
     if (type != OutputType::P2QR) return wallet.GetNewDestination(type, label);
     const auto destination = wallet.GetNewP2QRDestination(label);
-    if (!destination) return UntranslatedString("Error: Failed to generate ZEMT P2QR address.");
+    if (!destination) return OutcomeErrorText(destination);
     return TxDestination{*destination};
 }
 

@@ -121,7 +121,9 @@ util::Outcome<uint256> QuorvaneP2QRScriptPubKeyMan::MakeKey(WalletBatch& batch)
     if (!pair.MakeNew()) return TranslatedLiteralToBilingual(Tr("Error: Failed to generate ZEMT P2QR key."));
     const uint256 program = pair.Program();
     if (!StoreKey(batch, program, RecordOf(pair, GetMockableTimeSeconds()))) {
-        return TranslatedLiteralToBilingual(Tr("Error: Failed to write ZEMT P2QR key to wallet database."));
+        return TranslatedLiteralToBilingual(Tr(
+            "Error: Failed to write ZEMT P2QR key to wallet database. Is the disk full, or was the wallet's "
+            "file moved or replaced?"));
     }
     return program;
 }

@@ -161,8 +161,10 @@ TEST_F(WalletKeyManagers, AnAddressThatWasNotKeptIsLentAgain)
 TEST_F(WalletKeyManagers, NobodyIsShownAP2QRAddressWhoseKeyIsLost)
 {
     store->refuse_commit = true;
-    EXPECT_EQ(OutcomeErrorText(wallet->GetNewP2QRDestination("label")).untranslated,
-              "Error: Failed to write ZEMT P2QR key to wallet database.");
+    EXPECT_EQ(
+        OutcomeErrorText(wallet->GetNewP2QRDestination("label")).untranslated,
+        "Error: Failed to write ZEMT P2QR key to wallet database. Is the disk full, or was the wallet's "
+        "file moved or replaced?");
     EXPECT_FALSE(wallet->GetNewP2QRTimeLockDestination(false, 100, "label"));
     {
         const UniqueLock lock{wallet->m_wallet_mutex};
