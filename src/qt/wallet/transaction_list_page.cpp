@@ -230,9 +230,9 @@ void TransactionListPage::ApplyTexts()
 {
     m_typing_timer.stop();
     CAmount minimum = 0;
-    const bool is_amount =
-        m_wallet_model &&
-        QuorvaneUnits::ParseAmount(m_wallet_model->options()->displayUnit(), m_minimum->text(), &minimum);
+    const QString typed = m_minimum->text().replace(',', '.'); // as amounts are typed elsewhere
+    const bool is_amount = m_wallet_model && QuorvaneUnits::ParseAmount(
+                                                 m_wallet_model->options()->displayUnit(), typed, &minimum);
     m_proxy->setMinimumAmount(is_amount ? minimum : 0);
     m_proxy->setSearchText(m_search->text().trimmed());
     ShowHint();

@@ -154,7 +154,7 @@ TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
         if (edit->placeholderText() == "Min amount") minimum = edit;
     }
     ASSERT_TRUE(minimum);
-    minimum->setText("2");
+    minimum->setText("1,5");
     EXPECT_TRUE(WaitUntil([&] { return rows() == 2; }));
     for (auto* chooser : page.findChildren<QComboBox*>()) {
         if (const int year = chooser->findText("This year"); year >= 0) chooser->setCurrentIndex(year);
