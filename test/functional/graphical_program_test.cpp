@@ -146,6 +146,7 @@ TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
 
     // Whatever happens to it, its backup has all of this.
     hands.Press("Backup Wallet…");
+    EXPECT_THAT(hands.Read("fileNameEdit"), testing::StartsWith("savings 20"));
     hands.Fill("fileNameEdit", backup);
     hands.Press("Save");
     hands.WaitFor("The wallet was saved to");

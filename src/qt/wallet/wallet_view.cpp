@@ -20,6 +20,7 @@
 #include "system/files.h"
 
 #include <QApplication>
+#include <QDateTime>
 #include <QMessageBox>
 #include <QProgressDialog>
 
@@ -238,7 +239,10 @@ void WalletView::backupWallet()
 {
     const QString title = tr("Backup Wallet");
     const QPointer<WalletView> still_there{this};
-    const QString name = GUIUtil::AskNewFileName(this, title, QString(), tr("Wallet Data") + " (*.dat)");
+    // So that a backup after each payment is little work, and the newest one is found.
+    const QString suggested = m_wallet_model->displayName().replace('/', '_') +
+                              QDateTime::currentDateTime().toString(" yyyy-MM-dd hhmm");
+    const QString name = GUIUtil::AskNewFileName(this, title, suggested, tr("Wallet Data") + " (*.dat)");
     if (name.isEmpty() || !still_there) return;
 
     // Whatever the file dialog was told: it may be another wallet's only backup, or a wallet in use.
