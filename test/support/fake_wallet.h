@@ -49,6 +49,8 @@ public:
                                                 const wallet::CoinControlSettings& settings, CAmount& fee)>
         create_transaction;
     int change_position{-1}; // in what that gives
+    TransactionRef cheap;    // whose fee can be raised, by the next one
+    CMutableTransaction dear;
     std::function<util::Outcome<std::string>(const std::string& payment)> approve_vault_payment;
     std::function<util::Outcome<std::string>(const std::string& payment)> finalize_vault_payment;
     std::function<util::Outcome<interfaces::P2QRVaultInfo>(uint32_t required,
@@ -249,12 +251,13 @@ public:
     bool canBumpTransaction(const uint256&) override { return false; }
     bool createBumpTransaction(const uint256&, const wallet::CoinControlSettings&,
                                std::vector<bilingual_str>& errors, CAmount&, CAmount&,
-                               CMutableTransaction&) override
+                               CMutableTransaction& transaction) override
     {
-        errors.push_back(Refusal());
-        return false;
+        transaction = dear;
+        if (!cheap) errors.push_back(Refusal());
+        return cheap != nullptr;
     }
-    bool signBumpTransaction(CMutableTransaction&) override { return false; }
+    bool signBumpTransaction(CMutableTransaction&) override { return cheap != nullptr; }
     bool commitBumpTransaction(const uint256&, CMutableTransaction&&, std::vector<bilingual_str>& errors,
                                uint256&) override
     {
@@ -262,7 +265,7 @@ public:
         return false;
     }
 
-    TransactionRef getTx(const uint256&) override { return nullptr; }
+    TransactionRef getTx(const uint256&) override { return cheap; }
     interfaces::WalletTxRecord getWalletTx(const uint256& txid) override
     {
         for (const interfaces::WalletTxRecord& record : transactions) {

@@ -122,6 +122,12 @@ QString WalletModel::lockNote(const QString& address)
         .arg(GUIUtil::DateTimeTextFromSeconds(locked->descriptor.lock_value));
 }
 
+QString WalletModel::changeAdvice()
+{
+    return tr("Back up the wallet afterwards: what is left goes to a new address, which older backups do not "
+              "have.");
+}
+
 QString WalletModel::searchAdvice()
 {
     return tr("For that, open the console (menu Window), choose this wallet there, and type "

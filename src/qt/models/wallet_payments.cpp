@@ -225,6 +225,9 @@ FeeIncrease DraftIncrease(interfaces::Wallet& wallet, const uint256& txid)
     } else if (!wallet.signBumpTransaction(increase.transaction)) {
         increase.failure = WalletModel::tr("The new transaction could not be signed.");
     }
+    // A payment without change may need another coin for the higher fee.
+    const TransactionRef old = wallet.getTx(txid);
+    increase.has_new_change = old && increase.transaction.vout.size() > old->vout.size();
     return increase;
 }
 

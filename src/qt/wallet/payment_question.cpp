@@ -42,13 +42,7 @@ private:
             text += "<p style=\"color: " + GUIUtil::ALARM_COLOR.name() + "\">" +
                     Bold(tr("The fee is high for this amount.")) + "</p>";
         }
-        if (draft.has_new_change) {
-            text +=
-                "<p>" +
-                tr("Back up the wallet afterwards: what is left goes to a new address, which older backups "
-                   "do not have.") +
-                "</p>";
-        }
+        if (draft.has_new_change) text += "<p>" + WalletModel::changeAdvice() + "</p>";
         return text;
     }
 

@@ -158,7 +158,8 @@ void TransactionListPage::IncreaseFee(const uint256& txid)
                 .arg(amount(increase.old_fee), amount(increase.new_fee - increase.old_fee),
                      amount(increase.new_fee)) +
             "<p>" + tr("The payment stays the same. The new transaction takes the place of the old one.") +
-            "</p><p>" + GUIUtil::EscapeHtml(WalletView::noteOfWallet(*this)) + "</p>";
+            "</p>" + (increase.has_new_change ? "<p>" + WalletModel::changeAdvice() + "</p>" : QString()) +
+            "<p>" + GUIUtil::EscapeHtml(WalletView::noteOfWallet(*this)) + "</p>";
         GUIUtil::AskToConfirm(this, title, question, tr("Increase Fee"), [=] { send(increase); });
     };
     AskPassphraseDialog::UnlockThen(m_wallet_model, this, [=, this](WalletModel::UnlockHold hold) {

@@ -16,6 +16,7 @@
 #include <QTableView>
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -167,6 +168,23 @@ TEST_F(PaymentsTest, FiltersWorkTogetherAndAPaymentIsFoundBehindThem)
     EXPECT_EQ(
         view->selectionModel()->selectedRows().front().data(TransactionTableModel::AmountRole).toLongLong(),
         COIN);
+}
+
+TEST_F(PaymentsTest, ARaisedFeeMayLeaveChangeWhereThereWasNone)
+{
+    wallet.dear.vout.resize(1);
+    wallet.cheap = MakeTransactionRef(CMutableTransaction{wallet.dear});
+    OpenWallet();
+    const auto has_new_change = [this] {
+        std::optional<bool> answer;
+        model->draftFeeIncrease(model.get(), wallet.cheap->GetHash(),
+                                [&](const FeeIncrease& increase) { answer = increase.has_new_change; });
+        EXPECT_TRUE(WaitUntil([&] { return answer.has_value(); }));
+        return answer == true;
+    };
+    EXPECT_FALSE(has_new_change());
+    wallet.dear.vout.resize(2);
+    EXPECT_TRUE(has_new_change());
 }
 
 TEST_F(PaymentsTest, TodayIsAnotherDayTomorrow)
