@@ -9,6 +9,7 @@
 #include "net/connections/message_processor.h"
 #include "net/connections/peer_connection.h"
 #include "net/connections/transport.h"
+#include "net/connections/turn_order.h"
 #include "net/connections/upload_budget.h"
 #include "net/i2p_session.h"
 #include "net/message_types.h"
@@ -411,7 +412,9 @@ private:
     Mutex m_unused_i2p_sessions_mutex;
     std::queue<std::unique_ptr<I2PSession>> m_unused_i2p_sessions GUARDED_BY(m_unused_i2p_sessions_mutex);
 
-    std::map<uint64_t, CachedAddrResponse> m_addr_response_caches; // for the thread that processes messages
+    // For the thread that processes messages.
+    std::map<uint64_t, CachedAddrResponse> m_addr_response_caches;
+    TurnOrder m_turn_order;
 
     // For the thread that serves the sockets.
     std::vector<CNode*> m_nodes_disconnected; // to be deleted once nobody holds a reference

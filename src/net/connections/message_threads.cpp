@@ -3,22 +3,71 @@
 
 #include "net/local_addresses.h"
 
+#include <chrono>
+#include <ctime>
+#include <utility>
+
+#include <sys/resource.h>
+
 using namespace std::chrono_literals;
+
+namespace {
+
+// The time of the thread that uses it. It stands still while the thread waits for a lock or for other
+// programs, which is no fault of the peer that it works for, and goes on while it waits for the disk.
+class WorkingClock
+{
+public:
+    // `was_idle`: the thread has had nothing to do since the last call.
+    std::chrono::microseconds Now(bool was_idle = false)
+    {
+        rusage usage{};
+        getrusage(RUSAGE_THREAD, &usage);
+        timespec processor_time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &processor_time);
+        const Moment last =
+            std::exchange(m_last, {.time = std::chrono::steady_clock::now().time_since_epoch(),
+                                   .processor_time = std::chrono::seconds{processor_time.tv_sec} +
+                                                     std::chrono::nanoseconds{processor_time.tv_nsec},
+                                   .disk_reads = usage.ru_inblock});
+        m_now += was_idle || m_last.disk_reads != last.disk_reads
+                     ? m_last.time - last.time
+                     : m_last.processor_time - last.processor_time;
+        return std::chrono::floor<std::chrono::microseconds>(m_now);
+    }
+
+private:
+    struct Moment {
+        std::chrono::nanoseconds time{0};
+        std::chrono::nanoseconds processor_time{0};
+        long disk_reads{0};
+    };
+    Moment m_last;
+    std::chrono::nanoseconds m_now{0};
+};
+
+} // namespace
 
 void CConnman::ThreadMessageHandler()
 {
     const UniqueLock processing_lock{MessageProcessingMutex};
+    WorkingClock clock;
     while (!m_msgproc_interrupt) {
         bool more_work = false;
         {
             NodeListSnapshot snapshot{*this};
-            // Nobody is always the first.
-            FastRandomGenerator random;
-            Shuffle(snapshot.Nodes().begin(), snapshot.Nodes().end(), random);
+            m_turn_order.BeginRound(snapshot.Nodes(), clock.Now());
             for (CNode* node : snapshot.Nodes()) {
                 if (node->IsDisconnecting()) continue;
-                const bool node_has_more_work = m_msgproc->ProcessMessages(*node, m_msgproc_interrupt);
-                more_work |= node_has_more_work && !node->m_pause_send;
+                const std::chrono::microseconds start = clock.Now();
+                if (m_turn_order.MayTakeTurn(*node, /*others_wait=*/more_work, start)) {
+                    const bool node_has_more_work = m_msgproc->ProcessMessages(*node, m_msgproc_interrupt);
+                    more_work |= node_has_more_work && !node->m_pause_send;
+                    const std::chrono::microseconds end = clock.Now();
+                    m_turn_order.EndTurn(*node, end - start, end);
+                } else {
+                    more_work = true;
+                }
                 if (m_msgproc_interrupt) return;
                 m_msgproc->SendMessages(*node);
                 if (m_msgproc_interrupt) return;
@@ -29,6 +78,7 @@ void CConnman::ThreadMessageHandler()
             m_msgproc_cond.wait_for(lock, 100ms, [this]() REQUIRES(m_msgproc_mutex) {
                 return m_msgproc_wake || m_msgproc_interrupt;
             });
+            clock.Now(/*was_idle=*/true);
         }
         m_msgproc_wake = false;
     }

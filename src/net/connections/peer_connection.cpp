@@ -195,12 +195,6 @@ std::optional<std::pair<CNetMessage, bool>> CNode::TakeReceivedMessage()
     return std::pair{std::move(message), !m_process_queue.empty()};
 }
 
-std::string CNode::NextMessageType() const
-{
-    const UniqueLock lock{m_process_queue_mutex};
-    return m_process_queue.empty() ? "" : m_process_queue.front().m_type;
-}
-
 bool CNode::NextMessageGivesWay()
 {
     const UniqueLock lock{m_process_queue_mutex};

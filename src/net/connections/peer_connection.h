@@ -96,6 +96,8 @@ public:
     int32_t GetRefCount() const;
 
     bool IsInbound() const { return m_conn_type == ConnectionType::INBOUND; }
+    // Strangers connected to us, and are not trusted.
+    bool IsStranger() const { return IsInbound() && !HasPermission(NetPermissionFlags::NoBan); }
     bool IsFullOutbound() const { return m_conn_type == ConnectionType::OUTBOUND_FULL_RELAY; }
     bool IsManual() const { return m_conn_type == ConnectionType::MANUAL; }
     bool IsFeeler() const { return m_conn_type == ConnectionType::FEELER; }
@@ -148,8 +150,6 @@ public:
 
     // For the message processor: the next message, and whether more are queued.
     std::optional<std::pair<CNetMessage, bool>> TakeReceivedMessage();
-    // Empty when there is none.
-    std::string NextMessageType() const;
     // Once for a block that another thread is still reading: other peers may have messages that are ready.
     bool NextMessageGivesWay();
 
@@ -204,6 +204,9 @@ public:
     std::atomic<bool> m_has_all_wanted_services{false};
     std::atomic<bool> m_relays_txs{false}; // we announce transactions to it
     std::atomic<bool> m_bloom_filter_loaded{false};
+
+    // By the message that is being processed: a new block or payment. For the thread that does it.
+    bool m_brought_news{false};
 
     mutable Mutex m_subver_mutex;
     std::string m_clean_subver GUARDED_BY(m_subver_mutex); // the peer's user agent, safe to show

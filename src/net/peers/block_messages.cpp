@@ -93,7 +93,7 @@ std::shared_ptr<const CBlock> TakeBlock(CNetMessage& message)
 
 } // namespace
 
-void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& payload)
+void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& peer, DataStream& payload)
 {
     LocatorRequest request;
     payload >> request;
@@ -139,7 +139,8 @@ void PeerManagerImpl::HandleGetHeaders(CNode& node, Peer& /*peer*/, DataStream& 
                   node.m_id);
         blocks = ListBlocks(m_chainman.ActiveChain(), start, request.stop_hash, m_options.max_headers_result);
     }
-    SendHeaders(node, blocks, *tip);
+    peer.m_headers_request = {std::move(blocks), tip};
+    SendHeaders(node, peer);
 }
 
 const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator) const
@@ -150,16 +151,23 @@ const CBlockIndex* PeerManagerImpl::FirstBlockAfter(const CBlockLocator& locator
     return fork ? chainstate.m_chain.Next(*fork) : nullptr;
 }
 
-// Proofs are read from the disk, which takes a while: others may have the lock meanwhile.
-void PeerManagerImpl::SendHeaders(CNode& node, std::span<const CBlockIndex* const> blocks,
-                                  const CBlockIndex& tip)
+bool PeerManagerImpl::AwaitsOldHeaders(const CNode& node) const
 {
+    if (!node.IsStranger() || node.m_id == m_old_headers_reader) return false;
+    const PeerRef reader = GetPeerRef(m_old_headers_reader);
+    return reader && reader->m_headers_request;
+}
+
+// Proofs are read from the disk. A hard disk may take a quarter of a minute to find two thousand old ones,
+// and others have their turn meanwhile.
+void PeerManagerImpl::SendHeaders(CNode& node, Peer& peer)
+{
+    auto& [blocks, tip, headers, bytes] = *peer.m_headers_request;
     const bool limits_bytes = node.m_version >= HEADERS_BYTE_LIMIT_VERSION;
     const uint64_t max_bytes = limits_bytes ? m_options.max_headers_bytes : MAX_HEADERS_BYTES_FOR_OLD_PEERS;
-    std::vector<CBlockHeader> headers;
-    uint64_t bytes = 0;
-    for (const CBlockIndex* const block : blocks) {
-        std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*block);
+    const std::chrono::microseconds start = SteadyNow();
+    while (headers.size() < blocks.size() && !(limits_bytes && bytes >= m_options.headers_bytes_soft_limit)) {
+        std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*blocks[headers.size()]);
         if (header) bytes += GetSerializedSize(*header);
         if (!header || bytes > max_bytes) {
             if (!headers.empty()) break;
@@ -169,17 +177,27 @@ void PeerManagerImpl::SendHeaders(CNode& node, std::span<const CBlockIndex* cons
                 LOG_DEBUG(LogCategory::NET,
                           "ProcessMessage: ignoring getheaders request that we do not have on disk yet\n");
             }
+            peer.m_headers_request.reset();
             return;
         }
         headers.push_back(std::move(*header));
-        if (limits_bytes && bytes >= m_options.headers_bytes_soft_limit) break;
+        if (headers.size() == blocks.size() || SteadyNow() < start + m_options.headers_turn) continue;
+        if (AwaitsOldHeaders(node)) {
+            // Together they would take gigabytes.
+            headers = {};
+            bytes = 0;
+        } else if (node.IsStranger()) {
+            m_old_headers_reader = node.m_id;
+        }
+        return;
     }
     {
         // A peer that has them all knows our tip, even if there was nothing to send.
         const UniqueLock lock{cs_main};
-        State(node.m_id)->m_best_header_sent = headers.empty() ? &tip : blocks[headers.size() - 1];
+        State(node.m_id)->m_best_header_sent = headers.empty() ? tip : blocks[headers.size() - 1];
     }
     m_connman.PushMessage(node, MakeHeadersMessage(headers));
+    peer.m_headers_request.reset();
 }
 
 void PeerManagerImpl::HandleHeaders(CNode& node, Peer& peer, DataStream& payload)
@@ -323,6 +341,7 @@ void PeerManagerImpl::ProcessBlock(CNode& node, const std::shared_ptr<const CBlo
     m_chainman.ProcessNewBlock(block, force_processing, min_pow_checked, &is_new);
     if (is_new) {
         node.m_last_block_time = SteadySecondsNow();
+        node.m_brought_news = true;
         m_open_blocks.clear();
     }
 

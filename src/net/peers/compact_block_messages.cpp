@@ -26,17 +26,6 @@ constexpr int MAX_BLOCKTXN_DEPTH = 10;
 // Who asks for more of a block waits for its turn, and gets the whole of it when there is no memory to spare.
 constexpr size_t MIN_BYTES_TO_WAIT_WITH = 1'000'000;
 
-bool AsksForMuchOf(const CBlock& block, const BlockTxnRequest& request)
-{
-    size_t bytes = 0;
-    for (const uint16_t position : request.positions) {
-        if (position >= block.vtx.size()) return false;
-        bytes += GetSerializedSize(*block.vtx[position], WITH_WITNESS);
-        if (bytes >= MIN_BYTES_TO_WAIT_WITH) return true;
-    }
-    return false;
-}
-
 // So much takes longer to pick out than the whole takes to send.
 bool AsksForAQuarterOf(const StoredBlock& block, const BlockTxnRequest& request)
 {
@@ -237,21 +226,9 @@ void PeerManagerImpl::RequestFullBlock(CNode& node, const Peer& peer, const uint
 
 void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload)
 {
-    auto request = std::make_unique<BlockTxnRequest>();
-    payload >> *request;
-    const std::shared_ptr<const CBlock> block = BlockAtHand(request->block_hash);
-    // The whole network waits for new blocks, and lacks little of them.
-    if (block && !AsksForMuchOf(*block, *request)) return PickBlockTransactions(node, peer, *request);
-    peer.m_block_txn_request = std::move(request);
-    AnswerBlockTxnRequest(node, peer);
-}
-
-void PeerManagerImpl::AnswerBlockTxnRequest(CNode& node, Peer& peer)
-{
-    if (AwaitsLongAnswer(node)) return;
-    const std::chrono::microseconds start = SteadyNow();
-    PickBlockTransactions(node, peer, *std::exchange(peer.m_block_txn_request, nullptr));
-    NoteTimeOfAnswer(node, start);
+    BlockTxnRequest request;
+    payload >> request;
+    PickBlockTransactions(node, peer, request);
 }
 
 void PeerManagerImpl::PickBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request)

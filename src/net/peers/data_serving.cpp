@@ -61,14 +61,12 @@ void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::at
     std::deque<CInv>& queue = peer.m_getdata_queue;
     auto next = queue.cbegin();
     const auto end_of_turn = next + std::min(std::ssize(queue), MAX_TRANSACTIONS_PER_TURN);
-    const std::chrono::microseconds start = SteadyNow();
     std::vector<CInv> not_found;
     for (; next != end_of_turn && next->IsGenTxMsg() && !node.m_pause_send; ++next) {
         if (interrupt) return;
         if (!tx_relay) continue;
         const TransactionRef tx = FindRelayTransaction(*tx_relay, ToGenTxid(*next));
         const bool is_large = tx && IsLarge(*tx);
-        if (is_large && AwaitsLongAnswer(node)) break;
         // All peers ask at once for what is new. Who finds no memory left gets it from somebody else.
         if (tx && (!is_large || m_connman.HasMemoryForBlock(node))) {
             SendTransaction(node, *tx, *next);
@@ -81,7 +79,6 @@ void PeerManagerImpl::ProcessGetDataQueue(CNode& node, Peer& peer, const std::at
         node.m_awaits_memory = false;
         if (!IsBlockItem(*next) || ProcessGetBlockData(node, peer, *next)) ++next;
     }
-    NoteTimeOfAnswer(node, start);
     queue.erase(queue.cbegin(), next);
     if (!not_found.empty()) m_connman.PushMessage(node, MakeNetMessage(NetMsgType::NOTFOUND, not_found));
 }
@@ -119,7 +116,6 @@ bool PeerManagerImpl::ProcessGetBlockData(CNode& node, Peer& peer, const CInv& i
     found->as_compact_block =
         as_compact_block && CompactBlockMessageOf(item.hash, found->position, node) != nullptr;
     const bool is_whole_block = !found->as_compact_block;
-    if (is_whole_block && AwaitsLongAnswer(node)) return false;
     node.m_awaits_memory = is_whole_block && !m_connman.HasMemoryForBlock(node);
     if (node.m_awaits_memory) return false;
     if (!SendBlock(node, peer, item, *found)) {

@@ -5,39 +5,20 @@
 #include "net/connections/message_capture.h"
 #include "net/connections/peer_connection.h"
 #include "net/relay/transaction_downloads.h"
-#include "util/steady_time.h"
 #include "util/text.h"
 #include "validation/chainstate_manager.h"
 #include "validation/transaction_acceptance.h"
 
-#include <algorithm>
 #include <exception>
 #include <typeinfo>
 
 namespace {
 
-using namespace std::chrono_literals;
-
-// A full block, or old headers with their proofs, take the thread that answers all peers a tenth of a second.
-// Strangers may ask for one after the other, and hang up instead of taking them: after an answer that took so
-// long, the others have as much time.
-constexpr std::chrono::microseconds LONG_ANSWER{30ms};
-// A hard disk may take a quarter of a minute to find two thousand old proofs. New nodes ask for them again
-// and again, and would keep everybody else from being heard.
-constexpr std::chrono::microseconds VERY_LONG_ANSWER{1s};
-constexpr std::chrono::microseconds MAX_PAUSE{30s};
-
 bool HasQueuedRequests(Peer& peer)
 {
-    if (peer.m_filter_request || peer.m_block_txn_request) return true;
+    if (peer.m_filter_request || peer.m_headers_request) return true;
     const UniqueLock lock{peer.m_getdata_lock};
     return !peer.m_getdata_queue.empty();
-}
-
-// Peers that we chose, or trust, neither wait for others nor keep them waiting.
-bool IsStranger(const CNode& node)
-{
-    return node.IsInbound() && !node.HasPermission(NetPermissionFlags::NoBan);
 }
 
 } // namespace
@@ -54,15 +35,13 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         if (!peer->m_getdata_queue.empty()) ProcessGetDataQueue(node, *peer, interrupt);
     }
     if (peer->m_filter_request && !node.m_pause_send) SendNextFilter(node, *peer);
-    if (peer->m_block_txn_request && !node.m_pause_send) AnswerBlockTxnRequest(node, *peer);
+    if (peer->m_headers_request && !AwaitsOldHeaders(node)) SendHeaders(node, *peer);
     const bool processed_orphan = ProcessOrphanTx(*peer);
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;
-    // While requests wait, nothing more is read: answers keep their order and the queue stays short. Only who
-    // could take a long answer now counts as waiting for one.
+    // While requests wait, nothing more is read: answers keep their order and the queue stays short.
     if (HasQueuedRequests(*peer)) {
-        return !node.m_awaits_memory &&
-               (node.m_pause_send || peer->m_filter_request || !AwaitsLongAnswer(node));
+        return !node.m_awaits_memory && !(peer->m_headers_request && AwaitsOldHeaders(node));
     }
     if (node.m_pause_send) return false;
     if (!peer->m_announced_items.empty()) {
@@ -70,7 +49,6 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         return true;
     }
     if (node.NextMessageGivesWay()) return true;
-    if (node.NextMessageType() == NetMsgType::GETHEADERS && AwaitsLongAnswer(node)) return false;
 
     auto received = node.TakeReceivedMessage();
     if (!received) return false;
@@ -78,33 +56,9 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     if (g_capture_message) {
         g_capture_message(node.m_addr, message.m_type, message.m_payload, /*incoming=*/true);
     }
-    const std::chrono::microseconds start = SteadyNow();
     ProcessGuarded(node, message, interrupt);
-    if (message.m_type == NetMsgType::GETHEADERS) NoteTimeOfAnswer(node, start);
     if (interrupt) return false;
-    if (more_work || !peer->m_announced_items.empty() || HasQueuedRequests(*peer)) return true;
-    const UniqueLock lock{m_tx_download_lock};
-    return m_tx_download->HasPendingWork(peer->m_id);
-}
-
-bool PeerManagerImpl::AwaitsLongAnswer(const CNode& node)
-{
-    if (!IsStranger(node)) return false;
-    const std::chrono::microseconds left = m_next_long_answer - SteadyNow();
-    if (left <= 0us || left > MAX_PAUSE) return false; // more is left when the mock time was set
-    // Who asks for more has taken the last answer, and may go on until somebody else wants one.
-    if (node.m_id == m_last_long_answer_to) return m_long_answer_is_awaited;
-    m_long_answer_is_awaited = true;
-    return true;
-}
-
-void PeerManagerImpl::NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start)
-{
-    const std::chrono::microseconds end = SteadyNow();
-    if (end - start < LONG_ANSWER || !IsStranger(node)) return;
-    m_last_long_answer_to = node.m_id;
-    m_long_answer_is_awaited = end - start > VERY_LONG_ANSWER; // by all who have anything to say
-    m_next_long_answer = end + std::min(end - start, MAX_PAUSE);
+    return more_work || !peer->m_announced_items.empty() || HasQueuedRequests(*peer) || HasOrphanWork(*peer);
 }
 
 void PeerManagerImpl::ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt)
@@ -120,8 +74,16 @@ void PeerManagerImpl::ProcessGuarded(CNode& node, CNetMessage& message, const st
     }
 }
 
+bool PeerManagerImpl::HasOrphanWork(const Peer& peer)
+{
+    const UniqueLock lock{m_tx_download_lock};
+    return m_tx_download->HasPendingWork(peer.m_id);
+}
+
 bool PeerManagerImpl::ProcessOrphanTx(Peer& peer)
 {
+    // Peers that have nothing to say would have to wait for the main lock.
+    if (!HasOrphanWork(peer)) return false;
     const UniqueLock main_lock{cs_main};
     const UniqueLock download_lock{m_tx_download_lock};
     while (const TransactionRef tx = m_tx_download->TakeFromWorkSet(peer.m_id)) {

@@ -62,6 +62,7 @@ public:
         uint32_t max_headers_result{2000};
         uint32_t max_headers_bytes{6'291'456};
         uint32_t headers_bytes_soft_limit{4'194'304}; // a message of this size counts as full
+        std::chrono::milliseconds headers_turn{20};   // of reading them, before others are heard
     };
 
     // All references must outlive the peer manager; there may be no ban list.

@@ -215,11 +215,10 @@ private:
 
     // [message_loop.cpp]
 
+    // Whether an orphan of the peer may have found its parents.
+    bool HasOrphanWork(const Peer& peer);
     // True when an orphan was looked at.
     bool ProcessOrphanTx(Peer& peer);
-    // Whether blocks, headers and large transactions have to wait, because other peers have their turn.
-    bool AwaitsLongAnswer(const CNode& node);
-    void NoteTimeOfAnswer(const CNode& node, std::chrono::microseconds start);
     // Lets no exception out: the message is dropped then.
     void ProcessGuarded(CNode& node, CNetMessage& message, const std::atomic<bool>& interrupt);
     // Before the handshake is complete these are all that is understood. False for any other message.
@@ -259,8 +258,10 @@ private:
                       bool min_pow_checked);
     // On the active chain, behind what the peer has; null when it has all. Needs cs_main.
     const CBlockIndex* FirstBlockAfter(const CBlockLocator& locator) const;
-    // As many as one message holds. Without cs_main.
-    void SendHeaders(CNode& node, std::span<const CBlockIndex* const> blocks, const CBlockIndex& tip);
+    // What the peer has asked for, or a part of it, to go on with in the next turn. Without cs_main.
+    void SendHeaders(CNode& node, Peer& peer);
+    // Whether old headers are being read for another stranger.
+    bool AwaitsOldHeaders(const CNode& node) const;
     // Peers may know of a block before it is the tip, and then ask for it. Without cs_main.
     void ActivateRecentBlock();
 
@@ -268,8 +269,6 @@ private:
 
     void HandleCompactBlock(CNode& node, Peer& peer, DataStream& payload);
     void HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& payload);
-    // What the peer has asked for, if it is its turn.
-    void AnswerBlockTxnRequest(CNode& node, Peer& peer);
     void HandleBlockTxn(CNode& node, Peer& peer, DataStream& payload);
     struct AnnouncedHeader;
     // None when the block is of no use.
@@ -368,7 +367,7 @@ private:
     void SendTransaction(CNode& node, const CTransaction& tx, const CInv& item);
     // Null when there is no such transaction for the peer.
     TransactionRef FindRelayTransaction(const TxRelayState& tx_relay, const GenTxid& id);
-    // False when the block has to wait, for its turn or until others have taken theirs.
+    // False when the block has to wait until others have taken theirs.
     bool ProcessGetBlockData(CNode& node, Peer& peer, const CInv& item);
     bool AwaitsActivation(const uint256& block_hash) const;
     struct ServableBlock;
@@ -477,11 +476,9 @@ private:
     LostTransactions m_lost_transactions;
     HeadersPresyncProgress m_presync_progress;
 
-    // These seven only for the thread that processes messages. Who got the last answer that took long, when
-    // the next stranger may get one, and whether one has asked for it since:
-    NodeId m_last_long_answer_to{-1};
-    std::chrono::microseconds m_next_long_answer{0};
-    bool m_long_answer_is_awaited{false};
+    // These five only for the thread that processes messages. The last stranger for whom old headers were
+    // read:
+    NodeId m_old_headers_reader{-1};
     // When peers that connected to us hear of transactions:
     std::array<std::chrono::microseconds, NET_MAX> m_next_inbound_inventory_times{};
     // Made once for all peers of a network, the oldest first:

@@ -9,6 +9,7 @@
 #include "net/relay/address_relay.h"
 #include "net/relay/announcement_queue.h"
 #include "primitives/amount.h"
+#include "primitives/block.h"
 #include "util/locks.h"
 #include "util/steady_time.h"
 #include "util/uint256.h"
@@ -26,7 +27,6 @@
 inline constexpr size_t MAX_BLOCKS_IN_FLIGHT_PER_PEER = 16;
 
 class HeadersSyncState;
-struct BlockTxnRequest;
 
 // Transactions on their way to a peer. Only for peers that may want them.
 struct TxRelayState {
@@ -98,8 +98,15 @@ struct Peer {
         const CBlockIndex* stop;
     };
     std::optional<FilterRequest> m_filter_request;
-    // Null unless the answer takes long and has to wait for its turn.
-    std::unique_ptr<const BlockTxnRequest> m_block_txn_request;
+
+    // Headers on their way to the peer.
+    struct HeadersRequest {
+        std::vector<const CBlockIndex*> blocks;
+        const CBlockIndex* tip;
+        std::vector<CBlockHeader> headers{}; // of the first blocks
+        uint64_t bytes{0};
+    };
+    std::optional<HeadersRequest> m_headers_request;
 
     std::chrono::microseconds m_last_getheaders_time{0}; // 0: none outstanding
     Mutex m_headers_sync_lock;

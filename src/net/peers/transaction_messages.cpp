@@ -55,6 +55,7 @@ void PeerManagerImpl::HandleTx(CNode& node, Peer& peer, DataStream& payload)
     if (result.m_result_type == MempoolAcceptResult::ResultType::ACCEPTED) {
         ProcessValidTx(peer.m_id, tx, result.m_replaced_txs);
         node.m_last_tx_time = SteadySecondsNow();
+        node.m_brought_news = true;
     } else if (result.m_tx_state.IsInvalid()) {
         const std::optional<PackageToValidate> next =
             ProcessInvalidTx(peer.m_id, tx, result.m_tx_state, /*first_time_failure=*/true);

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
@@ -63,7 +64,40 @@ protected:
     }
 };
 
+// A disk that finds one header in the time that there is before others are heard.
+class SlowHeadersTest : public BlockMessagesTest
+{
+protected:
+    SlowHeadersTest()
+        : BlockMessagesTest{{.deterministic_rng = true, .headers_turn = std::chrono::milliseconds{0}}}
+    {
+        chain.MineBlocks(3);
+    }
+};
+
 } // namespace
+
+TEST_F(SlowHeadersTest, OthersAreHeardWhileHeadersAreRead)
+{
+    TestPeer& first = ConnectPeer();
+    TestPeer& second = ConnectPeer();
+    TestPeer& chosen = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
+    const CBlockLocator locator = LocatorOf(GenesisHash());
+    first.Queue(NetMsgType::GETHEADERS, locator, uint256{});
+    EXPECT_TRUE(first.Process());
+    // Headers are kept for one stranger at a time, but a single one is found at once.
+    second.Say(NetMsgType::GETHEADERS, LocatorOf(chain.Tip()->pprev->GetBlockHash()), uint256{});
+    EXPECT_THAT(second.HeardTypes(), ElementsAre("headers"));
+    second.Say(NetMsgType::GETHEADERS, locator, uint256{});
+    EXPECT_THAT(second.HeardTypes(), IsEmpty());
+    EXPECT_EQ(AskForHeaders(chosen, locator, {}), 3u);
+    EXPECT_THAT(first.HeardTypes(), IsEmpty());
+
+    first.Say(NetMsgType::PING, uint64_t{1});
+    EXPECT_THAT(first.HeardTypes(), ElementsAre("headers", "pong"));
+    second.Say(NetMsgType::PING, uint64_t{1});
+    EXPECT_THAT(second.HeardTypes(), ElementsAre("headers", "pong"));
+}
 
 TEST_F(BlockMessagesTest, HeadersFollowTheForkUpToTheStopOrTheLimit)
 {

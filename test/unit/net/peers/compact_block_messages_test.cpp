@@ -1,5 +1,4 @@
 #include "consensus/proof_of_work.h"
-#include "net/connections/message_capture.h"
 #include "net/relay/compact_blocks.h"
 #include "primitives/auxpow.h"
 #include "test/support/merged_mining.h"
@@ -263,31 +262,6 @@ TEST_F(CompactBlockMessagesTest, ABlockThatOthersAreAskedForIsTriedOnceForEachPe
     EXPECT_FALSE(IsTip(*block));
     Announce(*peers[4], *block);
     EXPECT_TRUE(IsTip(*block));
-}
-
-TEST_F(CompactBlockMessagesTest, PartsOfOlderBlocksComeInTurns)
-{
-    TestPeer& first = ConnectPeer();
-    TestPeer& second = ConnectPeer();
-    TestPeer& third = ConnectPeer();
-    const BlockTxnRequest older{chain.Tip()->GetBlockHash(), {0}};
-    const std::shared_ptr<CBlock> newest = NextBlock();
-    first.Say(NetMsgType::BLOCK, WithParams(WITH_WITNESS, *newest));
-    for (TestPeer* const peer : {&first, &second, &third}) peer->Heard();
-    g_capture_message = [](const CAddress&, std::string_view type, std::span<const unsigned char>, bool) {
-        if (type == NetMsgType::BLOCKTXN) Wait(1s);
-    };
-    first.Say(NetMsgType::GETBLOCKTXN, older);
-    EXPECT_THAT(first.HeardTypes(), ElementsAre("blocktxn"));
-    second.Say(NetMsgType::GETBLOCKTXN, older);
-    EXPECT_THAT(second.HeardTypes(), IsEmpty());
-    // Who lacks a little of the newest block gets it at once.
-    g_capture_message = nullptr;
-    third.Say(NetMsgType::GETBLOCKTXN, BlockTxnRequest{newest->GetHash(), {0}});
-    EXPECT_THAT(third.HeardTypes(), ElementsAre("blocktxn"));
-    Wait(1s);
-    second.Process();
-    EXPECT_THAT(second.HeardTypes(), ElementsAre("blocktxn"));
 }
 
 TEST_F(CompactBlockMessagesTest, AnUnreadableBlockCostsTheConnectionAndNothingElse)

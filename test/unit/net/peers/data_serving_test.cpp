@@ -1,6 +1,5 @@
 #include "address/destination.h"
 #include "filters/bloom_filter.h"
-#include "net/connections/message_capture.h"
 #include "test/unit/net/peers/test_peer.h"
 #include "util/clock.h"
 
@@ -103,57 +102,6 @@ TEST_F(DataServingTest, WhoAsksForABlockThatWasBarredMeanwhileNeedNotWait)
     ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, chain.Tip()));
     peer.Say(NetMsgType::GETDATA, items);
     EXPECT_EQ(peer.HeardItems(NetMsgType::NOTFOUND), items);
-}
-
-TEST_F(DataServingTest, AfterALongAnswerOthersHaveTheirTurn)
-{
-    TestPeer& first = ConnectPeer();
-    TestPeer& second = ConnectPeer();
-    const std::vector<CInv> items = Items({{MSG_WITNESS_BLOCK, BlockBelowTip(1).GetBlockHash()}});
-    // Each block takes a second.
-    g_capture_message = [](const CAddress&, std::string_view type, std::span<const unsigned char>, bool) {
-        if (type == NetMsgType::BLOCK) Wait(1s);
-    };
-    TestPeer& chosen = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
-    chosen.Say(NetMsgType::GETDATA, items);
-    EXPECT_THAT(chosen.HeardTypes(), ElementsAre("block"));
-    first.Say(NetMsgType::GETDATA, items);
-    EXPECT_THAT(first.HeardTypes(), ElementsAre("block"));
-    second.Say(NetMsgType::PING, uint64_t{1});
-    second.Say(NetMsgType::GETDATA, items);
-    EXPECT_THAT(second.HeardTypes(), ElementsAre("pong"));
-    Wait(1s);
-    second.Process();
-    EXPECT_THAT(second.HeardTypes(), ElementsAre("block"));
-    // It has taken this one, and may have more until somebody else wants one.
-    second.Say(NetMsgType::GETDATA, items);
-    EXPECT_THAT(second.HeardTypes(), ElementsAre("block"));
-    first.Say(NetMsgType::GETDATA, items);
-    second.Say(NetMsgType::GETDATA, items);
-    EXPECT_THAT(second.HeardTypes(), IsEmpty());
-    Wait(1s);
-    first.Process();
-    EXPECT_THAT(first.HeardTypes(), ElementsAre("block"));
-    g_capture_message = nullptr;
-}
-
-TEST_F(DataServingTest, AVeryLongAnswerIsFollowedByAsLongAPauseForEverybody)
-{
-    TestPeer& peer = ConnectPeer();
-    g_capture_message = [](const CAddress&, std::string_view type, std::span<const unsigned char>, bool) {
-        if (type == NetMsgType::BLOCK) Wait(15s);
-    };
-    const std::vector<CInv> items = Items({{MSG_WITNESS_BLOCK, BlockBelowTip(1).GetBlockHash()}});
-    peer.Say(NetMsgType::GETDATA, items);
-    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
-    peer.Say(NetMsgType::GETDATA, items);
-    Wait(14s);
-    peer.Process();
-    EXPECT_THAT(peer.HeardTypes(), IsEmpty());
-    Wait(1s);
-    peer.Process();
-    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block"));
-    g_capture_message = nullptr;
 }
 
 TEST_F(DataServingTest, BlocksComeInTheFormThatWasAskedFor)
