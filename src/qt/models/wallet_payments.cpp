@@ -117,11 +117,20 @@ private:
             m_wanted, m_settings, /*sign=*/!m_wallet.privateKeysDisabled(), change_position, m_draft.fee);
         if (!transaction) {
             m_draft.failure = Text(OutcomeErrorText(transaction));
-            const bool lacks_coins = OutcomeErrorText(transaction).untranslated == "Insufficient funds";
-            if (lacks_coins && !m_settings.HasSelected() && !m_vault_coins.empty()) {
+            const bool lacks_coins = OutcomeErrorText(transaction).untranslated == "Insufficient funds" &&
+                                     !m_settings.HasSelected();
+            if (lacks_coins && !m_vault_coins.empty()) {
                 m_draft.failure +=
                     "\n" + WalletModel::tr("Coins in a vault have to be chosen by hand: switch on "
                                            "coin control in the options and use \"Inputs…\".");
+            }
+            std::vector<COutPoint> locked;
+            m_wallet.listLockedCoins(locked);
+            if (lacks_coins && !locked.empty()) {
+                m_draft.failure +=
+                    "\n" +
+                    WalletModel::tr("Some coins are locked. To free them, switch on coin control in the "
+                                    "options, use \"Inputs…\" and right-click them.");
             }
             if (m_wallet.privateKeysDisabled()) {
                 m_draft.failure += "\n" + WalletModel::tr("This wallet only watches its coins. Pay from the "

@@ -203,11 +203,14 @@ TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
     EXPECT_TRUE(WaitUntil([this] { return !page->findChild<QMessageBox*>(); }));
 
     // Its balance would say otherwise.
+    wallet.locked_coins = {COutPoint{}};
     wallet.private_keys_disabled = true;
     ClickSend();
-    EXPECT_EQ(NextBox()->text(),
-              "Insufficient funds\nThis wallet only watches its coins. Pay from the wallet "
-              "that has their keys.");
+    EXPECT_EQ(
+        NextBox()->text(),
+        "Insufficient funds\nSome coins are locked. To free them, switch on coin control in the options, "
+        "use \"Inputs…\" and right-click them.\nThis wallet only watches its coins. Pay from the wallet "
+        "that has their keys.");
 }
 
 TEST_F(SendCoinsTest, ReturnInAFieldDoesNotSend)
