@@ -37,6 +37,7 @@ public:
     std::map<TxDestination, interfaces::AddressBookItem> address_book;
     std::vector<interfaces::WalletTxRecord> transactions;
     interfaces::WalletTxStatus transaction_status;
+    bool transactions_are_in_mempool{true};
     interfaces::CoinsByDestination coins;
     std::vector<interfaces::VaultCoin> vault_coins;
     std::vector<interfaces::VaultSummary> vaults;
@@ -290,7 +291,7 @@ public:
                                                   bool& in_mempool, int& height) override
     {
         status = transaction_status;
-        in_mempool = true;
+        in_mempool = transactions_are_in_mempool;
         height = transaction_status.block_height;
         return getWalletTx(txid);
     }

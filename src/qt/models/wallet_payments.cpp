@@ -166,24 +166,34 @@ private:
     PaymentDraft m_draft;
 };
 
-bool AllCoinsAreThere(interfaces::Wallet& wallet, const CTransaction& transaction)
-{
-    std::vector<COutPoint> inputs;
-    for (const CTxIn& input : transaction.vin) inputs.push_back(input.prevout);
-    return std::ranges::all_of(wallet.getCoins(inputs), [](const interfaces::OwnedOutput& coin) {
-        return coin.depth_in_main_chain >= 0 && !coin.is_spent;
-    });
-}
-
-// Empty when mempool or chain have the transaction.
-QString NoticeOf(interfaces::Wallet& wallet, const uint256& txid)
+// Whether mempool or chain have the transaction.
+bool IsTaken(interfaces::Wallet& wallet, const uint256& txid)
 {
     interfaces::WalletTxStatus status;
     std::vector<std::pair<std::string, std::string>> order_form;
     bool in_mempool = false;
     int height = 0;
     wallet.getWalletTxDetails(txid, status, order_form, in_mempool, height);
-    if (in_mempool || status.is_in_main_chain) return {};
+    return in_mempool || status.is_in_main_chain;
+}
+
+bool AllCoinsAreThere(interfaces::Wallet& wallet, const CTransaction& transaction)
+{
+    std::vector<COutPoint> inputs;
+    for (const CTxIn& input : transaction.vin) inputs.push_back(input.prevout);
+    const std::vector<interfaces::OwnedOutput> coins = wallet.getCoins(inputs);
+    for (size_t i = 0; i < coins.size(); ++i) {
+        if (coins[i].depth_in_main_chain < 0 || coins[i].is_spent) return false;
+        // Change goes with its payment when another one has replaced that since.
+        if (coins[i].depth_in_main_chain == 0 && !IsTaken(wallet, inputs[i].hash)) return false;
+    }
+    return true;
+}
+
+// Empty when nothing has to be told.
+QString NoticeOf(interfaces::Wallet& wallet, const uint256& txid)
+{
+    if (IsTaken(wallet, txid)) return {};
     return WalletModel::tr(
                "The payment is saved, but the network has not taken it yet. %1 tries again by itself.")
         .arg(PRODUCT_NAME);

@@ -213,6 +213,29 @@ TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
         "that has their keys.");
 }
 
+// Its fee was raised in the console, say, while the question was open.
+TEST_F(SendCoinsTest, NothingIsSentWhenThePaymentThatItsCoinComesFromWasReplaced)
+{
+    const COutPoint change{uint256{}, 0};
+    wallet.coins = {{CNoDestination{}, {{change, interfaces::OwnedOutput{{5 * COIN, {}}, 0, 0, false}}}}};
+    wallet.create_transaction = [&](const auto&, const auto&, CAmount&) {
+        CMutableTransaction transaction;
+        transaction.vin.emplace_back(change);
+        transaction.vout.emplace_back(3 * COIN, CScript{});
+        return util::Outcome<TransactionRef>{MakeTransactionRef(std::move(transaction))};
+    };
+    Rows()[0]->setValue(Recipient(1, 3 * COIN));
+    ClickSend();
+    QMessageBox* question = NextBox();
+    wallet.transactions_are_in_mempool = false;
+    ButtonOf(question, "Send")->click();
+    EXPECT_TRUE(WaitUntil([this] {
+        const auto* box = page->findChild<QMessageBox*>();
+        return box && box->text().contains("Nothing was sent");
+    }));
+    EXPECT_TRUE(wallet.committed.empty());
+}
+
 TEST_F(SendCoinsTest, ReturnInAFieldDoesNotSend)
 {
     Rows()[0]->setValue(Recipient(1, COIN));
