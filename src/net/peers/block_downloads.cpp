@@ -225,6 +225,9 @@ std::chrono::microseconds PeerManagerImpl::PatienceWith(const CBlockIndex& block
     if (holds_window && m_block_requests.PeersAskedFor(block.GetBlockHash()).size() < 2) return 1s;
     // Peers that connect to us may hold a block back together, one after the other.
     if (!helper.m_is_inbound && !InFlightFromOutbound(block.GetBlockHash())) return 3s;
+    // A hundred strangers may have announced what only one peer sends, and its short form takes no time.
+    const CNodeState& state = *State(helper.m_id);
+    if (SuitsCompactRequest(state, block) && state.m_last_compact_block != block.GetBlockHash()) return 3s;
     // A full block may take that long, and the helper's copy would have to share the line with it.
     return 30s;
 }

@@ -99,6 +99,46 @@ TEST_F(CompactBlockMessagesTest, WhoHoldsTransactionsBackLeavesAPlaceForAPeerOfO
     }
 }
 
+// A miner's only honest neighbour may have heard of the block from a hundred others first.
+TEST_F(CompactBlockMessagesTest, StrangersDoNotHoldAShortFormBackForLong)
+{
+    const std::shared_ptr<CBlock> block = NextBlock();
+    const std::vector<CBlockHeader> headers{*block};
+    ConnectPeer().Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers)); // owes the whole block
+    for (int i = 0; i < 4; ++i) {
+        TestPeer& stranger = ConnectPeer();
+        stranger.Say(NetMsgType::SENDCMPCT, false, COMPACT_BLOCK_ENCODING);
+        stranger.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+        Wait(4s);
+        stranger.Pass();
+        EXPECT_THAT(stranger.HeardItems(NetMsgType::GETDATA),
+                    ElementsAre(CInv{MSG_CMPCTBLOCK, block->GetHash()}));
+        if (i % 2 == 0) continue;
+        Announce(stranger, *block); // and keeps what is missing
+        EXPECT_THAT(stranger.HeardTypes(), ElementsAre("getblocktxn"));
+    }
+}
+
+TEST_F(CompactBlockMessagesTest, MostOfABlockComesFromOnePeerAtATime)
+{
+    std::vector<TransactionRef> txs{coins[0]};
+    for (int i = 0; i < 101; ++i) txs.push_back(MakeTransactionRef(RegtestChain::Spend(*txs.back(), 0)));
+    const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip(), {txs.begin() + 1, txs.end()});
+    SetMockTime(block->GetBlockTime());
+    const std::vector<CBlockHeader> headers{*block};
+    ConnectPeer().Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers)); // owes the whole block
+    for (const auto& [time, is_asked] : {std::pair{4s, false}, {31s, true}}) {
+        TestPeer& helper = ConnectPeer();
+        helper.Say(NetMsgType::SENDCMPCT, false, COMPACT_BLOCK_ENCODING);
+        helper.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
+        Wait(time);
+        helper.Pass();
+        EXPECT_EQ(helper.HeardItems(NetMsgType::GETDATA).size(), 1U);
+        Announce(helper, *block);
+        EXPECT_EQ(helper.HeardTypesAmong({"getblocktxn"}).size(), is_asked ? 1U : 0U);
+    }
+}
+
 TEST_F(CompactBlockMessagesTest, WhoWasAskedForAShortFormStillHasToSendIt)
 {
     const std::shared_ptr<CBlock> block = NextBlock();
