@@ -34,6 +34,7 @@ public:
     bool private_keys_disabled{false};
     bool can_store{true};
     interfaces::BalanceSummary balances;
+    CAmount waiting{0}; // of the trusted balance
     std::map<TxDestination, interfaces::AddressBookItem> address_book;
     std::vector<interfaces::WalletTxRecord> transactions;
     interfaces::WalletTxStatus transaction_status;
@@ -308,7 +309,10 @@ public:
         return true;
     }
     CAmount getBalance() override { return balances.trusted; }
-    CAmount getAvailableBalance(const wallet::CoinControlSettings&) override { return balances.trusted; }
+    CAmount getAvailableBalance(const wallet::CoinControlSettings&) override
+    {
+        return balances.trusted - waiting;
+    }
     wallet::IsMineResult inputIsMine(const CTxIn&) override { return {}; }
     wallet::IsMineResult outputIsMine(const CTxOut& output) override
     {

@@ -117,20 +117,9 @@ private:
             m_wanted, m_settings, /*sign=*/!m_wallet.privateKeysDisabled(), change_position, m_draft.fee);
         if (!transaction) {
             m_draft.failure = Text(OutcomeErrorText(transaction));
-            const bool lacks_coins = OutcomeErrorText(transaction).untranslated == "Insufficient funds" &&
-                                     !m_settings.HasSelected();
-            if (lacks_coins && !m_vault_coins.empty()) {
-                m_draft.failure +=
-                    "\n" + WalletModel::tr("Coins in a vault have to be chosen by hand: switch on "
-                                           "coin control in the options and use \"Inputs…\".");
-            }
-            std::vector<COutPoint> locked;
-            m_wallet.listLockedCoins(locked);
-            if (lacks_coins && !locked.empty()) {
-                m_draft.failure +=
-                    "\n" +
-                    WalletModel::tr("Some coins are locked. To free them, switch on coin control in the "
-                                    "options, use \"Inputs…\" and right-click them.");
+            if (OutcomeErrorText(transaction).untranslated == "Insufficient funds" &&
+                !m_settings.HasSelected()) {
+                ExplainLack();
             }
             if (m_wallet.privateKeysDisabled()) {
                 m_draft.failure += "\n" + WalletModel::tr("This wallet only watches its coins. Pay from the "
@@ -140,6 +129,28 @@ private:
         }
         m_draft.transaction = *transaction;
         ShowPaidAmounts(change_position);
+    }
+
+    // The balance may seem to suffice.
+    void ExplainLack()
+    {
+        const auto explain = [this](const QString& reason) { m_draft.failure += "\n" + reason; };
+        if (!m_vault_coins.empty()) {
+            explain(
+                WalletModel::tr("Coins in a vault have to be chosen by hand: switch on coin control in the "
+                                "options and use \"Inputs…\"."));
+        }
+        std::vector<COutPoint> locked;
+        m_wallet.listLockedCoins(locked);
+        if (!locked.empty()) {
+            explain(
+                WalletModel::tr("Some coins are locked. To free them, switch on coin control in the options, "
+                                "use \"Inputs…\" and right-click them."));
+        } else if (m_wallet.getAvailableBalance(m_settings) < m_wallet.getBalances().trusted) {
+            explain(WalletModel::tr(
+                "Only a part of the balance can be paid now. What is left over from a payment "
+                "whose fee was raised, for example, waits for the next block."));
+        }
     }
 
     // Who pays the fee gets less than was asked for. The change stands in one piece among the recipients, and

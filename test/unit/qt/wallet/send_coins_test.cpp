@@ -202,7 +202,11 @@ TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
     NextBox()->button(QMessageBox::Ok)->click();
     EXPECT_TRUE(WaitUntil([this] { return !page->findChild<QMessageBox*>(); }));
 
-    // Its balance would say otherwise.
+    // The balance would say otherwise.
+    wallet.waiting = COIN;
+    ClickSend();
+    EXPECT_TRUE(NextBox()->text().startsWith("Insufficient funds\nOnly a part of the balance"));
+    delete NextBox();
     wallet.locked_coins = {COutPoint{}};
     wallet.private_keys_disabled = true;
     ClickSend();
