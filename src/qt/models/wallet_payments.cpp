@@ -146,10 +146,18 @@ private:
             explain(
                 WalletModel::tr("Some coins are locked. To free them, switch on coin control in the options, "
                                 "use \"Inputs…\" and right-click them."));
-        } else if (m_wallet.getAvailableBalance(m_settings) < m_wallet.getBalances().trusted) {
+            return;
+        }
+        CAmount wanted = 0;
+        for (const wallet::SpendRecipient& recipient : m_wanted) wanted += recipient.amount;
+        const CAmount balance = m_wallet.getBalances().trusted;
+        if (m_wallet.getAvailableBalance(m_settings) < balance) {
             explain(WalletModel::tr(
                 "Only a part of the balance can be paid now. What is left over from a payment "
                 "whose fee was raised, for example, waits for the next block."));
+        } else if (wanted <= balance) {
+            explain(WalletModel::tr("The fee comes on top of the amount, unless you tick \"Subtract fee from "
+                                    "amount\"."));
         }
     }
 

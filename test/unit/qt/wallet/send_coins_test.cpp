@@ -195,7 +195,7 @@ TEST_F(SendCoinsTest, CancelAndFailuresKeepWhatWasTyped)
         return util::Outcome<TransactionRef>{UntranslatedString("Insufficient funds")};
     };
     ClickSend();
-    EXPECT_EQ(NextBox()->text(), "Insufficient funds");
+    EXPECT_TRUE(NextBox()->text().startsWith("Insufficient funds\nThe fee comes on top"));
     EXPECT_TRUE(page->isEnabled());
     EXPECT_TRUE(wallet.committed.empty());
     EXPECT_EQ(Rows()[0]->getValue().amount, 3 * COIN);
