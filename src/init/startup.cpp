@@ -294,6 +294,7 @@ LoadResult NodeStart::LoadOrRebuildChainstate()
     if (!m_node.shutdown_signal->Reset()) {
         LOG_ERROR("Internal error: failed to reset shutdown signal.\n");
     }
+    m_node.notifications->ForgetTip();
     return InitAndLoadChainstate(m_node, m_reindex, reindex_chainstate, m_cache_sizes.kernel);
 }
 

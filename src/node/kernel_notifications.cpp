@@ -49,6 +49,12 @@ TipNotifyResult KernelNotifications::blockTip(SyncState state, const CBlockIndex
     return TipNotifyResult::INTERRUPTED;
 }
 
+void KernelNotifications::ForgetTip()
+{
+    const UniqueLock lock{m_tip_block_mutex};
+    m_tip_block.reset();
+}
+
 void KernelNotifications::headerTipChanged(SyncState state, int64_t height, int64_t time, bool presync)
 {
     g_ui_signals.NotifyHeaderTip(state, height, time, presync);

@@ -35,6 +35,8 @@ public:
 
     // The block of the last notification; none before the first.
     std::optional<uint256> TipBlock() const REQUIRES(m_tip_block_mutex) { return m_tip_block; }
+    // Before another chain is loaded.
+    void ForgetTip();
 
     // A new tip and a request for shutdown wake everybody who waits here.
     Mutex m_tip_block_mutex;

@@ -60,6 +60,20 @@ TEST_F(GraphicalProgramTest, GoesOnWhereTheDaemonStoppedAndStopsInOrder)
     }
 }
 
+TEST_F(GraphicalProgramTest, DamagedDatabasesAreRebuiltOnRequest)
+{
+    std::ofstream{node.NetworkDirectory() / "blocks/rev00000.dat"} << "damaged";
+    WindowHands hands{node.DataDirectory() / "hands"};
+    ChildProcess program{"quorvane-qt", Arguments()};
+    hands.WaitFor("Do you want to rebuild the databases now?");
+    hands.Press("OK");
+    ASSERT_TRUE(program.WaitForOutput("Reindexing finished")) << program.Output();
+    ASSERT_TRUE(program.WaitForOutput("Done loading"));
+    EXPECT_EQ(node.Height(), 3);
+    node.Call("stop");
+    EXPECT_EQ(program.Wait().status, 0);
+}
+
 TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
 {
     const std::string backup = node.DataDirectory() / "backup.dat";
