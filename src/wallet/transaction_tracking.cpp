@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -29,6 +30,13 @@ std::vector<uint256> FindReplacedVersions(const CWallet& wallet, const CWalletTx
         version = wallet.GetWalletTx(ParseUint256Hex(replaced->second).value_or(uint256{}));
     }
     return versions;
+}
+
+std::string ShellWord(std::string_view text)
+{
+    std::string word{"'"};
+    for (const char c : text) c == '\'' ? word += "'\\''" : word += c;
+    return word + "'";
 }
 
 } // namespace
@@ -224,6 +232,11 @@ std::string CWallet::NotifyCommandFor(const CWalletTx& wtx) const
     ReplaceAllMatches(command, "%s", wtx.GetHash().ToString());
     ReplaceAllMatches(command, "%b", confirmed ? confirmed->confirmed_block_hash.ToString() : "unconfirmed");
     ReplaceAllMatches(command, "%h", confirmed ? std::to_string(confirmed->confirmed_block_height) : "-1");
+    // Last, and no pattern: a name may hold "%s" or "$1".
+    const std::string name = ShellWord(GetName());
+    for (size_t at = 0; (at = command.find("%w", at)) != std::string::npos; at += name.size()) {
+        command.replace(at, 2, name);
+    }
     return command;
 }
 

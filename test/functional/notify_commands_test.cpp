@@ -20,6 +20,15 @@ TEST(NotifyCommands, RunAtStartForEachTipAndAtTheEnd)
     EXPECT_TRUE(node.Process().WaitForOutput("\nsecond end\n"));
 }
 
+TEST(NotifyCommands, TheWalletsNameIsOneWord)
+{
+    const std::string name = "it's %s $1; echo";
+    NodeProcess node{{"-walletnotify=echo wallet: %w."}};
+    node.Call("createwallet", name);
+    node.Mine(1, node.CallWallet(name, "getnewaddress").get_str().c_str());
+    EXPECT_TRUE(node.Process().WaitForOutput("wallet: " + name + ".\n"));
+}
+
 TEST(NotifyCommands, SlowOnesAreNotLostWhenTheNodeStops)
 {
     NodeProcess node{{"-blocknotify=sleep 0.2; echo tip %s"}};
