@@ -163,6 +163,14 @@ void ReleaseWallet(CWallet* wallet)
     Leaving().Remove(path);
 }
 
+bool HasWalletSetting(interfaces::Chain& chain, const std::string& name)
+{
+    const UniValue names = chain.getRwSetting("wallet");
+    return names.IsArray() && std::ranges::any_of(names.get_array(), [&](const UniValue& entry) {
+               return NamesWallet(entry, name);
+           });
+}
+
 bool AddWalletSetting(interfaces::Chain& chain, const std::string& name)
 {
     // The settings are JSON.

@@ -93,7 +93,11 @@ bool VerifyNamedWallet(WalletContext& context, const std::string& name)
     if (claim && OpenWalletDatabase(claim->Path(), StartOptions(context, /*verify=*/true), status, error)) {
         return true;
     }
-    if (status != WalletDatabaseStatus::NotFound) return Refuse(context, error);
+    if (status != WalletDatabaseStatus::NotFound) {
+        if (!HasWalletSetting(*context.chain, name)) return Refuse(context, error);
+        context.damaged[name] = error;
+        return true;
+    }
     context.chain->showInitWarning(UntranslatedString(
         tinyformat::formatString("Skipping -wallet path that doesn't exist. %s", error.untranslated)));
     return true;
@@ -109,8 +113,34 @@ bilingual_str Lines(const std::vector<bilingual_str>& texts)
     return lines;
 }
 
+// An operator who names a wallet wants no node without it, unless it needs blocks that only a running node
+// can fetch. But the wallets of the settings file are those of the window: there their owner restores a
+// backup, and reaches the others.
+bool SkipOrRefuse(const WalletContext& context, const std::string& name, const bilingual_str& error)
+{
+    const bool has_pruned = context.chain->hasPrunedBlocks();
+    const bool is_in_settings = HasWalletSetting(*context.chain, name);
+    if (!has_pruned && !context.chain->snapshotChainstateActive() && !is_in_settings) {
+        return Refuse(context, error);
+    }
+    std::vector<bilingual_str> texts{formatBilingual(Tr("Wallet \"%s\" is not loaded. %s"), name, error)};
+    if (is_in_settings) {
+        texts.push_back(TranslatedLiteralToBilingual(
+            Tr("If its file is damaged, restore its backup under another name.")));
+    }
+    if (has_pruned) {
+        texts.push_back(TranslatedLiteralToBilingual(
+            Tr("This node goes on deleting blocks, also those that the wallet has yet to read.")));
+    }
+    context.chain->showInitWarning(Lines(texts));
+    return true;
+}
+
 bool LoadNamedWallet(WalletContext& context, const std::string& name)
 {
+    if (const auto damaged = context.damaged.find(name); damaged != context.damaged.end()) {
+        return SkipOrRefuse(context, name, damaged->second);
+    }
     WalletDatabaseStatus status;
     bilingual_str error;
     const std::optional<WalletClaim> claim = ClaimWallet(name, status, error);
@@ -119,24 +149,13 @@ bool LoadNamedWallet(WalletContext& context, const std::string& name)
         OpenWalletDatabase(claim->Path(), StartOptions(context, /*verify=*/false), status, error);
     if (!database && status == WalletDatabaseStatus::NotFound) return true;
     context.chain->showInitMessage(Tr("Loading wallet…"));
-    if (!database) return Refuse(context, error);
+    if (!database) return SkipOrRefuse(context, name, error);
 
     std::vector<bilingual_str> warnings;
     const WalletRef wallet =
         MakeWallet(context, name, std::move(database), /*creation_flags=*/0, error, warnings);
     if (!warnings.empty()) context.chain->showInitWarning(Lines(warnings));
-    if (!wallet && (context.chain->snapshotChainstateActive() || context.chain->hasPrunedBlocks())) {
-        // It may need blocks that only a running node can fetch, and other wallets need not wait.
-        bilingual_str warning = formatBilingual(Tr("Wallet \"%s\" is not loaded. %s"), name, error);
-        if (context.chain->hasPrunedBlocks()) {
-            warning += UntranslatedString("\n");
-            warning += TranslatedLiteralToBilingual(
-                Tr("This node goes on deleting blocks, also those that the wallet has yet to read."));
-        }
-        context.chain->showInitWarning(warning);
-        return true;
-    }
-    if (!wallet) return Refuse(context, error);
+    if (!wallet) return SkipOrRefuse(context, name, error);
     AnnounceLoadedWallet(context, wallet);
     RegisterWallet(context, wallet);
     return true;

@@ -69,15 +69,6 @@ std::string NameToUnload(const RPCCall& call)
     return *path_name;
 }
 
-// Whether the settings file has it opened at the start.
-bool IsStartupWallet(interfaces::Chain& chain, const std::string& name)
-{
-    const UniValue names = chain.getRwSetting("wallet");
-    return names.IsArray() && std::ranges::any_of(names.get_array(), [&](const UniValue& entry) {
-               return entry.IsString() && IsSameWallet(entry.get_str(), name);
-           });
-}
-
 UniValue UnloadWallet(const RPCCall& call)
 {
     const std::string name = NameToUnload(call);
@@ -86,7 +77,7 @@ UniValue UnloadWallet(const RPCCall& call)
     std::vector<bilingual_str> warnings;
     UniValue result = UniValue::Object();
     WalletRef wallet = FindLoadedWallet(context, name);
-    if (!wallet && load_on_start == false && IsStartupWallet(*context.chain, name)) {
+    if (!wallet && load_on_start == false && HasWalletSetting(*context.chain, name)) {
         UpdateLoadOnStartupSetting(*context.chain, name, load_on_start, warnings);
         PushWarningsField(warnings, result);
         return result;

@@ -12,6 +12,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -168,6 +170,22 @@ TEST_F(WalletNames, AStartLoadsEachWalletOnce)
     EXPECT_TRUE(RemoveWalletSetting(chain, "shop"));
     EXPECT_EQ(chain.settings["wallet"].Write(), "[]");
     EXPECT_FALSE(AddWalletSetting(chain, "M\xfcller"));
+}
+
+TEST_F(WalletNames, ADamagedOneKeepsNoOtherClosed)
+{
+    for (const char* name : {"savings", "shop"}) {
+        ASSERT_TRUE(Create(name)) << error.untranslated;
+        Unload(name);
+        ASSERT_TRUE(AddWalletSetting(chain, name));
+    }
+    std::ofstream{wallets / "savings/wallet.dat"} << "damaged";
+    EXPECT_TRUE(VerifyWallets(context));
+    EXPECT_TRUE(LoadStartupWallets(context));
+    EXPECT_THAT(LoadedNames(), testing::ElementsAre("shop"));
+    EXPECT_THAT(chain.messages,
+                testing::Contains(testing::AllOf(HasSubstr("Wallet \"savings\" is not loaded."),
+                                                 HasSubstr("restore its backup"))));
 }
 
 } // namespace
