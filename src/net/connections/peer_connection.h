@@ -205,8 +205,10 @@ public:
     std::atomic<bool> m_relays_txs{false}; // we announce transactions to it
     std::atomic<bool> m_bloom_filter_loaded{false};
 
-    // By the message that is being processed: a new block or payment. For the thread that does it.
+    // Both for the thread that processes messages: whether this one brought a new block or payment, and when
+    // the time that the node has taken is forgotten.
     bool m_brought_news{false};
+    std::chrono::microseconds m_forgotten_at{0};
 
     mutable Mutex m_subver_mutex;
     std::string m_clean_subver GUARDED_BY(m_subver_mutex); // the peer's user agent, safe to show

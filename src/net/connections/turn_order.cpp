@@ -17,6 +17,7 @@ constexpr microseconds ROUND_TIME{10ms};
 constexpr int MEMORY_FACTOR = 200;
 // Who took more than others while nobody else wanted it need not wait for longer.
 constexpr microseconds MAX_MEMORY{60s};
+constexpr std::pair FIRST{microseconds::min(), microseconds::min()};
 
 } // namespace
 
@@ -33,7 +34,8 @@ void TurnOrder::BeginRound(std::vector<CNode*>& nodes, microseconds now)
     FastRandomGenerator random;
     Shuffle(nodes.begin(), nodes.end(), random);
     std::ranges::stable_sort(nodes, {}, [this](const CNode* node) {
-        return node->IsStranger() ? ForgottenAt(*node) : microseconds::min();
+        // All who come through Tor are of one group.
+        return node->IsStranger() ? std::pair{ForgottenAt(*node), node->m_forgotten_at} : FIRST;
     });
 }
 
@@ -47,6 +49,7 @@ void TurnOrder::EndTurn(CNode& node, microseconds taken, microseconds now)
     const bool was_worth_it = std::exchange(node.m_brought_news, false);
     if (was_worth_it || !node.IsStranger()) return;
     m_round_time += taken;
-    microseconds& forgotten_at = ForgottenAt(node);
-    forgotten_at = std::min(std::max(forgotten_at, now) + MEMORY_FACTOR * taken, now + MAX_MEMORY);
+    for (microseconds* const forgotten_at : {&ForgottenAt(node), &node.m_forgotten_at}) {
+        *forgotten_at = std::min(std::max(*forgotten_at, now) + MEMORY_FACTOR * taken, now + MAX_MEMORY);
+    }
 }

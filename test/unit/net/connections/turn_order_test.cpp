@@ -45,11 +45,11 @@ protected:
         return m_speakers.emplace_back(std::move(speaker));
     }
     // They always have something to say. Returns when the node has heard each of them several times.
-    void AddBusyStrangers(microseconds message_time, bool reconnects = false)
+    void AddBusyStrangers(microseconds message_time, bool reconnects = false, bool one_group = false)
     {
         constexpr int COUNT = 100;
         for (uint64_t i = 0; i < COUNT; ++i) {
-            Add({.group = 100 + i, .message_time = message_time, .reconnects = reconnects});
+            Add({.group = one_group ? 100 : 100 + i, .message_time = message_time, .reconnects = reconnects});
         }
         Run(5 * COUNT * message_time);
     }
@@ -111,6 +111,14 @@ TEST_F(TurnOrderTest, WhoTakesLittleTimeDoesNotWaitForThoseWhoTakeMuch)
             EXPECT_LT(payer.longest_wait, limit + miner.message_time);
         }
     }
+}
+
+TEST_F(TurnOrderTest, SomebodyOfTheSameGroupNeedNotWaitEither)
+{
+    AddBusyStrangers(30ms, /*reconnects=*/false, /*one_group=*/true);
+    const Speaker& pinger = Add({.group = 100, .message_time = 10us, .pause = 50ms});
+    Run(60s);
+    EXPECT_LT(pinger.longest_wait, 100ms);
 }
 
 TEST_F(TurnOrderTest, PeersOfOurChoiceHaveHalfOfTheTimeIfTheyNeedIt)
