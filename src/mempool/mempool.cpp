@@ -352,7 +352,7 @@ void CTxMemPool::AdjustAncestorsOf(const CTxMemPoolEntry& entry, const EntrySet&
 void CTxMemPool::AddAncestorTotals(const CTxMemPoolEntry& entry, const EntrySet& ancestors)
 {
     if (ancestors.empty()) return;
-    int32_t size = 0;
+    int64_t size = 0;
     FeeSum fees = 0;
     int64_t sigop_cost = 0;
     for (const CTxMemPoolEntry* ancestor : ancestors) {

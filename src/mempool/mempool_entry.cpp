@@ -36,7 +36,7 @@ int32_t CTxMemPoolEntry::GetP2QRAdjustedSize() const
         VirtualSizeFromWeight(m_p2qr_adjusted_weight, m_sigop_cost, g_bytes_per_sigop));
 }
 
-void CTxMemPoolEntry::AdjustDescendantState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta)
+void CTxMemPoolEntry::AdjustDescendantState(int64_t size_delta, FeeSum fee_delta, int64_t count_delta)
 {
     m_size_with_descendants += size_delta;
     FATAL_CHECK(m_size_with_descendants > 0);
@@ -46,7 +46,7 @@ void CTxMemPoolEntry::AdjustDescendantState(int32_t size_delta, FeeSum fee_delta
     UpdateScores();
 }
 
-void CTxMemPoolEntry::AdjustAncestorState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta,
+void CTxMemPoolEntry::AdjustAncestorState(int64_t size_delta, FeeSum fee_delta, int64_t count_delta,
                                           int64_t sigop_delta)
 {
     m_size_with_ancestors += size_delta;

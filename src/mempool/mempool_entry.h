@@ -109,8 +109,8 @@ public:
     const FeerateScore& DescendantScore() const { return m_descendant_score; }
 
     // These change places in the mempool's orders: only the mempool calls them.
-    void AdjustDescendantState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta);
-    void AdjustAncestorState(int32_t size_delta, FeeSum fee_delta, int64_t count_delta, int64_t sigop_delta);
+    void AdjustDescendantState(int64_t size_delta, FeeSum fee_delta, int64_t count_delta);
+    void AdjustAncestorState(int64_t size_delta, FeeSum fee_delta, int64_t count_delta, int64_t sigop_delta);
     // All that the operator adds to the fee. Returns by how much the modified fee changes.
     FeeSum SetFeeDelta(CAmount delta);
 

@@ -231,7 +231,7 @@ CTxMemPool::EntryList CTxMemPool::CollectWithCache(const CTxMemPoolEntry& entry,
 void CTxMemPool::RelinkDescendants(const CTxMemPoolEntry& entry, DescendantCache& cache,
                                    const std::set<uint256>& exclude, std::set<uint256>& to_drop)
 {
-    int32_t size = 0;
+    int64_t size = 0;
     FeeSum fees = 0;
     int64_t count = 0;
     for (const CTxMemPoolEntry* descendant : CollectWithCache(entry, cache)) {
