@@ -8,6 +8,7 @@
 #include "logging/logger.h"
 #include "mempool/mempool.h"
 #include "net/connections/connection_manager.h"
+#include "node/fatal_stop.h"
 #include "node/mempool_file.h"
 #include "node/node_context.h"
 #include "system/files.h"
@@ -140,7 +141,7 @@ void FollowSnapshotChain(node::NodeContext& node)
     }
 }
 
-void CheckDiskSpace(const node::NodeContext& node)
+void CheckDiskSpace(node::NodeContext& node)
 {
     try {
         if (HasEnoughDiskSpace(node.args->BlocksDirectory(), DISK_SPACE_RESERVE_BYTES)) return;
@@ -149,7 +150,8 @@ void CheckDiskSpace(const node::NodeContext& node)
         return;
     }
     LOG_ERROR("Shutting down due to lack of disk space!\n");
-    if (!node.shutdown_request()) LOG_ERROR("Failed to send shutdown signal after disk space check\n");
+    AbortNode(node.shutdown_request, node.exit_status,
+              TranslatedLiteralToBilingual(Tr("Disk space is too low!")), node.warnings.get());
 }
 
 void NotifyOfNewTips(const ArgsManager& args)

@@ -21,7 +21,7 @@ bool StartIndexBackgroundSync(node::NodeContext& node);
 void FollowSnapshotChain(node::NodeContext& node);
 
 // Stops the node before the disk is full.
-void CheckDiskSpace(const node::NodeContext& node);
+void CheckDiskSpace(node::NodeContext& node);
 
 // Runs -blocknotify for every new tip from now on.
 void NotifyOfNewTips(const ArgsManager& args);
