@@ -286,6 +286,9 @@ void WalletView::noticePayment(const QModelIndex& index)
     const auto text = [&](int role) { return index.data(role).toString(); };
     QString type = index.siblingAtColumn(TransactionTableModel::Type).data().toString();
     if (index.data(TransactionTableModel::WatchOnlyRole).toBool()) type += " (" + tr("watch-only") + ")";
+    // Nobody shall hand over goods for coins that are locked for a hundred years.
+    const QString lock_note = WalletModel::lockNote(text(TransactionTableModel::AddressRole));
+    if (!lock_note.isEmpty()) type += ". " + lock_note;
     m_new_payments.push_back({GUIUtil::DateTimeText(index.data(TransactionTableModel::DateRole).toDateTime()),
                               index.data(TransactionTableModel::AmountRole).toLongLong(), type,
                               text(TransactionTableModel::AddressRole),

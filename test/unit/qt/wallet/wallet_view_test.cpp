@@ -9,6 +9,7 @@
 #include "qt/wallet/wallet_view.h"
 
 #include <QProgressDialog>
+#include <QStandardItemModel>
 
 #include <fstream>
 #include <sstream>
@@ -91,6 +92,24 @@ TEST_F(WalletViewTest, ManyPaymentsAreOneMessage)
     arrive(6);
     EXPECT_TRUE(WaitUntil([&] { return !news.empty(); }));
     EXPECT_TRUE(news.starts_with("6 new payments")) << news;
+}
+
+TEST_F(WalletViewTest, ALockedPaymentIsAnnouncedWithItsLock)
+{
+    OpenWallet();
+    frame.setClientModel(&client);
+    QString told;
+    QObject::connect(AddView(), &WalletView::incomingTransaction,
+                     [&](const QString&, QuorvaneUnit, const CAmount&, const QString& type) { told = type; });
+    TransactionTableModel* const table = model->transactionTable();
+    ASSERT_TRUE(WaitUntil([&] { return table->isLoaded(); }));
+
+    QStandardItemModel payment{1, 1};
+    const QuorvaneP2QRTimeLockDestination locked{uint256{}, {.lock_value = 500}};
+    payment.setData(payment.index(0, 0), QString::fromStdString(DestinationToAddress(locked)),
+                    TransactionTableModel::AddressRole);
+    Q_EMIT table->transactionArrived(payment.index(0, 0));
+    EXPECT_TRUE(WaitUntil([&] { return told.contains("These coins cannot be spent before block 500."); }));
 }
 
 TEST_F(WalletViewTest, APaymentIsNotSoughtInTheListOfAnotherWallet)
