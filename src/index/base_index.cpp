@@ -124,6 +124,10 @@ bool BaseIndex::Initialize()
     // From here on, so that no event is missed between the last block of the thread and the first event.
     m_services.signals.RegisterValidationInterface(this);
 
+    const auto directory = GetIndexDB().StoragePath().value_or("");
+    const auto refuse = [&](tinyformat::TranslatableFormat<2> problem) {
+        return InitError(tinyformat::formatBilingual(problem, m_name, QuotedPathText(directory)));
+    };
     const CBlockIndex* best = nullptr;
     if (const CBlockLocator locator = GetIndexDB().ReadBestLocator(); !locator.IsNull()) {
         {
@@ -132,14 +136,10 @@ bool BaseIndex::Initialize()
         }
         // A reindex that was cut off before it wiped the index has yet to come to its blocks.
         if (!best && m_services.chainman.m_blockman.m_blockfiles_indexed) {
-            const std::filesystem::path directory = GetIndexDB().StoragePath().value_or("");
-            return InitError(tinyformat::formatBilingual(
-                Tr("%s: best block of the index not found. Please rebuild the index. To do so, remove the "
-                   "directory %s and start again."),
-                m_name, QuotedPathText(directory)));
+            return refuse(Tr("%s: best block of the index not found. Please rebuild the index. To do so, "
+                             "remove the directory %s and start again."));
         }
     }
-    const auto directory = GetIndexDB().StoragePath().value_or("");
     if (best && !WithAdvice(directory, [&] { return FitsStoredBlocks(*best); })) {
         LOG_WARNING("%s: the blocks were fetched again since; the index is built anew\n", m_name);
         best = nullptr;
@@ -147,7 +147,8 @@ bool BaseIndex::Initialize()
     m_stored_best = best;
     UpdateBestBlock(best);
     if (!Attempt(m_name, [&] { return CustomInit(best ? std::optional{RefOf(*best)} : std::nullopt); })) {
-        return false;
+        return refuse(Tr("%s: the index is damaged. Please rebuild the index. To do so, remove the directory "
+                         "%s and start again."));
     }
     const UniqueLock lock{cs_main};
     m_synced = best == m_chainstate->m_chain.Tip();

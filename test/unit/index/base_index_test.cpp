@@ -37,13 +37,14 @@ public:
 
     std::vector<uint256> blocks;
     int rewinds{0};
+    bool is_damaged{false};
     std::function<void(const IndexBlockInfo&)> on_append{[](const IndexBlockInfo&) {}};
 
 private:
     bool CustomInit(const std::optional<IndexBlockRef>& best) override
     {
         blocks.resize(best ? best->height + 1 : 0);
-        return true;
+        return !is_damaged;
     }
     bool CustomAppend(const IndexBlockInfo& block) override
     {
@@ -172,21 +173,24 @@ TEST_F(BaseIndexTest, AnExceptionStopsTheNodeInOrderAndTheIndexForGood)
     EXPECT_EQ(index.Summarize().best_block_height, 0);
 }
 
-TEST_F(BaseIndexTest, DoesNotStartFromAnUnknownBlock)
+TEST_F(BaseIndexTest, TellsHowToRebuildItWhenItCannotStart)
 {
-    RecordingIndex index{services};
-    index.StoreBestBlock(uint256{"0000000000000000000000000000000000000000000000000000000000000001"});
     std::string shown;
     const auto connection = g_ui_signals.ConnectThreadSafeMessageBox(
         [&](const bilingual_str& message, const std::string&, uint32_t) {
             shown = message.untranslated;
             return false;
         });
+    RecordingIndex index{services};
+    const std::string advice = " Please rebuild the index. To do so, remove the directory " +
+                               QuotedPathText(IndexDirectory(services, "recording")) + " and start again.";
+    index.is_damaged = true;
     EXPECT_FALSE(index.Initialize());
+    EXPECT_EQ(shown, "recording: the index is damaged." + advice);
+    index.StoreBestBlock(uint256{"0000000000000000000000000000000000000000000000000000000000000001"});
+    EXPECT_FALSE(index.Initialize());
+    EXPECT_EQ(shown, "recording: best block of the index not found." + advice);
     connection.disconnect();
-    EXPECT_EQ(shown, "recording: best block of the index not found. Please rebuild the index. To do so, "
-                     "remove the directory " +
-                         QuotedPathText(IndexDirectory(services, "recording")) + " and start again.");
 }
 
 TEST_F(BaseIndexTest, StartsAnewWhenAReindexHasNotComeToItsBestBlock)
