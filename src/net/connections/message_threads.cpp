@@ -3,9 +3,9 @@
 
 #include "net/local_addresses.h"
 
+#include <algorithm>
 #include <chrono>
 #include <ctime>
-#include <utility>
 
 #include <sys/resource.h>
 
@@ -21,18 +21,24 @@ public:
     // `was_idle`: the thread has had nothing to do since the last call.
     std::chrono::microseconds Now(bool was_idle = false)
     {
-        rusage usage{};
-        getrusage(RUSAGE_THREAD, &usage);
-        timespec processor_time{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &processor_time);
-        const Moment last =
-            std::exchange(m_last, {.time = std::chrono::steady_clock::now().time_since_epoch(),
-                                   .processor_time = std::chrono::seconds{processor_time.tv_sec} +
-                                                     std::chrono::nanoseconds{processor_time.tv_nsec},
-                                   .disk_reads = usage.ru_inblock});
-        m_now += was_idle || m_last.disk_reads != last.disk_reads
-                     ? m_last.time - last.time
-                     : m_last.processor_time - last.processor_time;
+        const Moment last = m_last;
+        m_last.time = std::chrono::steady_clock::now().time_since_epoch();
+        std::chrono::nanoseconds passed = m_last.time - last.time;
+        if (passed < WORTH_A_LOOK) {
+            m_last.processor_time += passed;
+        } else {
+            rusage usage{};
+            getrusage(RUSAGE_THREAD, &usage);
+            m_last.disk_reads = usage.ru_inblock;
+            timespec processor_time{};
+            clock_gettime(CLOCK_THREAD_CPUTIME_ID, &processor_time);
+            m_last.processor_time = std::chrono::seconds{processor_time.tv_sec} +
+                                    std::chrono::nanoseconds{processor_time.tv_nsec};
+            if (!was_idle && m_last.disk_reads == last.disk_reads) {
+                passed = std::max(m_last.processor_time - last.processor_time, 0ns);
+            }
+        }
+        m_now += passed;
         return std::chrono::floor<std::chrono::microseconds>(m_now);
     }
 
@@ -42,6 +48,9 @@ private:
         std::chrono::nanoseconds processor_time{0};
         long disk_reads{0};
     };
+    // Asking the system takes longer than most peers do, and there may be a hundred of them in each round.
+    static constexpr std::chrono::microseconds WORTH_A_LOOK{100};
+
     Moment m_last;
     std::chrono::nanoseconds m_now{0};
 };
