@@ -30,6 +30,11 @@ void TurnOrder::BeginRound(std::vector<CNode*>& nodes, microseconds now)
 {
     if (m_round_time >= ROUND_TIME) m_rest_until = now + m_round_time;
     m_round_time = 0us;
+    for (CNode* const node : nodes) {
+        // A newcomer counts as one of the busiest of its group: it may have been one before it connected
+        // again.
+        if (node->m_forgotten_at == 0us) node->m_forgotten_at = std::max(ForgottenAt(*node), now);
+    }
     // Nobody is always the first among equals.
     FastRandomGenerator random;
     Shuffle(nodes.begin(), nodes.end(), random);

@@ -115,10 +115,14 @@ TEST_F(TurnOrderTest, WhoTakesLittleTimeDoesNotWaitForThoseWhoTakeMuch)
 
 TEST_F(TurnOrderTest, SomebodyOfTheSameGroupNeedNotWaitEither)
 {
-    AddBusyStrangers(30ms, /*reconnects=*/false, /*one_group=*/true);
-    const Speaker& pinger = Add({.group = 100, .message_time = 10us, .pause = 50ms});
-    Run(60s);
-    EXPECT_LT(pinger.longest_wait, 100ms);
+    for (const bool reconnects : {false, true}) {
+        m_speakers.clear();
+        Speaker& pinger = Add({.group = 100, .message_time = 10us, .pause = 50ms});
+        AddBusyStrangers(30ms, reconnects, /*one_group=*/true);
+        pinger.longest_wait = 0us; // newcomers wait for each other once
+        Run(60s);
+        EXPECT_LT(pinger.longest_wait, 100ms) << reconnects;
+    }
 }
 
 TEST_F(TurnOrderTest, PeersOfOurChoiceHaveHalfOfTheTimeIfTheyNeedIt)
