@@ -55,6 +55,18 @@ private:
     std::chrono::nanoseconds m_now{0};
 };
 
+// Whoever has many small things to say would fall behind those whose messages take long: it may say as many
+// as fit into this time. True when there are more.
+bool Hear(CNode& node, NetEventsInterface& processor, std::atomic<bool>& interrupt, WorkingClock& clock)
+{
+    const std::chrono::microseconds end = clock.Now() + 1ms;
+    while (!node.NextMessageGivesWay()) {
+        if (!processor.ProcessMessages(node, interrupt)) return false;
+        if (interrupt || node.m_pause_send || clock.Now() >= end) break;
+    }
+    return true;
+}
+
 } // namespace
 
 void CConnman::ThreadMessageHandler()
@@ -70,7 +82,7 @@ void CConnman::ThreadMessageHandler()
                 if (node->IsDisconnecting()) continue;
                 const std::chrono::microseconds start = clock.Now();
                 if (m_turn_order.MayTakeTurn(*node, /*others_wait=*/more_work, start)) {
-                    const bool node_has_more_work = m_msgproc->ProcessMessages(*node, m_msgproc_interrupt);
+                    const bool node_has_more_work = Hear(*node, *m_msgproc, m_msgproc_interrupt, clock);
                     more_work |= node_has_more_work && !node->m_pause_send;
                     const std::chrono::microseconds end = clock.Now();
                     m_turn_order.EndTurn(*node, end - start, end);

@@ -48,7 +48,6 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         NoteAnnouncedItems(node, *peer, interrupt);
         return true;
     }
-    if (node.NextMessageGivesWay()) return true;
 
     auto received = node.TakeReceivedMessage();
     if (!received) return false;
