@@ -171,7 +171,7 @@ public:
     // Locks.
     std::vector<PrioritisedTxInfo> ListFeeDeltas() const;
 
-    // Transactions of this node that no peer has asked for yet. All lock.
+    // Announced until a peer asks for them: payments of this node, or of undone blocks. All lock.
 
     // Does nothing for a transaction that is not in the mempool.
     void AddUnbroadcastTx(const uint256& txid);

@@ -122,6 +122,16 @@ void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue
 
     m_mempool->RemoveForReorg(m_chain, ReorgRemovalFilter{*this, *m_mempool});
     LimitMempoolSize(*m_mempool, CoinsTip());
+
+    // Where the network had parted, the other side's miners have never heard of them. Peers that know them do
+    // not ask for them again.
+    for (const uint256& txid : returned) {
+        const CTxMemPoolEntry* const entry = m_mempool->GetEntry(txid);
+        if (!entry) continue;
+        EntrySet family;
+        m_mempool->CollectDescendants(*entry, family);
+        for (const CTxMemPoolEntry* member : family) m_mempool->AddUnbroadcastTx(member->GetTxid());
+    }
 }
 
 void LimitMempoolSize(CTxMemPool& mempool, CCoinsViewCache& coins_cache)

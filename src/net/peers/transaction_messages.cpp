@@ -202,7 +202,7 @@ void PeerManagerImpl::HandlePackageOutcome(const PackageToValidate& package,
     }
 }
 
-// ---- Transactions of this node that nobody has fetched yet ----
+// ---- Transactions that nobody has fetched yet ----
 
 void PeerManagerImpl::ScheduleInitialBroadcast(CScheduler& scheduler)
 {

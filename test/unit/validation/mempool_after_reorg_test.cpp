@@ -29,6 +29,19 @@ TEST_F(MempoolAfterReorg, DisconnectedTransactionsComeBackInFrontOfTheirChildren
     EXPECT_EQ(mempool.GetEntry(parent.GetHash())->GetCountWithDescendants(), 3);
 }
 
+// They may have gone round in one part of the network only, and the other part's blocks won.
+TEST_F(MempoolAfterReorg, WhatComesBackIsAnnouncedAgainWithItsChildren)
+{
+    const CMutableTransaction parent = RegtestChain::Spend(*coins[0], 1'000);
+    const CMutableTransaction child = RegtestChain::Spend(CTransaction{parent}, 1'000);
+    chain.Mine({MakeTransactionRef(parent)});
+    ASSERT_EQ(Verdict(child), "accepted");
+    ASSERT_EQ(Verdict(RegtestChain::Spend(*coins[1], 1'000)), "accepted");
+
+    InvalidateTip();
+    EXPECT_EQ(mempool.GetUnbroadcastTxs(), (std::set{parent.GetHash(), child.GetHash()}));
+}
+
 // Newcomers could not join so many, nor three of version 3.
 TEST_F(MempoolAfterReorg, WholeFamiliesComeBack)
 {
