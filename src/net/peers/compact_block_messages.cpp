@@ -211,11 +211,12 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
     }
     if (missing.positions.empty()) return CompactBlockUse::COMPLETE;
     // Several copies of most of a block would share the line, and all come late.
-    const bool is_on_its_way = std::ranges::any_of(m_block_requests.PeersAskedFor(hash), [&](NodeId asked) {
-        const BlockRequest& other = *m_block_requests.Find(hash, asked);
-        const bool sends_more = other.partial_block || !other.as_compact_block;
-        return asked != peer.m_id && sends_more && SteadyNow() < other.since + TIME_FOR_A_COPY;
-    });
+    const bool is_on_its_way =
+        std::ranges::any_of(m_block_requests.PeersAskedFor(hash), [&](NodeId asked) REQUIRES(cs_main) {
+            const BlockRequest& other = *m_block_requests.Find(hash, asked);
+            const bool sends_more = other.partial_block || !other.as_compact_block;
+            return asked != peer.m_id && sends_more && SteadyNow() < other.since + TIME_FOR_A_COPY;
+        });
     const bool is_first = m_block_requests.FirstAskedFor(hash) == peer.m_id;
     if (is_on_its_way && !is_first && missing.positions.size() > FEW_TRANSACTIONS) is_chosen = false;
     // Peers that connected to us may not take every place: they could all hold the block back.
