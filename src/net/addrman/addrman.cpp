@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <tuple>
 #include <unordered_set>
 
@@ -344,13 +345,24 @@ std::vector<CAddress> AddrManImpl::GetAddr(size_t max_addresses, size_t max_perc
 
     const seconds now{Now()};
     std::vector<CAddress> addresses;
-    for (size_t i = 0; i < vRandom.size() && addresses.size() < wanted; ++i) {
-        SwapRandomOrder(i, i + rng.UniformBelow(vRandom.size() - i));
-        const AddrInfo& info = mapInfo.at(vRandom[i]);
-        if (network && info.GetNetworkClass() != *network) continue;
-        if (filtered && info.IsBadEntry(now)) continue;
-        addresses.push_back(info);
-    }
+    std::set<CNetAddr> hosts;
+    // Those that are taken stand in front in the random order.
+    const auto take = [&](size_t limit, bool only_tried) {
+        for (size_t i = addresses.size(); i < vRandom.size() && addresses.size() < limit; ++i) {
+            SwapRandomOrder(i, i + rng.UniformBelow(vRandom.size() - i));
+            const AddrInfo& info = mapInfo.at(vRandom[i]);
+            if (network && info.GetNetworkClass() != *network) continue;
+            if (filtered && info.IsBadEntry(now)) continue;
+            if (only_tried && !(info.fInTried && hosts.insert(info).second)) continue;
+            SwapRandomOrder(addresses.size(), i);
+            addresses.push_back(info);
+        }
+    };
+    // Strangers can tell of any number of nodes that do not exist, or have one host answer at all its ports.
+    // So up to half are hosts that have answered us.
+    take(wanted / 2, /*only_tried=*/true);
+    take(wanted, /*only_tried=*/false);
+    Shuffle(addresses.begin(), addresses.end(), rng); // nobody sees which ones
     LOG_DEBUG(LogCategory::ADDRMAN, "GetAddr returned %d random addresses\n", addresses.size());
     return addresses;
 }
