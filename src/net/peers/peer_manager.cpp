@@ -241,6 +241,14 @@ bool PeerManagerImpl::MaybePunishNodeForBlock(NodeId peer_id, const BlockValidat
                                               bool via_compact_block, const std::string& message)
 {
     const PeerRef peer = GetPeerRef(peer_id);
+    // What was valid until our user barred it is no fault of those who follow it.
+    const auto follows_barred_block = [&] {
+        const UniqueLock lock{cs_main};
+        const CNodeState* const node_state = State(peer_id);
+        const CBlockIndex* const refused = node_state ? node_state->m_refused_block : nullptr;
+        return refused && (refused->nStatus & BLOCK_FAILED_MASK) != 0 &&
+               (refused->nStatus & BLOCK_VALID_MASK) >= BLOCK_VALID_SCRIPTS;
+    };
     bool punish = false;
     switch (state.GetResult()) {
     case BlockValidationResult::BLOCK_RESULT_UNSET:
@@ -253,11 +261,11 @@ bool PeerManagerImpl::MaybePunishNodeForBlock(NodeId peer_id, const BlockValidat
         break;
     case BlockValidationResult::BLOCK_CACHED_INVALID:
         // An inbound peer may merely follow another fork than we do.
-        punish = peer && !via_compact_block && !peer->m_is_inbound;
+        punish = peer && !via_compact_block && !peer->m_is_inbound && !follows_barred_block();
         break;
+    case BlockValidationResult::BLOCK_INVALID_PREV: punish = !follows_barred_block(); break;
     case BlockValidationResult::BLOCK_INVALID_HEADER:
     case BlockValidationResult::BLOCK_MISSING_PREV:
-    case BlockValidationResult::BLOCK_INVALID_PREV:
     case BlockValidationResult::BLOCK_CHECKPOINT: punish = true; break;
     }
     if (punish) {

@@ -202,9 +202,10 @@ TEST_F(HeadersMessagesTest, HeadersRefusedForAFailedBlockAreAskedForOnceItIsReco
     const std::shared_ptr<const CBlock> next = chain.MakeBlock(*chain.Tip());
     const uint256 genesis = chain.params->genesis.GetHash();
     CBlockIndex* const entry = chain.Tip();
-    TestPeer& syncing = ConnectPeer();
-    TestPeer& announcing = ConnectPeer({.type = ConnectionType::MANUAL}, {});
-    Say(announcing, {}); // the answer to the request that opens a connection
+    const TestPeer::Settings outbound{.type = ConnectionType::OUTBOUND_FULL_RELAY};
+    TestPeer& syncing = ConnectPeer(outbound, {});
+    TestPeer& announcing = ConnectPeer(outbound, {});
+    for (TestPeer* peer : {&syncing, &announcing}) Say(*peer, {}); // answers what opens a connection
 
     BlockValidationState state;
     ASSERT_TRUE(chain.ActiveChainstate().InvalidateBlock(state, entry));
@@ -213,6 +214,7 @@ TEST_F(HeadersMessagesTest, HeadersRefusedForAFailedBlockAreAskedForOnceItIsReco
     for (TestPeer* peer : {&syncing, &announcing}) {
         peer->Pass();
         EXPECT_EQ(AskedFrom(*peer), std::nullopt);
+        EXPECT_FALSE(peer->IsDisconnected()); // it could not know
     }
 
     {
@@ -226,6 +228,23 @@ TEST_F(HeadersMessagesTest, HeadersRefusedForAFailedBlockAreAskedForOnceItIsReco
         EXPECT_EQ(StatsOf(*peer).sync_height, 2);
         peer->Pass();
         EXPECT_EQ(AskedFrom(*peer), std::nullopt);
+    }
+}
+
+TEST_F(HeadersMessagesTest, WhoeverFollowsABlockThatBrokeTheRulesIsLeft)
+{
+    const std::vector<CBlockHeader> headers = NextHeaders(2);
+    Say(ConnectPeer(), {headers[0]});
+    {
+        const UniqueLock lock{cs_main};
+        BlockTree& tree = chain.chainman->m_tree;
+        tree.MarkFailed(*tree.Find(headers[0].GetHash()));
+    }
+    for (const auto& shown : {headers, {headers[1]}}) {
+        TestPeer& peer = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
+        Say(peer, shown);
+        peer.Pass();
+        EXPECT_TRUE(peer.IsDisconnected());
     }
 }
 
