@@ -122,7 +122,11 @@ std::unique_ptr<interfaces::Handler> HandleLoadWallet(WalletContext& context, Lo
 bool UnregisterWallet(WalletContext& context, const WalletRef& wallet, std::optional<bool> load_on_start,
                       std::vector<bilingual_str>& warnings)
 {
-    wallet->DetachFromChain();
+    {
+        // The window and a call may close it at the same time.
+        const UniqueLock lock{wallet->m_wallet_mutex};
+        wallet->DetachFromChain();
+    }
     // The blocks that it has seen may be pruned while it is away.
     if (context.chain) {
         wallet->stateFlushed(ChainstateRole::NORMAL, {});

@@ -327,6 +327,7 @@ void CopyBackup(const fs::path& backup, const fs::path& wallet_path)
 void WarnOfDamage(WalletLoadStatus status, const CWallet& wallet, const std::string& file,
                   std::vector<bilingual_str>& warnings)
 {
+    const UniqueLock lock{wallet.m_wallet_mutex};
     if (wallet.HasDamagedP2QRKeys()) {
         warnings.push_back(
             formatBilingual(Tr("Error reading %s! Some P2QR keys are damaged. What was paid to their "
