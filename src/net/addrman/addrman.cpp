@@ -141,11 +141,13 @@ bool AddrManImpl::AddSingle(const CAddress& address, const CNetAddr& source, sec
 {
     if (!address.IsRoutable()) return false;
     // A peer may speak of itself without penalty.
-    if (static_cast<const CNetAddr&>(address) == source) time_penalty = 0s;
+    const bool speaks_of_itself = static_cast<const CNetAddr&>(address) == source;
+    if (speaks_of_itself) time_penalty = 0s;
 
     EntryId id;
     AddrInfo* info = LookupEntry(address, &id);
     if (info) {
+        if (speaks_of_itself) info->addrSource = source;
         if (!UpdateKnown(*info, address, time_penalty)) return false;
     } else {
         std::tie(id, info) = CreateEntry(address, source);
@@ -347,21 +349,23 @@ std::vector<CAddress> AddrManImpl::GetAddr(size_t max_addresses, size_t max_perc
     std::vector<CAddress> addresses;
     std::set<CNetAddr> hosts;
     // Those that are taken stand in front in the random order.
-    const auto take = [&](size_t limit, bool only_tried) {
+    const auto take = [&](size_t limit, bool only_real) {
         for (size_t i = addresses.size(); i < vRandom.size() && addresses.size() < limit; ++i) {
             SwapRandomOrder(i, i + rng.UniformBelow(vRandom.size() - i));
             const AddrInfo& info = mapInfo.at(vRandom[i]);
             if (network && info.GetNetworkClass() != *network) continue;
             if (filtered && info.IsBadEntry(now)) continue;
-            if (only_tried && !(info.fInTried && hosts.insert(info).second)) continue;
+            const CNetAddr& host = info;
+            const bool is_real = info.fInTried || info.addrSource == host;
+            if (only_real && !(is_real && hosts.insert(host).second)) continue;
             SwapRandomOrder(addresses.size(), i);
             addresses.push_back(info);
         }
     };
     // Strangers can tell of any number of nodes that do not exist, or have one host answer at all its ports.
-    // So up to half are hosts that have answered us.
-    take(wanted / 2, /*only_tried=*/true);
-    take(wanted, /*only_tried=*/false);
+    // So up to half are hosts that have answered us, or called us and spoke of themselves.
+    take(wanted / 2, /*only_real=*/true);
+    take(wanted, /*only_real=*/false);
     Shuffle(addresses.begin(), addresses.end(), rng); // nobody sees which ones
     LOG_DEBUG(LogCategory::ADDRMAN, "GetAddr returned %d random addresses\n", addresses.size());
     return addresses;

@@ -40,7 +40,7 @@ public:
 
     std::chrono::seconds nLastTry{0};
     std::chrono::seconds nLastCountedAttempt{0};
-    CNetAddr addrSource; // who told of it first
+    CNetAddr addrSource; // who told of it first, or itself once it has
     std::chrono::seconds nLastSuccess{0};
     int32_t nFailedAttempts{0}; // since the last success
     int32_t nRefCount{0};       // places in the table of new addresses

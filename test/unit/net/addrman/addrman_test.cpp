@@ -257,13 +257,16 @@ TEST_F(AddrManTest, OthersAreToldAShareOfTheGoodOnes)
     EXPECT_TRUE(std::ranges::all_of(good, [](const CAddress& a) { return a.nLastSeen == NOW - 1h; }));
 }
 
-TEST_F(AddrManTest, FalseAddressesDoNotHideThoseThatAnswered)
+TEST_F(AddrManTest, FalseAddressesDoNotHideTheNodesThatWeMet)
 {
-    std::set<CService> answered;
-    for (const char* text : {"25.1.1.1:7", "26.1.1.1:7", "27.1.1.1:7"}) {
+    const CAddress called_us{Address("25.1.1.1:7")};
+    for (const CNetAddr& source : {Source("80.5.1.1"), CNetAddr{called_us}})
+        m_addrman.Add({called_us}, source);
+    std::set<CService> met{called_us};
+    for (const char* text : {"26.1.1.1:7", "27.1.1.1:7"}) {
         m_addrman.Add({Address(text)}, Source("80.5.1.1"));
         ASSERT_TRUE(m_addrman.Good(Address(text)));
-        answered.insert(Address(text));
+        met.insert(Address(text));
     }
     for (int i = 0; i < 1'000; ++i) {
         m_addrman.Add({Address(tinyformat::formatString("24.%d.%d.1:7", i / 250, i % 250))},
@@ -273,7 +276,7 @@ TEST_F(AddrManTest, FalseAddressesDoNotHideThoseThatAnswered)
         const auto told = m_addrman.GetAddr(wanted, 23, {});
         const std::set<CService> services(told.begin(), told.end());
         EXPECT_EQ(services.size(), static_cast<size_t>(wanted));
-        EXPECT_EQ(std::ranges::count_if(services, [&](const CService& s) { return answered.contains(s); }),
+        EXPECT_EQ(std::ranges::count_if(services, [&](const CService& s) { return met.contains(s); }),
                   expected);
     }
 }
