@@ -100,8 +100,10 @@ bool SetUpNewWallet(CWallet& wallet, uint64_t creation_flags, bilingual_str& err
     if (wants_keys && !wallet.IsKeysLocked() && !MakeFirstKeys(wallet, error)) return false;
     WalletBatch batch{wallet.Database()};
     if (wallet.HasChain()) batch.WriteBestBlockRecord(wallet.chain().getLocatorOfTip());
-    batch.EraseDueRecord(record_type::SETUP_DUE);
-    return true;
+    // Or the next start would set it up once more, and pass over the blocks that came in between.
+    if (batch.EraseDueRecord(record_type::SETUP_DUE)) return true;
+    error = Text(Tr("Error: Unable to write record to new wallet"));
+    return false;
 }
 
 bool IsFirstRun(const CWallet& wallet)

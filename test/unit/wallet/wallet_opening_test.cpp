@@ -88,6 +88,22 @@ TEST_F(WalletOpening, ACreationThatWasCutOffIsFinished)
     Close(wallet);
 }
 
+TEST_F(WalletOpening, AWalletIsMadeOnlyWhenItsSetUpIsDone)
+{
+    for (int failing = 1; store->writes + 1 >= failing; ++failing) {
+        store = std::make_shared<MemoryStore>();
+        store->FailWrite(failing);
+        WalletRef wallet;
+        try {
+            wallet = Make(WALLET_FLAG_DESCRIPTORS | WALLET_FLAG_BLANK_WALLET);
+        } catch (const std::runtime_error&) {
+        }
+        if (!wallet) continue;
+        EXPECT_FALSE(WalletBatch{wallet->Database()}.HasDueRecord(record_type::SETUP_DUE)) << failing;
+        Close(wallet);
+    }
+}
+
 TEST_F(WalletOpening, ADamagedP2QRKeyIsNotPassedOver)
 {
     WalletRef wallet = Make(WALLET_FLAG_DESCRIPTORS);
