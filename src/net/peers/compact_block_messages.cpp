@@ -19,9 +19,11 @@ namespace {
 
 // As many peers may put together one block at a time. One of the places is for an outbound peer.
 constexpr size_t MAX_PEERS_PER_COMPACT_BLOCK = 3;
-// Most of a large block is asked for again after this time, and a few transactions at any time.
+// Much of a block is asked for again after this time, and a few transactions at any time, unless they turn
+// out to be large.
 constexpr std::chrono::seconds TIME_FOR_A_COPY{30};
-constexpr size_t FEW_TRANSACTIONS = 100;
+constexpr size_t FEW_TRANSACTIONS = 20;
+constexpr size_t BYTES_OF_FEW_TRANSACTIONS = 150'000;
 // Blocks farther ahead of the tip are not fetched this way.
 constexpr int MAX_COMPACT_BLOCK_LEAD = 2;
 // Transactions of older blocks are not picked out for peers; they get the whole block.
@@ -210,15 +212,20 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
         if (!partial_block.HasTx(position)) missing.positions.push_back(static_cast<uint16_t>(position));
     }
     if (missing.positions.empty()) return CompactBlockUse::COMPLETE;
-    // Several copies of most of a block would share the line, and all come late.
+    // Several copies of much of a block would share the line, and all come late.
+    const auto is_sending = [&](NodeId asked) {
+        return m_connman.ForNode(asked, [](const CNode& sender) {
+            return sender.ReceiveMemoryUsage() > BYTES_OF_FEW_TRANSACTIONS;
+        });
+    };
     const bool is_on_its_way =
         std::ranges::any_of(m_block_requests.PeersAskedFor(hash), [&](NodeId asked) REQUIRES(cs_main) {
             const BlockRequest& other = *m_block_requests.Find(hash, asked);
             const bool sends_more = other.partial_block || !other.as_compact_block;
-            return asked != peer.m_id && sends_more && SteadyNow() < other.since + TIME_FOR_A_COPY;
+            return asked != peer.m_id && sends_more && SteadyNow() < other.since + TIME_FOR_A_COPY &&
+                   (missing.positions.size() > FEW_TRANSACTIONS || is_sending(asked));
         });
-    const bool is_first = m_block_requests.FirstAskedFor(hash) == peer.m_id;
-    if (is_on_its_way && !is_first && missing.positions.size() > FEW_TRANSACTIONS) is_chosen = false;
+    if (is_on_its_way && m_block_requests.FirstAskedFor(hash) != peer.m_id) is_chosen = false;
     // Peers that connected to us may not take every place: they could all hold the block back.
     const bool has_place =
         !node.IsInbound() || InFlightFromOutbound(hash) || peers_at_it < MAX_PEERS_PER_COMPACT_BLOCK - 1;

@@ -4,6 +4,7 @@
 #include "net/socket.h"
 #include "test/unit/net/connections/joined_transports.h"
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <memory>
@@ -70,6 +71,18 @@ public:
         // An encrypted transport takes messages only after its handshake.
         while (!m_transport->SetMessageToSend(message) && Work()) continue;
         while (!m_transport->PeekBytesToSend(false).bytes.empty() && Work()) continue;
+    }
+    // Only so many bytes of it. Nothing else can follow.
+    void SendBeginning(CSerializedNetMsg message, size_t size)
+    {
+        m_transport->SetMessageToSend(message);
+        while (size > 0 && m_sock->Wait(std::chrono::seconds{20}, Sock::SEND)) {
+            const auto bytes = m_transport->PeekBytesToSend(false).bytes;
+            const ssize_t sent = m_sock->Send(bytes.data(), std::min(bytes.size(), size), 0);
+            if (sent <= 0) return;
+            m_transport->MarkBytesSent(sent);
+            size -= sent;
+        }
     }
     // The next message; none when the connection was closed, or when nothing comes.
     std::optional<CNetMessage> Await()

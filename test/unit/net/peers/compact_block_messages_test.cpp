@@ -119,10 +119,10 @@ TEST_F(CompactBlockMessagesTest, StrangersDoNotHoldAShortFormBackForLong)
     }
 }
 
-TEST_F(CompactBlockMessagesTest, MostOfABlockComesFromOnePeerAtATime)
+TEST_F(CompactBlockMessagesTest, MuchOfABlockComesFromOnePeerAtATime)
 {
     std::vector<TransactionRef> txs{coins[0]};
-    for (int i = 0; i < 101; ++i) txs.push_back(MakeTransactionRef(RegtestChain::Spend(*txs.back(), 0)));
+    for (int i = 0; i < 21; ++i) txs.push_back(MakeTransactionRef(RegtestChain::Spend(*txs.back(), 0)));
     const std::shared_ptr<CBlock> block = chain.MakeBlock(*chain.Tip(), {txs.begin() + 1, txs.end()});
     SetMockTime(block->GetBlockTime());
     const std::vector<CBlockHeader> headers{*block};

@@ -189,6 +189,37 @@ TEST_F(ConnectedPeersTest, ABlockCanBeFetchedFromOnePeer)
     EXPECT_THAT(HeightsInFlight(1), IsEmpty());
 }
 
+// It would have to share the line with each further copy.
+TEST_F(ConnectedPeersTest, ALargePaymentOfANewBlockComesFromOnePeerAtATime)
+{
+    ASSERT_TRUE(connman.Start(chain.scheduler, options));
+    CMutableTransaction payment = RegtestChain::Spend(*chain.Mine()->vtx[0], 0);
+    payment.vin[0].scriptSig.resize(1'000'000);
+    const std::shared_ptr<const CBlock> block =
+        chain.MakeBlock(*chain.Tip(), {MakeTransactionRef(std::move(payment))});
+    const auto announce = [&](RemotePeer& peer) {
+        peer.Send(MakeNetMessage(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{*block, 1}));
+    };
+    RemotePeer sender = Connect();
+    CompleteHandshake(sender);
+    announce(sender);
+    AwaitPayload(sender, NetMsgType::GETBLOCKTXN);
+    sender.SendBeginning(MakeNetMessage(NetMsgType::BLOCKTXN, BlockTxns{block->GetHash(), {block->vtx[1]}}),
+                         500'000);
+    const auto is_arriving = [](const CNode& node) { return node.ReceiveMemoryUsage() > 400'000; };
+    while (!connman.ForNode(0, is_arriving)) std::this_thread::yield();
+
+    RemotePeer helper = Connect();
+    CompleteHandshake(helper);
+    helper.Send(MakeHeadersMessage(std::vector<CBlockHeader>{*block}));
+    Settle(helper);
+    Wait(4s);
+    AwaitPayload(helper, NetMsgType::GETDATA);
+    announce(helper);
+    Settle(helper);
+    EXPECT_THAT(HeightsInFlight(1), IsEmpty());
+}
+
 TEST_F(ConnectedPeersTest, OfTooManyOutboundPeersTheLeastUsefulGoes)
 {
     options.m_max_automatic_connections = 1;
