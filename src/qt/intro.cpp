@@ -1,6 +1,7 @@
 #include "qt/intro.h"
 
 #include "common/args.h"
+#include "common/base_params.h"
 #include "kernel/chain_selection.h"
 #include "qt/forms/ui_intro.h"
 #include "qt/models/options_model.h"
@@ -70,6 +71,14 @@ bool CreateDataDirectory(const QString& text)
     return false;
 }
 
+// Pruning would delete the blocks of a node that is there already, and an index may need them.
+bool HoldsNode(const QString& directory)
+{
+    std::error_code error;
+    return std::filesystem::exists(
+        GUIUtil::TextToPath(directory) / GetChainBaseParams().dataDir / "chainstate", error);
+}
+
 bool SelectChosenNetwork()
 {
     try {
@@ -99,6 +108,10 @@ bool Intro::askDataDirectoryIfNeeded(bool& did_show, int64_t& prune_MiB)
         Intro intro{nullptr, static_cast<int64_t>(chain.assumedBlockchainSize),
                     static_cast<int64_t>(chain.assumedChainStateSize)};
         intro.showDirectory(directory);
+        if (settings.contains(DIRECTORY_KEY) &&
+            !std::filesystem::exists(GUIUtil::TextToPath(directory), error)) {
+            intro.tellMissing(directory);
+        }
         intro.setWindowIcon(QIcon{":icons/quorvane"});
         did_show = true;
         do {
@@ -184,6 +197,16 @@ void Intro::showDirectory(const QString& directory)
     m_form->ellipsisButton->setEnabled(!is_default);
 }
 
+void Intro::tellMissing(const QString& directory)
+{
+    m_form->storageLabel->setTextFormat(Qt::PlainText);
+    m_form->storageLabel->setText(
+        tr("The data directory %1 is missing, and with it your wallets. If it is on another disk, cancel, "
+           "connect that disk and start %2 again. With OK you begin anew, without your wallets.")
+            .arg(directory, PRODUCT_NAME));
+    m_form->storageLabel->setStyleSheet(StyleFor(Mood::WRONG, palette()));
+}
+
 QString Intro::chosenDirectory() const { return m_form->dataDirectory->text(); }
 
 void Intro::on_dataDirectory_textChanged(const QString& arg1)
@@ -251,7 +274,9 @@ void Intro::setStatus(int status, const QString& message, quint64 bytesAvailable
     freeBytes = bytesAvailable;
     if (m_form->prune->isEnabled() && pruneCheckboxUntouched) {
         const int64_t wanted_gb = chainSizeGB + chainStateSizeGB + SPARE_SPACE_GB;
-        m_form->prune->setChecked(freeBytes < static_cast<uint64_t>(wanted_gb * BYTES_PER_GB));
+        m_form->prune->setChecked(freeBytes < static_cast<uint64_t>(wanted_gb * BYTES_PER_GB) &&
+                                  !HoldsNode(chosenDirectory()));
+        pruneCheckboxUntouched = true; // another directory may want another choice
     }
     refreshFreeSpaceText();
 }

@@ -73,6 +73,20 @@ TEST_F(IntroTest, SpaceIsToldByWhatTheChoiceNeeds)
     EXPECT_TRUE(Text(intro, "sizeWarningLabel").contains("At least 20 GB"));
 }
 
+TEST_F(IntroTest, ANodeThatIsThereKeepsItsBlocks)
+{
+    const std::filesystem::path node = folder.Path() / "node";
+    std::filesystem::create_directories(node / "regtest/chainstate");
+    Intro intro{nullptr, 10, 10};
+    const auto* prune = intro.findChild<QCheckBox*>("prune");
+    for (const auto& [path, prunes] :
+         {std::pair{folder.Path() / "new", true}, {node, false}, {folder.Path() / "new", true}}) {
+        intro.showDirectory(GUIUtil::PathToText(path));
+        intro.setStatus(FreespaceChecker::CheckOk, "", 5 * GB);
+        EXPECT_EQ(prune->isChecked(), prunes) << path;
+    }
+}
+
 TEST_F(IntroTest, SaysNothingOfADownloadWhereThereIsNone)
 {
     const Intro intro{nullptr, 0, 0};
@@ -120,6 +134,7 @@ TEST_F(IntroTest, AsksOnceAndRemembers)
             dialog = QApplication::activeModalWidget();
             return dialog && CanAccept(*static_cast<QDialog*>(dialog));
         }));
+        EXPECT_TRUE(Text(*static_cast<QDialog*>(dialog), "storageLabel").contains("is missing"));
         static_cast<QDialog*>(dialog)->accept();
     });
     bool did_show = false;
