@@ -101,7 +101,7 @@ private:
     bool LoadChain();
     void LogCacheSizes() const;
     LoadResult LoadOrRebuildChainstate();
-    bool MayRebuild(const bilingual_str& failure) const;
+    bool MayRebuild(const LoadResult& failure) const;
 
     bool MakeIndexes();
     void OpenIndexes();
@@ -288,8 +288,10 @@ LoadResult NodeStart::LoadOrRebuildChainstate()
     m_reindex = m_args.OptionBool("-reindex", false);
     const bool reindex_chainstate = m_args.OptionBool("-reindex-chainstate", false);
     LoadResult result = InitAndLoadChainstate(m_node, m_reindex, reindex_chainstate, m_cache_sizes.kernel);
-    if (result.status != LoadStatus::FAILED || m_reindex || ShutdownRequested(m_node)) return result;
-    if (!MayRebuild(result.message)) return {LoadStatus::FAILED};
+    const bool rebuilding_helps =
+        result.status == LoadStatus::FAILED || result.status == LoadStatus::BLOCKS_DELETED;
+    if (!rebuilding_helps || m_reindex || ShutdownRequested(m_node)) return result;
+    if (!MayRebuild(result)) return {LoadStatus::FAILED};
     m_reindex = true;
     if (!m_node.shutdown_signal->Reset()) {
         LOG_ERROR("Internal error: failed to reset shutdown signal.\n");
@@ -298,12 +300,16 @@ LoadResult NodeStart::LoadOrRebuildChainstate()
     return InitAndLoadChainstate(m_node, m_reindex, reindex_chainstate, m_cache_sizes.kernel);
 }
 
-bool NodeStart::MayRebuild(const bilingual_str& failure) const
+bool NodeStart::MayRebuild(const LoadResult& failure) const
 {
-    return g_ui_signals.ThreadSafeQuestion(
-        failure + UntranslatedString(".\n\n") + Tr("Do you want to rebuild the databases now?"),
-        failure.untranslated + ".\nPlease restart with -reindex or -reindex-chainstate to recover.", "",
-        MessageBoxStyle::ERROR_QUESTION);
+    const bilingual_str& reason = failure.message;
+    // Deleted blocks are no fault, and the reason tells the way that costs nothing.
+    const std::string advice = failure.status == LoadStatus::BLOCKS_DELETED
+                                   ? ""
+                                   : ".\nPlease restart with -reindex or -reindex-chainstate to recover.";
+    return g_ui_signals.ThreadSafeQuestion(reason + UntranslatedString(".\n\n") +
+                                               Tr("Do you want to rebuild the databases now?"),
+                                           reason.untranslated + advice, "", MessageBoxStyle::ERROR_QUESTION);
 }
 
 bool NodeStart::MakeIndexes()

@@ -505,8 +505,15 @@ void OptionsDialog::on_okButton_clicked()
         return;
     }
     if (changed && m_model->needsRestart()) {
-        GUIUtil::ShowNotice(parentWidget(), QMessageBox::Information, windowTitle(),
-                            tr("Some changes take effect when %1 starts again.").arg(PRODUCT_NAME));
+        QString notice = tr("Some changes take effect when %1 starts again.").arg(PRODUCT_NAME);
+        if (m_model->value(OptionsModel::PruneSizeGB) == 0 &&
+            m_model->needsRestart(OptionsModel::PruneSizeGB, 0)) {
+            notice +=
+                ' ' + tr("Blocks that were deleted have to be downloaded again then, which may take days. "
+                         "If you do not want that, switch pruning on again before you close %1.")
+                          .arg(PRODUCT_NAME);
+        }
+        GUIUtil::ShowNotice(parentWidget(), QMessageBox::Information, windowTitle(), notice);
     }
     accept();
 }

@@ -75,9 +75,8 @@ LoadResult LoadBlocks(ChainstateManager& chainman, const ChainstateLoadSettings&
                     Tr("Incorrect or no genesis block found. Wrong datadir for network?"));
     }
     if (blockman.m_have_pruned && !settings.pruned) {
-        // Nobody is asked whether to rebuild a database that has no fault.
         return Stop(
-            LoadStatus::INCOMPATIBLE_DB,
+            LoadStatus::BLOCKS_DELETED,
             Tr("The blocks are pruned: set -prune as before to go on with them. You need to rebuild the "
                "database using -reindex to go back to unpruned mode.  This will redownload the entire "
                "blockchain"));

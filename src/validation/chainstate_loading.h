@@ -36,6 +36,7 @@ enum class LoadStatus {
     FAILED,       // rebuilding the databases may help
     FAILED_FATAL, // it will not
     INCOMPATIBLE_DB,
+    BLOCKS_DELETED, // and the node is not to prune: rebuilding would download them again
     INSUFFICIENT_DBCACHE,
     INTERRUPTED,
 };

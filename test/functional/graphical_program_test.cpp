@@ -74,6 +74,21 @@ TEST_F(GraphicalProgramTest, DamagedDatabasesAreRebuiltOnRequest)
     EXPECT_EQ(program.Wait().status, 0);
 }
 
+TEST_F(GraphicalProgramTest, WhoStopsPruningCanFetchTheDeletedBlocksAgain)
+{
+    node.Start({"-fastprune", "-prune=1"});
+    node.Mine(1'000);
+    node.Call("pruneblockchain", 700);
+    node.Stop();
+    WindowHands hands{node.DataDirectory() / "hands"};
+    ChildProcess program{"quorvane-qt", Arguments()};
+    hands.WaitFor("Do you want to rebuild the databases now?");
+    hands.Press("OK");
+    ASSERT_TRUE(program.WaitForOutput("Done loading")) << program.Output();
+    node.Call("stop");
+    EXPECT_EQ(program.Wait().status, 0);
+}
+
 TEST_F(GraphicalProgramTest, AWalletIsMadeUsedProtectedAndKept)
 {
     const std::string backup = node.DataDirectory() / "backup.dat";

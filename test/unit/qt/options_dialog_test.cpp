@@ -81,6 +81,15 @@ TEST_F(OptionsDialogTest, ChangesAreStoredWithOkAlone)
               (std::map<std::string, UniValue>{{"prune", UniValue{1'907}}, {"dbcache", UniValue{1'000}}}));
 }
 
+TEST_F(OptionsDialogTest, WhoStopsPruningHearsWhatItCosts)
+{
+    node.settings = {{"prune", UniValue{1'907}}};
+    Open();
+    Find<QCheckBox>("prune")->click();
+    Press("okButton");
+    EXPECT_TRUE(window.findChild<QMessageBox*>()->text().contains("have to be downloaded again"));
+}
+
 TEST_F(OptionsDialogTest, AProxyIsANumericAddress)
 {
     Open();
