@@ -30,6 +30,16 @@ QString QuotedArgument(QString text)
     return '"' + text + '"';
 }
 
+// Of a directory that only the command line names: another one would show people no wallet.
+QString DataDirectoryOption()
+{
+    const bool is_named = g_process_args.WithSettings(
+        [](const common::SettingsLayers& layers) { return layers.command_line.contains("datadir"); });
+    if (!is_named) return {};
+    return ' ' +
+           QuotedArgument("-datadir=" + PathToText(g_process_args.DataDirectory(/*per_network=*/false)));
+}
+
 } // namespace
 
 std::filesystem::path StartupShortcutFile()
@@ -56,13 +66,14 @@ bool SetStartWithSystem(bool enable)
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
     if (error) return false;
     std::filesystem::create_directories(entry.parent_path(), error);
-    const QString text = QStringLiteral("[Desktop Entry]\n"
-                                        "Type=Application\n"
-                                        "Name=%1\n"
-                                        "Exec=%2 -min -chain=%3\n"
-                                        "Terminal=false\n")
-                             .arg(EntryName(), QuotedArgument(PathToText(program)),
-                                  QString::fromStdString(g_process_args.SelectedChainName()));
+    const QString text =
+        QStringLiteral("[Desktop Entry]\n"
+                       "Type=Application\n"
+                       "Name=%1\n"
+                       "Exec=%2 -min -chain=%3%4\n"
+                       "Terminal=false\n")
+            .arg(EntryName(), QuotedArgument(PathToText(program)),
+                 QString::fromStdString(g_process_args.SelectedChainName()), DataDirectoryOption());
     const QByteArray bytes = text.toUtf8();
     QSaveFile file{PathToText(entry)};
     return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();

@@ -96,6 +96,15 @@ TEST_F(DesktopFiles, StartsWithTheSystemOnlyWhenTheEntryWasWritten)
     EXPECT_TRUE(GUIUtil::StartsWithSystem());
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     EXPECT_NE(Read(entry).find("\nExec=\"" + program + "\" -min -chain=testnet5\n"), std::string::npos);
+
+    g_process_args.WithSettings([&](common::SettingsLayers& layers) {
+        layers.command_line["datadir"] = {UniValue{folder.Path().string()}};
+    });
+    g_process_args.ResetCachedPaths();
+    EXPECT_TRUE(GUIUtil::SetStartWithSystem(true));
+    EXPECT_NE(Read(entry).find(" \"-datadir=" + folder.Path().string() + "\"\n"), std::string::npos);
+    g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.command_line.erase("datadir"); });
+    g_process_args.ResetCachedPaths();
     EXPECT_TRUE(GUIUtil::SetStartWithSystem(false));
     EXPECT_FALSE(GUIUtil::StartsWithSystem());
 
