@@ -28,7 +28,7 @@ constexpr size_t BYTES_OF_FEW_TRANSACTIONS = 150'000;
 constexpr int MAX_COMPACT_BLOCK_LEAD = 2;
 // Transactions of older blocks are not picked out for peers; they get the whole block.
 constexpr int MAX_BLOCKTXN_DEPTH = 10;
-// Who asks for more of a block waits for its turn, and gets the whole of it when there is no memory to spare.
+// Who asks for more of a block gets the whole of it when there is no memory to spare.
 constexpr size_t MIN_BYTES_TO_WAIT_WITH = 1'000'000;
 
 // So much takes longer to pick out than the whole takes to send.
@@ -212,17 +212,24 @@ PeerManagerImpl::DownloadCompactBlock(CNode& node, Peer& peer, const CBlockIndex
         if (!partial_block.HasTx(position)) missing.positions.push_back(static_cast<uint16_t>(position));
     }
     if (missing.positions.empty()) return CompactBlockUse::COMPLETE;
-    // Several copies of much of a block would share the line, and all come late.
+    // Several copies of much of a block would share the line, and all come late. Strangers could hold the
+    // block back by seeming to send it: they never keep a peer of our choice from helping.
     const auto is_sending = [&](NodeId asked) {
         return m_connman.ForNode(asked, [](const CNode& sender) {
-            return sender.ReceiveMemoryUsage() > BYTES_OF_FEW_TRANSACTIONS;
+            return !sender.IsStranger() && sender.ReceiveMemoryUsage() > BYTES_OF_FEW_TRANSACTIONS;
         });
+    };
+    const auto may_be_waited_for = [&](NodeId asked) {
+        const PeerRef sender = GetPeerRef(asked);
+        return node.IsInbound() || !sender || !sender->m_is_inbound;
     };
     const bool is_on_its_way =
         std::ranges::any_of(m_block_requests.PeersAskedFor(hash), [&](NodeId asked) REQUIRES(cs_main) {
             const BlockRequest& other = *m_block_requests.Find(hash, asked);
-            const bool sends_more = other.partial_block || !other.as_compact_block;
-            return asked != peer.m_id && sends_more && SteadyNow() < other.since + TIME_FOR_A_COPY &&
+            const bool sends_more = (other.partial_block || !other.as_compact_block) &&
+                                    other.ask_again_at == std::chrono::microseconds{0};
+            return asked != peer.m_id && sends_more && may_be_waited_for(asked) &&
+                   SteadyNow() < other.since + TIME_FOR_A_COPY &&
                    (missing.positions.size() > FEW_TRANSACTIONS || is_sending(asked));
         });
     if (is_on_its_way && m_block_requests.FirstAskedFor(hash) != peer.m_id) is_chosen = false;

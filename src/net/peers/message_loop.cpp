@@ -35,7 +35,10 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
         if (!peer->m_getdata_queue.empty()) ProcessGetDataQueue(node, *peer, interrupt);
     }
     if (peer->m_filter_request && !node.m_pause_send) SendNextFilter(node, *peer);
-    if (peer->m_headers_request && !AwaitsOldHeaders(node)) SendHeaders(node, *peer);
+    if (peer->m_headers_request && !AwaitsOldHeaders(node)) {
+        SendHeaders(node, *peer);
+        return !node.IsDisconnecting(); // others may have waited for theirs
+    }
     const bool processed_orphan = ProcessOrphanTx(*peer);
     if (node.IsDisconnecting()) return false;
     if (processed_orphan) return true;

@@ -99,6 +99,22 @@ TEST_F(SlowHeadersTest, OthersAreHeardWhileHeadersAreRead)
     EXPECT_THAT(second.HeardTypes(), ElementsAre("headers", "pong"));
 }
 
+TEST_F(SlowHeadersTest, WhoAsksAgainAndAgainLeavesOthersTheirTurn)
+{
+    TestPeer& greedy = ConnectPeer();
+    TestPeer& other = ConnectPeer();
+    const CBlockLocator locator = LocatorOf(GenesisHash());
+    for (int i = 0; i < 2; ++i) greedy.Queue(NetMsgType::GETHEADERS, locator, uint256{});
+    other.Queue(NetMsgType::GETHEADERS, locator, uint256{});
+    size_t answers = 0;
+    do {
+        greedy.Process();
+        answers += greedy.HeardTypes().size();
+        other.Process();
+    } while (other.HeardTypes().empty());
+    EXPECT_EQ(answers, 1U);
+}
+
 TEST_F(BlockMessagesTest, HeadersFollowTheForkUpToTheStopOrTheLimit)
 {
     chain.MineBlocks(7);

@@ -127,8 +127,12 @@ TEST_F(CompactBlockMessagesTest, MuchOfABlockComesFromOnePeerAtATime)
     SetMockTime(block->GetBlockTime());
     const std::vector<CBlockHeader> headers{*block};
     ConnectPeer().Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers)); // owes the whole block
-    for (const auto& [time, is_asked] : {std::pair{4s, false}, {31s, true}}) {
-        TestPeer& helper = ConnectPeer();
+    using enum ConnectionType;
+    for (const auto& [time, type, is_asked] :
+         {std::tuple{4s, INBOUND, false},
+          {4s, OUTBOUND_FULL_RELAY, true}, // strangers may pretend to send it
+          {31s, INBOUND, true}}) {
+        TestPeer& helper = ConnectPeer({.type = type}, {});
         helper.Say(NetMsgType::SENDCMPCT, false, COMPACT_BLOCK_ENCODING);
         helper.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
         Wait(time);

@@ -44,6 +44,16 @@ protected:
         Introduce(peer);
         return peer;
     }
+    // A peer that the node has chosen.
+    RemotePeer ConnectFromNode(uint32_t host = INADDR_LOOPBACK)
+    {
+        const LocalListener& listener = m_listeners.emplace_back(host);
+        connman.OpenNetworkConnection(CAddress{listener.Service(), NODE_NETWORK}, false, {}, nullptr,
+                                      ConnectionType::OUTBOUND_FULL_RELAY, /*use_v2transport=*/false);
+        RemotePeer peer{m_listeners.back().Accept(), std::make_unique<V1Transport>(99)};
+        Introduce(peer);
+        return peer;
+    }
     static void Introduce(RemotePeer& peer)
     {
         const CService nobody;
@@ -92,6 +102,9 @@ protected:
     const ClaimedPort claimed_port;
     const uint16_t port = claimed_port.Number();
     CConnman::Options options;
+
+private:
+    std::list<LocalListener> m_listeners;
 };
 
 } // namespace
@@ -200,7 +213,7 @@ TEST_F(ConnectedPeersTest, ALargePaymentOfANewBlockComesFromOnePeerAtATime)
     const auto announce = [&](RemotePeer& peer) {
         peer.Send(MakeNetMessage(NetMsgType::CMPCTBLOCK, CBlockHeaderAndShortTxIDs{*block, 1}));
     };
-    RemotePeer sender = Connect();
+    RemotePeer sender = ConnectFromNode();
     CompleteHandshake(sender);
     announce(sender);
     AwaitPayload(sender, NetMsgType::GETBLOCKTXN);
@@ -224,15 +237,9 @@ TEST_F(ConnectedPeersTest, OfTooManyOutboundPeersTheLeastUsefulGoes)
 {
     options.m_max_automatic_connections = 1;
     ASSERT_TRUE(connman.Start(chain.scheduler, options));
-    std::list<LocalListener> listeners;
     std::list<RemotePeer> remotes;
     for (const uint32_t host : {INADDR_LOOPBACK, INADDR_LOOPBACK + 1}) {
-        LocalListener& listener = listeners.emplace_back(host);
-        connman.OpenNetworkConnection(CAddress{listener.Service(), NODE_NETWORK}, false, {}, nullptr,
-                                      ConnectionType::OUTBOUND_FULL_RELAY, /*use_v2transport=*/false);
-        RemotePeer& peer = remotes.emplace_back(listener.Accept(), std::make_unique<V1Transport>(99));
-        Introduce(peer);
-        CompleteHandshake(peer);
+        CompleteHandshake(remotes.emplace_back(ConnectFromNode(host)));
     }
     ASSERT_EQ(connman.ExtraFullOutboundCount(), 1);
     manager->SetLastBlockAnnouncement(0, 5s);
