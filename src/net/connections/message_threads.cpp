@@ -57,12 +57,18 @@ private:
 
 // Whoever has many small things to say would fall behind those whose messages take long: it may say as many
 // as fit into this time. True when there are more.
-bool Hear(CNode& node, NetEventsInterface& processor, std::atomic<bool>& interrupt, WorkingClock& clock)
+bool Hear(CNode& node, NetEventsInterface& processor, std::atomic<bool>& interrupt, WorkingClock& clock,
+          TurnOrder& turn_order)
 {
-    const std::chrono::microseconds end = clock.Now() + 1ms;
+    std::chrono::microseconds now = clock.Now();
+    const std::chrono::microseconds end = now + 1ms;
     while (!node.NextMessageGivesWay()) {
-        if (!processor.ProcessMessages(node, interrupt)) return false;
-        if (interrupt || node.m_pause_send || clock.Now() >= end) break;
+        const std::chrono::microseconds start = now;
+        const bool has_more_work = processor.ProcessMessages(node, interrupt);
+        now = clock.Now();
+        turn_order.NoteMessage(node, now - start, now);
+        if (!has_more_work) return false;
+        if (interrupt || node.m_pause_send || now >= end) break;
     }
     return true;
 }
@@ -80,12 +86,10 @@ void CConnman::ThreadMessageHandler()
             m_turn_order.BeginRound(snapshot.Nodes(), clock.Now());
             for (CNode* node : snapshot.Nodes()) {
                 if (node->IsDisconnecting()) continue;
-                const std::chrono::microseconds start = clock.Now();
-                if (m_turn_order.MayTakeTurn(*node, /*others_wait=*/more_work, start)) {
-                    const bool node_has_more_work = Hear(*node, *m_msgproc, m_msgproc_interrupt, clock);
+                if (m_turn_order.MayTakeTurn(*node, /*others_wait=*/more_work, clock.Now())) {
+                    const bool node_has_more_work =
+                        Hear(*node, *m_msgproc, m_msgproc_interrupt, clock, m_turn_order);
                     more_work |= node_has_more_work && !node->m_pause_send;
-                    const std::chrono::microseconds end = clock.Now();
-                    m_turn_order.EndTurn(*node, end - start, end);
                 } else {
                     more_work = true;
                 }

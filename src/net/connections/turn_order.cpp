@@ -49,7 +49,7 @@ bool TurnOrder::MayTakeTurn(const CNode& node, bool others_wait, microseconds no
     return !node.IsStranger() || (m_round_time < ROUND_TIME && !(others_wait && now < m_rest_until));
 }
 
-void TurnOrder::EndTurn(CNode& node, microseconds taken, microseconds now)
+void TurnOrder::NoteMessage(CNode& node, microseconds taken, microseconds now)
 {
     const bool was_worth_it = std::exchange(node.m_brought_news, false);
     if (was_worth_it || !node.IsStranger()) return;

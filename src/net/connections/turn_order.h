@@ -17,7 +17,7 @@ public:
     void BeginRound(std::vector<CNode*>& nodes, std::chrono::microseconds now);
     // `others_wait`: somebody who comes before the node has more to say.
     bool MayTakeTurn(const CNode& node, bool others_wait, std::chrono::microseconds now) const;
-    void EndTurn(CNode& node, std::chrono::microseconds taken, std::chrono::microseconds now);
+    void NoteMessage(CNode& node, std::chrono::microseconds taken, std::chrono::microseconds now);
 
 private:
     std::chrono::microseconds& ForgottenAt(const CNode& node);

@@ -30,6 +30,7 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     // An outbound peer hears of us first.
     if (!node.IsInbound() && !peer->m_version_sent) return false;
 
+    const bool had_requests = HasQueuedRequests(*peer);
     {
         const UniqueLock lock{peer->m_getdata_lock};
         if (!peer->m_getdata_queue.empty()) ProcessGetDataQueue(node, *peer, interrupt);
@@ -46,6 +47,8 @@ bool PeerManagerImpl::ProcessMessages(CNode& node, std::atomic<bool>& interrupt)
     if (HasQueuedRequests(*peer)) {
         return !node.m_awaits_memory && !(peer->m_headers_request && AwaitsOldHeaders(node));
     }
+    // A new payment is worth the time that it takes, not that of the answers before it.
+    if (had_requests) return true;
     if (node.m_pause_send) return false;
     if (!peer->m_announced_items.empty()) {
         NoteAnnouncedItems(node, *peer, interrupt);

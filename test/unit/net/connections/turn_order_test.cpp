@@ -71,7 +71,7 @@ protected:
                     m_speakers, node, [](const Speaker& speaker) { return speaker.node.get(); });
                 if (m_now >= speaker.speaks_at) Hear(speaker);
                 more_work |= m_now >= speaker.speaks_at;
-                m_order.EndTurn(*node, m_now - start, m_now);
+                m_order.NoteMessage(*node, m_now - start, m_now);
                 if (speaker.reconnects && m_now > start) Connect(speaker);
             }
         }

@@ -104,6 +104,20 @@ TEST_F(DataServingTest, WhoAsksForABlockThatWasBarredMeanwhileNeedNotWait)
     EXPECT_EQ(peer.HeardItems(NetMsgType::NOTFOUND), items);
 }
 
+// Or whoever brings a payment for each block that it takes would have the node's time for nothing.
+TEST_F(DataServingTest, AnAnswerTakesATurnOfItsOwn)
+{
+    TestPeer& peer = ConnectPeer();
+    const CInv block{MSG_WITNESS_BLOCK, BlockBelowTip(1).GetBlockHash()};
+    peer.Queue(NetMsgType::GETDATA, Items({block, block}));
+    peer.Queue(NetMsgType::PING, uint64_t{1});
+    EXPECT_TRUE(peer.Process());
+    EXPECT_TRUE(peer.Process());
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("block", "block"));
+    peer.Process();
+    EXPECT_THAT(peer.HeardTypes(), ElementsAre("pong"));
+}
+
 TEST_F(DataServingTest, BlocksComeInTheFormThatWasAskedFor)
 {
     TestPeer& peer = ConnectPeer({.offered_services = NODE_NETWORK | NODE_BLOOM}, {});
