@@ -11,8 +11,9 @@ void AbortNode(const std::function<bool()>& shutdown_request, std::atomic<int32_
                const bilingual_str& message, NodeWarnings* warnings)
 {
     if (warnings) warnings->Set(NodeWarningId::FATAL_INTERNAL_ERROR, message);
-    InitError(Tr("A fatal internal error occurred, see debug.log for details: ") + message +
-              Tr("\nYour coins are not affected. If the disk is full, make room; then start again."));
+    InitError(
+        Tr("A fatal internal error occurred, see debug.log for details: ") + message +
+        Tr("\nThe keys of your wallets are not affected. If the disk is full, make room, and start again."));
     exit_status = EXIT_FAILURE;
     if (shutdown_request && !shutdown_request()) LOG_ERROR("Failed to send shutdown signal\n");
 }

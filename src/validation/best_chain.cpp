@@ -171,10 +171,12 @@ bool Chainstate::ActivateBestChainStep(BlockValidationState& state, CBlockIndex*
         return m_chainman.GiveUpSnapshot(state);
     }
     if (lowest_to_leave && !(lowest_to_leave->nStatus & BLOCK_HAVE_DATA)) {
-        return ReportFatalError(m_chainman.GetNotifications(), state,
-                                TranslatedLiteralToBilingual(
-                                    Tr("A chain with more work leaves out blocks that were pruned. Start "
-                                       "with -reindex to download all blocks again.")));
+        return ReportFatalError(
+            m_chainman.GetNotifications(), state,
+            TranslatedLiteralToBilingual(
+                Tr("A chain with more work leaves out blocks that were pruned. Start "
+                   "with -reindex to download all blocks again. Payments in those that it leaves out may "
+                   "be undone.")));
     }
     DisconnectedBlockTransactions queue{MAX_DISCONNECTED_POOL_BYTES};
     const bool leaves_blocks = old_tip && old_tip != fork;

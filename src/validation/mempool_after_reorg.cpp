@@ -125,13 +125,13 @@ void Chainstate::MaybeUpdateMempoolForReorg(DisconnectedBlockTransactions& queue
 
     // Where the network had parted, the other side's miners have never heard of them. Peers that know them do
     // not ask for them again.
+    EntrySet families;
     for (const uint256& txid : returned) {
-        const CTxMemPoolEntry* const entry = m_mempool->GetEntry(txid);
-        if (!entry) continue;
-        EntrySet family;
-        m_mempool->CollectDescendants(*entry, family);
-        for (const CTxMemPoolEntry* member : family) m_mempool->AddUnbroadcastTx(member->GetTxid());
+        if (const CTxMemPoolEntry* entry = m_mempool->GetEntry(txid)) {
+            m_mempool->CollectDescendants(*entry, families);
+        }
     }
+    for (const CTxMemPoolEntry* member : families) m_mempool->AddUnbroadcastTx(member->GetTxid());
 }
 
 void LimitMempoolSize(CTxMemPool& mempool, CCoinsViewCache& coins_cache)

@@ -140,6 +140,10 @@ private:
                 WalletModel::tr("Coins in a vault have to be chosen by hand: switch on coin control in the "
                                 "options and use \"Inputs…\"."));
         }
+        CAmount wanted = 0;
+        for (const wallet::SpendRecipient& recipient : m_wanted) wanted += recipient.amount;
+        const CAmount balance = m_wallet.getBalances().trusted;
+        if (wanted > balance) return;
         std::vector<COutPoint> locked;
         m_wallet.listLockedCoins(locked);
         if (!locked.empty()) {
@@ -148,14 +152,11 @@ private:
                                 "use \"Inputs…\" and right-click them."));
             return;
         }
-        CAmount wanted = 0;
-        for (const wallet::SpendRecipient& recipient : m_wanted) wanted += recipient.amount;
-        const CAmount balance = m_wallet.getBalances().trusted;
         if (m_wallet.getAvailableBalance(m_settings) < balance) {
             explain(WalletModel::tr(
-                "Only a part of the balance can be paid now. What is left over from a payment "
-                "whose fee was raised, for example, waits for the next block."));
-        } else if (wanted <= balance) {
+                "Only a part of the balance can be paid now. What is left over from a payment whose fee was "
+                "raised waits for the next block. Coins that cost more than they bring are left out."));
+        } else {
             explain(WalletModel::tr("The fee comes on top of the amount, unless you tick \"Subtract fee from "
                                     "amount\"."));
         }
