@@ -380,7 +380,11 @@ void OptionsDialog::disableOverridden()
 void OptionsDialog::disablePruningWithTransactionIndex()
 {
     try {
-        if (!SettingAsBool(m_model->node().getPersistentSetting("txindex"), false)) return;
+        // The next start may well have the same command line.
+        if (!g_process_args.OptionBool("-txindex", false) &&
+            !SettingAsBool(m_model->node().getPersistentSetting("txindex"), false)) {
+            return;
+        }
     } catch (const std::exception&) {
         return; // the node says so when it starts
     }

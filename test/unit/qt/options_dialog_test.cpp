@@ -126,6 +126,11 @@ TEST_F(OptionsDialogTest, NothingIsOfferedThatKeepsTheNodeFromStarting)
     EXPECT_EQ(Find<QCheckBox>("allowIncoming")->toolTip(), "Incoming connections are needed by: -bind");
     g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("bind"); });
 
+    g_process_args.ForceOption("-txindex", "1");
+    Open();
+    EXPECT_FALSE(Find<QCheckBox>("prune")->isEnabled());
+    g_process_args.WithSettings([](common::SettingsLayers& layers) { layers.forced.erase("txindex"); });
+
     g_process_args.ForceOption("-onlynet", "onion");
     node.settings["proxy"] = UniValue{"127.0.0.1:9050"};
     Open();
