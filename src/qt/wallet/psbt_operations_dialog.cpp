@@ -525,8 +525,14 @@ void PSBTOperationsDialog::send()
     const auto done = [=, this](const QString& failure) {
         if (txid->empty()) {
             showFindings(m_findings);
-            return tellFailure(
-                tr("The network refused this payment: %1").arg(failure.isEmpty() ? *error : failure));
+            QString text =
+                tr("The network refused this payment: %1").arg(failure.isEmpty() ? *error : failure);
+            if (std::holds_alternative<VaultPayment>(m_payment)) {
+                text +=
+                    "\n\n" + tr("It may still be sent later. If you pay anew, choose all coins of the vault: "
+                                "then only one of the two payments can be sent.");
+            }
+            return tellFailure(text);
         }
         m_was_sent = true;
         m_has_unsaved_signatures = false;

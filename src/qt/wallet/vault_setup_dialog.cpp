@@ -52,6 +52,7 @@ std::string FindSignerAddress(interfaces::Wallet& wallet)
     for (const interfaces::VaultSummary& vault : wallet.listVaults()) vaults.insert(vault.address);
     for (const interfaces::AddressBookItem& item : wallet.getAddresses()) {
         if (item.name != SIGNER_LABEL || item.purpose != wallet::AddressPurpose::RECEIVE) continue;
+        if (!wallet.isSpendable(item.dest)) continue; // its key is lost
         if (!std::holds_alternative<QuorvaneP2QRDestination>(item.dest)) continue;
         const std::string address = DestinationToAddress(item.dest);
         if (!vaults.contains(address)) return address;
@@ -353,13 +354,15 @@ void VaultSetupDialog::createVault()
             return vault->address;
         },
         [this](const std::string& address) {
-            showVault(QString::fromStdString(address),
-                      tr("All signers must see exactly this address. Compare it, and save a backup, before "
-                         "anybody sends coins there: older backups of this wallet cannot sign for it.") +
-                          "\n\n" +
-                          tr("If there are coins already, the wallet has to look through the blocks again to "
-                             "see them.") +
-                          " " + WalletModel::searchAdvice());
+            showVault(
+                QString::fromStdString(address),
+                tr("All signers must see exactly this address. Compare it, and save a backup, before "
+                   "anybody sends coins there: older backups of this wallet cannot sign for it. Pay a small "
+                   "amount in first, and out again, so that each signer approves once.") +
+                    "\n\n" +
+                    tr("If there are coins already, the wallet has to look through the blocks again to "
+                       "see them.") +
+                    " " + WalletModel::searchAdvice());
         });
 }
 
@@ -373,9 +376,13 @@ void VaultSetupDialog::restoreVault()
                 interfaces::Wallet& wallet) { return wallet.importVaultBackup(file, name); },
             [this](const std::string& result) {
                 const auto vault = UniValue::Parse(result);
-                showVault(vault ? QString::fromStdString((*vault)["vault_address"].get_str()) : QString(),
-                          tr("To see earlier payments, the wallet has to look through the blocks again.") +
-                              " " + WalletModel::searchAdvice());
+                showVault(
+                    vault ? QString::fromStdString((*vault)["vault_address"].get_str()) : QString(),
+                    tr("All signers must see exactly this address. Compare it before anybody sends coins "
+                       "there.") +
+                        "\n\n" +
+                        tr("To see earlier payments, the wallet has to look through the blocks again.") +
+                        " " + WalletModel::searchAdvice());
             });
 }
 

@@ -1,5 +1,6 @@
 #include "wallet/spend/vault_payment.h"
 
+#include "consensus/limits.h"
 #include "consensus/p2qr_multisig.h"
 #include "consensus/p2qr_sighash.h"
 #include "crypto/mldsa87.h"
@@ -270,16 +271,31 @@ util::Outcome<void> CheckVaultCoins(const CWallet& wallet, const VaultPaymentPac
     std::map<COutPoint, UnspentCoin> coins;
     for (const VaultInput& input : package.inputs) coins[input.outpoint];
     wallet.chain().lookUpCoins(coins);
+    // A node that is behind, or never connected, does not know them.
+    const bool knows_all = !wallet.chain().inInitialBlockDownload();
+    TimeLocks time_locks{wallet};
     for (const VaultInput& input : package.inputs) {
-        const COutPoint& outpoint = input.outpoint;
-        if (wallet.IsOutputSpent(outpoint)) {
-            return Error("vault package input %s:%u was already spent", outpoint.hash.GetHex(), outpoint.n);
+        const std::string txid = input.outpoint.hash.GetHex();
+        const uint32_t number = input.outpoint.n;
+        if (wallet.IsOutputSpent(input.outpoint)) {
+            return Error("vault package input %s:%u was already spent", txid, number);
         }
-        // A node that is behind, or never connected, does not know them.
-        const UnspentCoin& coin = coins.at(outpoint);
-        if (coin.IsSpent() || coin.out == CTxOut{input.amount, input.script_pub_key}) continue;
-        return Error("vault package input %s:%u is another coin than the payment says",
-                     outpoint.hash.GetHex(), outpoint.n);
+        const UnspentCoin& coin = coins.at(input.outpoint);
+        if (!coin.IsSpent() && coin.out != CTxOut{input.amount, input.script_pub_key}) {
+            return Error("vault package input %s:%u is another coin than the payment says", txid, number);
+        }
+        // The network would refuse the payment now. Its receiver would be paid again, and could send it
+        // later.
+        if (coin.IsSpent() && knows_all) {
+            return Error("vault package input %s:%u is not known to the network yet", txid, number);
+        }
+        if (time_locks.StateOf(input.script_pub_key) == TimeLock::Closed) {
+            return Error("vault package input %s:%u is time-locked and cannot be spent yet", txid, number);
+        }
+        const int confirmations = wallet.GetLastBlockHeight() + 1 - static_cast<int>(coin.nHeight);
+        if (coin.IsFromCoinbase() && confirmations <= COINBASE_MATURITY) {
+            return Error("vault package input %s:%u was mined too recently to be spent", txid, number);
+        }
     }
     return {};
 }

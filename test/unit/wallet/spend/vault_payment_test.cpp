@@ -32,6 +32,8 @@ protected:
     util::Outcome<VaultPaymentPackage> ApproveElsewhere(const VaultPaymentPackage& package)
     {
         const UniqueLock lock{other->m_wallet_mutex};
+        const int height = *chain.getTipHeight();
+        other->SetLastBlockProcessed(height, chain.getBlockHash(height));
         return ApproveVaultPaymentPackage(*other, package);
     }
     COutPoint SelectCoin(const CScript& script)
@@ -160,6 +162,32 @@ TEST_F(VaultPaymentTest, NobodySignsForCoinsThatAreGoneOrWorthSomethingElse)
     chain.Connect({Pay({coin}, {{1, payee}})});
     EXPECT_THAT(OutcomeErrorText(ApproveVaultPaymentPackage(*wallet, package)).untranslated,
                 testing::EndsWith("was already spent"));
+}
+
+// Who is paid again because the network refuses a payment could send the first one later.
+TEST_F(VaultPaymentTest, NobodySignsAPaymentThatCanOnlyBeSentLater)
+{
+    const int height = *chain.getTipHeight();
+    const auto error_for = [&](const CScript& script, uint32_t coin_height, bool is_mined, bool is_known) {
+        settings = {};
+        settings.m_fee_rate = CFeeRatePerKvB{1'000};
+        SelectCoin(GetScriptForP2QR(vault));
+        auto package = *Create({To(payee, COIN / 2)});
+        const COutPoint late{uint256{}, coin_height};
+        package.transaction.vin.emplace_back(late);
+        package.inputs.push_back({late, 1'000, script});
+        if (is_known) chain.coins[late] = UnspentCoin{{1'000, script}, coin_height, is_mined};
+        return OutcomeErrorText(ApproveElsewhere(package)).untranslated;
+    };
+    const CScript plain = GetScriptForP2QR(vault);
+    const CScript locked =
+        GetScriptForP2QRTimeLock(vault, {.lock_value = static_cast<uint64_t>(height) + 1'000});
+    EXPECT_EQ(error_for(plain, 1, false, true), "");
+    EXPECT_THAT(error_for(plain, 2, false, false), testing::EndsWith("is not known to the network yet"));
+    EXPECT_THAT(error_for(locked, 3, false, true),
+                testing::EndsWith("is time-locked and cannot be spent yet"));
+    EXPECT_THAT(error_for(plain, height, true, true),
+                testing::EndsWith("was mined too recently to be spent"));
 }
 
 TEST_F(VaultPaymentTest, TheWholeFeeIsPaidAndNoOutputIsDust)
