@@ -188,6 +188,12 @@ UniValue ChangePassphrase(const RPCCall& call)
     RequirePassphrase(old_passphrase);
     RequirePassphrase(new_passphrase);
     if (!wallet->ChangePassphrase(old_passphrase, new_passphrase)) {
+        if (wallet->UnlockWithPassphrase(old_passphrase)) {
+            wallet->LockKeys();
+            throw JSONRPCErrorObject(
+                RPC_WALLET_ERROR,
+                "The new passphrase could not be stored; the old one still holds. Is the disk full?");
+        }
         RefusePassphrase(
             old_passphrase,
             "Error: The old wallet passphrase entered is incorrect. It contains a null character (ie - a "

@@ -80,5 +80,19 @@ TEST_F(WalletHandleTest, NobodyWaitsForASearchThatNeedsTheKeys)
     EXPECT_FALSE(handle->isLocked());
 }
 
+TEST_F(WalletHandleTest, AFullDiskIsNoWrongPassphrase)
+{
+    const SecureText passphrase = MakeSecureText("old");
+    ASSERT_TRUE(wallet->EncryptWithPassphrase(passphrase));
+    WalletContext context;
+    context.chain = &chain;
+    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+    EXPECT_FALSE(handle->updatePassphrase(MakeSecureText("wrong"), MakeSecureText("new")));
+    store->FailWrite(1);
+    EXPECT_THROW(handle->updatePassphrase(passphrase, MakeSecureText("new")), std::runtime_error);
+    EXPECT_TRUE(handle->isLocked());
+    EXPECT_TRUE(handle->unlock(passphrase));
+}
+
 } // namespace
 } // namespace wallet

@@ -85,6 +85,10 @@ TEST_F(EncryptedWallet, SaysThatItIsLockedBeforeItsTime)
 
 TEST_F(EncryptedWallet, ChangesItsPassphrase)
 {
+    store->FailWrite(1);
+    EXPECT_EQ(CallError(walletpassphrasechange(), R"(["p","q"])"),
+              "-4 The new passphrase could not be stored; the old one still holds. Is the disk full?");
+    EXPECT_TRUE(wallet->IsKeysLocked());
     EXPECT_EQ(CallText(walletpassphrasechange(), R"(["p","new\u0000one"])"), "null");
     EXPECT_EQ(CallText(walletpassphrase(), R"(["new\u0000one",5])"), "null");
 }
