@@ -43,9 +43,12 @@ void StoreRequest(CWallet& wallet, const ImportRequestData& import, const std::s
     for (const CScript& script : import.output_scripts) {
         const UniqueLock lock{wallet.m_wallet_mutex};
         if ((wallet.IsMine(script) & ISMINE_SPENDABLE) == 0) continue;
-        Refuse(RPC_WALLET_ERROR,
-               "The wallet already contains the private key for this address or script (\"" +
-                   BytesToHex(script) + "\")");
+        Refuse(
+            RPC_WALLET_ERROR,
+            "The wallet already contains the private key for this address or script (\"" +
+                BytesToHex(script) +
+                "\"). If an earlier import was cut off, import the missing keys by themselves and then run "
+                "rescanblockchain.");
     }
     if (!StoreInSteps<Scripts>(wallet, import.scripts_to_import, [&](const Scripts& scripts) {
             return wallet.ImportRedeemScripts(scripts, creation_time);

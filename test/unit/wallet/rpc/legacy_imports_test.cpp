@@ -219,7 +219,7 @@ TEST_F(LegacyImports, RequestsTakeOnlyWhatTheirOutputNeeds)
     }
     EXPECT_EQ(OwnershipOf(PRIVATE_KEY_ADDRESS), ISMINE_SPENDABLE);
     EXPECT_THAT(Multi(address + PRIVATE_KEY_ADDRESS + "\"}"),
-                HasSubstr("The wallet already contains the private key"));
+                HasSubstr("\\\"). If an earlier import was cut off, import the missing keys"));
 }
 
 TEST_F(LegacyImports, RequestsThatContradictThemselvesFailAlone)
