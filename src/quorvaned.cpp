@@ -102,6 +102,8 @@ void RunNode(node::NodeContext& node)
         PrintExceptionContinue("AppInit()");
     }
     node.exit_status = EXIT_FAILURE;
+    // What began in the background would go on to its end otherwise.
+    node.shutdown_request();
 }
 
 } // namespace

@@ -121,6 +121,10 @@ TEST(StartAndStop, BadOptionsEndTheStart)
         {{"-server=0", "-dns=0", "-i2psam=a.name"}, "Error: Invalid -i2psam address or hostname: 'a.name'\n"},
         {{"-server=0", "-onlynet=i2p"},
          "Error: Outbound connections restricted to i2p (-onlynet=i2p) but -i2psam is not provided\n"},
+        // The import that has begun by then would never end.
+        {{"-server=0", "-bind=192.0.2.1:18448", "-loadblock=/dev/urandom"},
+         "Error: Unable to bind to 192.0.2.1:18448 on this computer (bind returned error Cannot assign "
+         "requested address (99))\nError: Failed to listen on any port. Use -listen=0 if you want this.\n"},
     };
     for (const auto& [options, error] : cases) {
         const TemporaryDirectory directory;
