@@ -210,11 +210,12 @@ bool Chainstate::LoadGenesisBlock()
             return false;
         }
         m_chainman.ReceivedBlockTransactions(genesis, &m_tree.AddHeader(genesis), position);
+        // A block file without an index would be taken for the rest of a rebuild, which wipes the coins.
+        return m_blockman.WriteDirtyBlockIndex();
     } catch (const std::runtime_error& error) {
         LOG_ERROR("%s: failed to write genesis block: %s\n", __func__, error.what());
         return false;
     }
-    return true;
 }
 
 bool TestBlockValidity(BlockValidationState& state, Chainstate& chainstate, const CBlock& block,

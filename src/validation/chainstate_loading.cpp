@@ -119,6 +119,7 @@ LoadResult LoadCoins(const BlockTree& tree, Chainstate& chainstate, size_t db_by
                        "-reindex-chainstate. This will rebuild the chainstate database."));
     }
     if (!chainstate.ReplayBlocks(cache_bytes)) {
+        if (tree.Entries().size() <= 1) return RefuseCoinsWithoutBlocks(tree);
         return Stop(LoadStatus::FAILED, Tr("Unable to replay blocks. You will need to rebuild the database "
                                            "using -reindex-chainstate."));
     }

@@ -100,6 +100,25 @@ TEST(ChainLoading, FilesThatCannotBeOpenedAreNamed)
     EXPECT_EQ(node.BestBlock(), tip);
 }
 
+TEST(ChainLoading, CoinsOfACutOffWriteStayWhenTheDiskWithTheBlocksIsMissing)
+{
+    NodeProcess node{{"-dbbatchsize=1", "-dbcrashratio=1"}};
+    const std::string tip = node.Mine(5);
+    node.Stop();
+    const auto blocks = node.NetworkDirectory() / "blocks";
+    const auto elsewhere = node.NetworkDirectory() / "elsewhere";
+    std::filesystem::rename(blocks, elsewhere);
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_THAT(RunDaemon(node.BaseArguments()).errors,
+                    HasSubstr("there are coins, but no blocks. Before you"));
+    }
+    std::filesystem::remove_all(blocks);
+    std::filesystem::rename(elsewhere, blocks);
+    node.Start({});
+    EXPECT_THAT(node.Log(), HasSubstr("Rolling forward " + tip));
+    EXPECT_EQ(node.BestBlock(), tip);
+}
+
 TEST(ChainLoading, IndexThatLacksPrunedBlocksStopsTheNode)
 {
     const std::vector<std::string> pruning{"-fastprune", "-prune=1"};

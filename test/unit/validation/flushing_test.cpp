@@ -64,10 +64,13 @@ TEST_F(FlushingTest, TimeDecidesWhenNothingIsUrgent)
     Open();
     FlushCounter counter;
     chain->signals.RegisterValidationInterface(&counter);
-    // The index is written when its database knows the files; the coins when listeners hear of it.
+    chain->Mine();
+    // The index is written when its database knows the block; the coins when listeners hear of it.
     const auto expect_written = [&](bool index, int coins) {
-        int file;
-        EXPECT_EQ(chain->chainman->m_blockman.BlockTreeDb().ReadHighestFileNumber(file), index);
+        {
+            const UniqueLock lock{cs_main};
+            EXPECT_EQ(chain->chainman->m_tree.IsWritten(*chain->chainman->ActiveTip()), index);
+        }
         chain->signals.SyncWithValidationInterfaceQueue();
         EXPECT_EQ(counter.flushes, coins);
     };
