@@ -50,6 +50,14 @@ auto WithAdvice(const std::filesystem::path& directory, Step&& step)
     }
 }
 
+// Ends the report of a failure. A damaged index lets the node start, and stops it again and again.
+std::string RebuildAdvice(const CDBWrapper& database)
+{
+    return tinyformat::formatString(". If the disk is sound and has room, the index may be damaged: remove "
+                                    "the directory %s to have it built anew",
+                                    QuotedPathText(database.StoragePath().value_or("")));
+}
+
 // Null stands before the genesis block.
 const CBlockIndex* LowerOf(const CBlockIndex* a, const CBlockIndex* b)
 {
@@ -258,7 +266,8 @@ bool BaseIndex::GoBack(const CBlockIndex*& position, const CBlockIndex& ancestor
     }
     // A reindex without the index keeps no undo data of blocks that are not on the chain.
     if (!CustomReset()) {
-        FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip", "Sync", m_name);
+        FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip%s", "Sync", m_name,
+                           RebuildAdvice(GetIndexDB()));
         return false;
     }
     LOG_WARNING("%s: the way back to the best chain cannot be read; the index is built anew\n", m_name);
@@ -285,8 +294,8 @@ bool BaseIndex::AppendFromDisk(const CBlockIndex& next)
         return false;
     }
     if (!Append(BuildBlockInfo(&next, &block))) {
-        FailWithFatalError("%s: Failed to write block %s to index database", "Sync",
-                           next.GetBlockHash().GetHex());
+        FailWithFatalError("%s: Failed to write block %s to index database%s", "Sync",
+                           next.GetBlockHash().GetHex(), RebuildAdvice(GetIndexDB()));
         return false;
     }
     return true;
@@ -393,13 +402,13 @@ void BaseIndex::BlockConnected(ChainstateRole role, const std::shared_ptr<const 
             return;
         }
         if (best != parent && !Rewind(*best, *parent)) {
-            return FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip", __func__,
-                                      m_name);
+            return FailWithFatalError("%s: Failed to rewind index %s to a previous chain tip%s", __func__,
+                                      m_name, RebuildAdvice(GetIndexDB()));
         }
     }
     if (!Append(BuildBlockInfo(entry, block.get()))) {
-        return FailWithFatalError("%s: Failed to write block %s to index", __func__,
-                                  entry->GetBlockHash().GetHex());
+        return FailWithFatalError("%s: Failed to write block %s to index%s", __func__,
+                                  entry->GetBlockHash().GetHex(), RebuildAdvice(GetIndexDB()));
     }
     UpdateBestBlock(entry);
 }

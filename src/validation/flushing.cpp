@@ -15,6 +15,7 @@
 #include <filesystem>
 #include <limits>
 #include <stdexcept>
+#include <string_view>
 
 namespace {
 
@@ -49,8 +50,13 @@ bool HasRoom(const std::filesystem::path& directory, uint64_t bytes, bool is_pru
 
 bool ReportSystemError(Chainstate& chainstate, BlockValidationState& state, const std::runtime_error& error)
 {
-    return ReportFatalError(chainstate.m_chainman.GetNotifications(), state,
-                            tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what()));
+    bilingual_str message = tinyformat::formatBilingual(Tr("System error while flushing: %s"), error.what());
+    if (std::string_view{error.what()}.find("Corruption:") != std::string_view::npos) { // as LevelDB says it
+        message = message +
+                  Tr(". The database is damaged: start once with -reindex-chainstate. If that is refused or "
+                     "does not help, start once with -reindex");
+    }
+    return ReportFatalError(chainstate.m_chainman.GetNotifications(), state, message);
 }
 
 bool FlushOrLog(Chainstate& chainstate, const char* caller, FlushMode mode, int manual_prune_height = 0)

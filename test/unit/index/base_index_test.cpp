@@ -168,8 +168,9 @@ TEST_F(BaseIndexTest, AnExceptionStopsTheNodeInOrderAndTheIndexForGood)
     chain.Mine();
     Flush();
     EXPECT_EQ(calls, 1);
-    EXPECT_EQ(fatal_errors, std::vector<std::string>{"BlockConnected: Failed to write block " + failed_block +
-                                                     " to index"});
+    ASSERT_EQ(fatal_errors.size(), 1);
+    EXPECT_TRUE(
+        fatal_errors[0].starts_with("BlockConnected: Failed to write block " + failed_block + " to index. "));
     EXPECT_EQ(index.Summarize().best_block_height, 0);
 }
 

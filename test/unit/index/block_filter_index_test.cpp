@@ -3,6 +3,7 @@
 #include "index/block_filter_registry.h"
 #include "kernel/cs_main.h"
 #include "test/unit/index/index_fixture.h"
+#include "util/paths.h"
 
 #include <fstream>
 
@@ -148,8 +149,10 @@ TEST_F(BlockFilterIndexTest, RefusesDamagedFilters)
 
 TEST_F(BlockFilterIndexTest, AFullDiskIsAFatalErrorFromWhichItRecovers)
 {
-    const std::string failure =
-        "Sync: Failed to write block " + chain.params->genesis.GetHash().GetHex() + " to index database";
+    const std::string failure = "Sync: Failed to write block " + chain.params->genesis.GetHash().GetHex() +
+                                " to index database. If the disk is sound and has room, the index may be "
+                                "damaged: remove the directory " +
+                                QuotedPathText(File("db")) + " to have it built anew";
     {
         BlockFilterIndex index{services, BlockFilterType::BASIC, {}};
         std::filesystem::create_symlink("/dev/full", File("fltr00000.dat"));

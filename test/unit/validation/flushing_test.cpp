@@ -154,6 +154,19 @@ TEST_F(FlushingTest, ABlockThatFindsTheDiskFullStopsTheNodeInOrder)
     EXPECT_EQ(chain->notifications.fatal_errors, std::vector<std::string>{"Disk space is too low!"});
 }
 
+TEST_F(FlushingTest, ADamagedDatabaseIsReportedWithTheWayToRebuildIt)
+{
+    Open({.coins_in_memory = false});
+    std::filesystem::resize_file(chain->directory.Path() / "chainstate" / "CURRENT", 3);
+    {
+        const UniqueLock lock{cs_main};
+        EXPECT_FALSE(chain->ActiveChainstate().ResizeCoinsCaches(1 << 20, 1 << 20));
+    }
+    ASSERT_EQ(chain->notifications.fatal_errors.size(), 1);
+    EXPECT_NE(chain->notifications.fatal_errors[0].find("start once with -reindex-chainstate"),
+              std::string::npos);
+}
+
 TEST_F(FlushingTest, ManualPruningStopsAtLocksAndAtTheNewestBlocks)
 {
     RegtestChainOptions options{.prune_target = node::MANUAL_PRUNE_TARGET, .check_block_index = 0};
