@@ -135,5 +135,10 @@ TEST_F(WalletBackup, WhatIsNoBackupLeavesNothingBehind)
     EXPECT_EQ(RestoreError("t", "missing.dat"), -8);
     EXPECT_FALSE(std::filesystem::exists(node.NetworkDirectory() / "wallets" / "t"));
     EXPECT_THROW(node.CallWallet("w", "backupwallet", PathOf("missing/w.dat")), RpcError);
-    EXPECT_THROW(node.CallWallet("w", "backupwallet", PathOf("text.dat")), RpcError);
+    try {
+        node.CallWallet("w", "backupwallet", PathOf("text.dat"));
+        ADD_FAILURE() << "a text was replaced";
+    } catch (const RpcError& error) {
+        EXPECT_NE(std::string{error.what()}.find("is as it was"), std::string::npos) << error.what();
+    }
 }

@@ -29,7 +29,9 @@ std::string ReasonOfFailure(const std::string& destination)
     if (!fs::is_directory(folder, error)) return "There is no folder " + QuotedPathText(folder) + ".";
     if (fs::exists(path, error) && !fs::is_directory(path, error))
         return QuotedPathText(path) +
-               " cannot be replaced: it is no wallet, or one that is open or has keys that this one lacks.";
+               " was not replaced and is as it was. Its disk or the wallet's may be full, the file may be "
+               "write-protected, or it is no wallet, is open, or has keys that this wallet lacks. Keep it, "
+               "and give another name or disk. See debug.log.";
     return "It could not be written: the disk may be full or protected, or have another wallet's keys there. "
            "See debug.log.";
 }
