@@ -1,4 +1,5 @@
 #include "address/address_text.h"
+#include "common/args.h"
 #include "qt/models/wallet_model.h"
 #include "util/version.h"
 
@@ -214,6 +215,11 @@ bool AllCoinsAreThere(interfaces::Wallet& wallet, const CTransaction& transactio
 QString NoticeOf(interfaces::Wallet& wallet, const uint256& txid)
 {
     if (IsTaken(wallet, txid)) return {};
+    if (!g_process_args.OptionBool("-walletbroadcast", true)) {
+        return WalletModel::tr(
+            "The payment is saved, but this node sends no payments (-blocksonly or -walletbroadcast=0). It "
+            "goes out after a start without that option: do not pay again before you have given it up.");
+    }
     return WalletModel::tr(
                "The payment is saved, but the network has not taken it yet. %1 tries again by itself.")
         .arg(PRODUCT_NAME);

@@ -1,6 +1,7 @@
 #include "test/support/wallet_pages.h"
 
 #include "address/address_text.h"
+#include "common/args.h"
 #include "qt/models/address_table_model.h"
 #include "qt/support/amount_field.h"
 #include "qt/support/validated_line_edit.h"
@@ -113,6 +114,23 @@ TEST_F(SendCoinsTest, SendsWhatWasConfirmedAndOnlyOnce)
     EXPECT_EQ(wallet.committed[0]->vout[0].nValue, 3 * COIN);
     ASSERT_EQ(Rows().size(), 1u);
     EXPECT_EQ(Rows()[0]->getValue().address, Address(2));
+}
+
+// Who pays once more because nothing happens has paid twice after the next start.
+TEST_F(SendCoinsTest, TellsThatANodeWhichSendsNoPaymentsKeepsThisOne)
+{
+    QString notice;
+    QObject::connect(page.get(), &SendCoinsDialog::message,
+                     [&](const QString&, const QString& text) { notice = text; });
+    wallet.transactions_are_in_mempool = false;
+    g_process_args.ForceOption("-walletbroadcast", "0");
+    Rows()[0]->setValue(Recipient(1, COIN));
+    ClickSend();
+    ButtonOf(NextBox(), "Send")->click();
+    EXPECT_TRUE(WaitUntil([&] { return !notice.isEmpty(); }));
+    g_process_args.WithSettings(
+        [](common::SettingsLayers& layers) { layers.forced.erase("walletbroadcast"); });
+    EXPECT_TRUE(notice.contains("do not pay again")) << notice.toStdString();
 }
 
 // Whoever pays from a vault to that vault has it all back.
