@@ -1,6 +1,5 @@
 #include "init/background_work.h"
 
-#include "kernel/chain_selection.h"
 #include "node/node_context.h"
 #include "test/unit/init/node_options_fixture.h"
 
@@ -8,7 +7,6 @@
 
 TEST_F(NodeOptionsTest, WhoseDiskIsFullHearsWhyTheNodeEnds)
 {
-    SelectChainParams(ChainType::MAIN);
     ASSERT_EQ(Parse(""), "");
     std::filesystem::create_directory_symlink("/proc", directory.Path() / "blocks"); // has no room
     node::NodeContext node;

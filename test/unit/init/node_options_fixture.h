@@ -4,6 +4,7 @@
 #include "common/signal_handler.h"
 #include "init/node_options.h"
 #include "interfaces/ui_signals.h"
+#include "kernel/chain_selection.h"
 #include "test/support/temporary_directory.h"
 #include "util/text.h"
 
@@ -19,7 +20,11 @@
 class NodeOptionsTest : public testing::Test
 {
 protected:
-    NodeOptionsTest() { SetupServerArgs(args); }
+    NodeOptionsTest()
+    {
+        SelectChainParams(ChainType::MAIN);
+        SetupServerArgs(args);
+    }
 
     // Arguments are separated by blanks. Gives the error, or nothing.
     std::string Parse(const std::string& line)
