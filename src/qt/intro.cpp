@@ -202,7 +202,8 @@ void Intro::tellMissing(const QString& directory)
     m_form->storageLabel->setTextFormat(Qt::PlainText);
     m_form->storageLabel->setText(
         tr("The data directory %1 is missing, and with it your wallets. If it is on another disk, cancel, "
-           "connect that disk and start %2 again. With OK you begin anew, without your wallets.")
+           "connect that disk and start %2 again. If you have moved it, choose its new place. With OK for "
+           "any other place you begin anew, without your wallets.")
             .arg(directory, PRODUCT_NAME));
     m_form->storageLabel->setStyleSheet(StyleFor(Mood::WRONG, palette()));
 }

@@ -71,8 +71,12 @@ util::Outcome<void> CWallet::CommitTransaction(TransactionRef tx,
         ForgetAmounts(spent->second);
         NotifyTransactionUpdated(input.prevout.hash, ChangeType::UPDATED);
     }
-    if (!m_broadcast_transactions || std::holds_alternative<TxConfirmed>(wtx->m_state)) return {};
+    if (std::holds_alternative<TxConfirmed>(wtx->m_state)) return {};
     MakeResendDueAfterStart(Database());
+    if (!m_broadcast_transactions) {
+        wtx->awaits_relay = true;
+        return {};
+    }
     std::string error;
     if (SubmitToMempoolAndRelay(*wtx, tx, error, /*relay=*/true)) return {};
     WalletLogPrintf("CommitTransaction(): Transaction cannot be broadcast immediately, %s\n", error);

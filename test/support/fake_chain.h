@@ -114,6 +114,7 @@ public:
     int first_stored_height{0};
     std::multiset<int> kept_from; // what pruning must leave alone
     bool is_stopping{false};
+    bool is_downloading{false};
     std::function<void()> on_progress;
     uint256 unreadable; // a block that the disk has lost
     bool has_filters{false};
@@ -220,7 +221,7 @@ public:
         return first_stored_height > 0 ? std::optional{first_stored_height - 1} : std::nullopt;
     }
     bool readyToBroadcast() override { return true; }
-    bool inInitialBlockDownload() override { return false; }
+    bool inInitialBlockDownload() override { return is_downloading; }
     bool snapshotChainstateActive() override { return false; }
 
     // ---- Coins, mempool and fees ----

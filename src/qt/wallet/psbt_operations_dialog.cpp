@@ -529,8 +529,10 @@ void PSBTOperationsDialog::send()
                 tr("The network refused this payment: %1").arg(failure.isEmpty() ? *error : failure);
             if (std::holds_alternative<VaultPayment>(m_payment)) {
                 text +=
-                    "\n\n" + tr("It may still be sent later. If you pay anew, choose all coins of the vault: "
-                                "then only one of the two payments can be sent.");
+                    "\n\n" +
+                    tr("Check first whether it was sent already. If not, it may still be sent later: when "
+                       "you "
+                       "pay anew, choose all coins of the vault, so that only one of the two can be sent.");
             }
             return tellFailure(text);
         }

@@ -287,13 +287,16 @@ util::Outcome<void> CheckVaultCoins(const CWallet& wallet, const VaultPaymentPac
         // The network would refuse the payment now. Its receiver would be paid again, and could send it
         // later.
         if (coin.IsSpent() && knows_all) {
-            return Error("vault package input %s:%u is not known to the network yet", txid, number);
+            return Error(
+                "vault package input %s:%u was spent already, perhaps by this very payment, or has not "
+                "reached this node yet",
+                txid, number);
         }
-        if (time_locks.StateOf(input.script_pub_key) == TimeLock::Closed) {
+        if (knows_all && time_locks.StateOf(input.script_pub_key) == TimeLock::Closed) {
             return Error("vault package input %s:%u is time-locked and cannot be spent yet", txid, number);
         }
-        const int confirmations = wallet.GetLastBlockHeight() + 1 - static_cast<int>(coin.nHeight);
-        if (coin.IsFromCoinbase() && confirmations <= COINBASE_MATURITY) {
+        if (coin.IsFromCoinbase() &&
+            wallet.GetLastBlockHeight() - static_cast<int>(coin.nHeight) < COINBASE_MATURITY) {
             return Error("vault package input %s:%u was mined too recently to be spent", txid, number);
         }
     }

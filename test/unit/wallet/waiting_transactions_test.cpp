@@ -223,6 +223,19 @@ TEST_F(WaitingTransactionsTest, ACrashBeforeAnybodyHeardOfAPaymentCostsNoDay)
     wallet->CompleteStartup();
     Pass(31 * 60);
     EXPECT_TRUE(wallet->ShouldResend());
+
+    // Nor what was paid while the node sent nothing.
+    context.wallets = {wallet};
+    ResubmitAllWalletTransactions(context);
+    wallet->StoreNextResend();
+    EXPECT_FALSE(wallet->ShouldResend());
+    wallet->m_broadcast_transactions = false;
+    wallet->CommitTransaction(Pay({Fund(4)}, {{4, foreign}}), {}, {});
+    wallet->StoreNextResend();
+    ASSERT_TRUE(Reload());
+    wallet->CompleteStartup();
+    Pass(31 * 60);
+    EXPECT_TRUE(wallet->ShouldResend());
 }
 
 TEST_F(WaitingTransactionsTest, WhatWasRefusedWhenItWasDueIsRelayedOnceItIsTaken)

@@ -183,11 +183,15 @@ TEST_F(VaultPaymentTest, NobodySignsAPaymentThatCanOnlyBeSentLater)
     const CScript locked =
         GetScriptForP2QRTimeLock(vault, {.lock_value = static_cast<uint64_t>(height) + 1'000});
     EXPECT_EQ(error_for(plain, 1, false, true), "");
-    EXPECT_THAT(error_for(plain, 2, false, false), testing::EndsWith("is not known to the network yet"));
+    EXPECT_THAT(error_for(plain, 2, false, false), testing::EndsWith("has not reached this node yet"));
     EXPECT_THAT(error_for(locked, 3, false, true),
                 testing::EndsWith("is time-locked and cannot be spent yet"));
     EXPECT_THAT(error_for(plain, height, true, true),
                 testing::EndsWith("was mined too recently to be spent"));
+    // Somebody who signs without the chain cannot know.
+    chain.is_downloading = true;
+    EXPECT_EQ(error_for(plain, 4, false, false), "");
+    EXPECT_EQ(error_for(locked, 5, false, true), "");
 }
 
 TEST_F(VaultPaymentTest, TheWholeFeeIsPaidAndNoOutputIsDust)
