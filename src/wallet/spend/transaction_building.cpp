@@ -433,7 +433,8 @@ util::Outcome<void> PaymentDrafter::CheckResult()
 // Nodes would refuse a payment that makes its unconfirmed parents' family too large.
 util::Outcome<void> PaymentDrafter::CheckRelatives() const
 {
-    if (!m_wallet.m_settings.reject_long_chains) return {};
+    // A replacement has the family of the old payment, which would count beside it.
+    if (!m_wallet.m_settings.reject_long_chains || m_request.replaced) return {};
     CMutableTransaction tx{*m_sized.tx};
     tx.vout = m_draft.tx.vout;
     return m_wallet.chain().checkPoolChainLimits(MakeTransactionRef(std::move(tx)));

@@ -57,6 +57,18 @@ TEST_F(FeeBumpingTest, AReplacementPaysForItsSizeAndForThePlaceItTakes)
                            " which was already bumped by transaction " + new_txid.GetHex());
 }
 
+TEST_F(FeeBumpingTest, TheLastPaymentOfAFullFamilyCanBeRaised)
+{
+    AddCoin(50 * COIN);
+    const uint256 first = Pay({To(payee, COIN)});
+    for (uint32_t i = 0; i < 2; ++i) {
+        chain.coins[{first, i}] = UnspentCoin{wallet->GetWalletTx(first)->tx->vout[i], 1, false};
+    }
+    const uint256 last = Pay({To(payee, COIN)}); // from the change
+    chain.max_family_size = 0;
+    EXPECT_EQ(Create(last), BumpResult::Ok) << Error();
+}
+
 TEST_F(FeeBumpingTest, ARefusedReplacementChangesNothing)
 {
     wallet->SetWalletFlag(WALLET_FLAG_AVOID_REUSE);
