@@ -42,7 +42,7 @@ void GiveBlocks(const NodeProcess& from, const NodeProcess& to, int last_height)
     }
 }
 
-// Books that know nothing but what listsinceblock tells.
+// Books that know nothing but what listsinceblock tells, and gettransaction of coins that were immature.
 class Books
 {
 public:
@@ -54,7 +54,11 @@ public:
         for (const UniValue& entry : news["removed"].get_array()) m_entries.erase(KeyOf(entry));
         for (const UniValue& entry : news["transactions"].get_array()) {
             m_entries[KeyOf(entry)] = {Amount(entry["amount"]), entry.Find("fee") ? Amount(entry["fee"]) : 0,
-                                       entry["confirmations"].get_int<int>()};
+                                       entry["confirmations"].get_int<int>(),
+                                       entry["category"].get_str() == "immature"};
+        }
+        for (auto& [key, entry] : m_entries) {
+            if (entry.is_immature) entry.is_immature = IsStillImmature(key);
         }
         m_last_block = news["lastblock"].get_str();
     }
@@ -64,7 +68,7 @@ public:
         int64_t sum = 0;
         std::map<std::string, int64_t> fees; // every output of a payment names the same fee
         for (const auto& [key, entry] : m_entries) {
-            if (entry.confirmations < 1) continue;
+            if (entry.confirmations < 1 || entry.is_immature) continue;
             sum += entry.amount;
             fees[std::get<std::string>(key)] = entry.fee;
         }
@@ -88,11 +92,21 @@ private:
         int64_t amount;
         int64_t fee;
         int confirmations;
+        bool is_immature;
     };
 
     static Key KeyOf(const UniValue& entry)
     {
         return {entry["txid"].get_str(), entry["vout"].get_int<int>(), entry["category"].get_str() == "send"};
+    }
+
+    bool IsStillImmature(const Key& key) const
+    {
+        const auto& [txid, vout, is_sent] = key;
+        const UniValue payment = m_node.CallWallet(m_wallet, "gettransaction", txid);
+        return std::ranges::any_of(payment["details"].get_array(), [&](const UniValue& output) {
+            return output["vout"].get_int<int>() == vout && output["category"].get_str() == "immature";
+        });
     }
 
     const NodeProcess& m_node;
@@ -136,6 +150,7 @@ TEST(Stories, AShopsBooksAgreeWithItsWallet)
         }
         if (once_in(5)) call_off();
         if (once_in(3)) node.Mine(1);
+        if (once_in(10)) node.Mine(1, NewAddress(node, "shop").c_str());
         if (once_in(10)) {
             // Somebody else's branch wins.
             const int depth = std::uniform_int_distribution{1, 4}(dice);
@@ -157,6 +172,13 @@ TEST(Stories, AShopsBooksAgreeWithItsWallet)
         node.CallWallet("shop", "abandontransaction", txid);
     }
     EXPECT_GT(books.Confirmed(), 0);
+    EXPECT_EQ(books.Confirmed(), Balance(node, "shop"));
+
+    // The shop has mined, too.
+    const int64_t before = books.Confirmed();
+    node.Mine(100);
+    books.Update();
+    EXPECT_GT(books.Confirmed(), before);
     EXPECT_EQ(books.Confirmed(), Balance(node, "shop"));
 
     // What the wallet finds anew in the blocks is the same.
