@@ -236,6 +236,8 @@ RPCHelpMan deriveaddresses()
         "In the above, <pubkey> either refers to a fixed public key in hexadecimal notation, or to an "
         "xpub/xprv optionally followed by one\nor more path elements separated by \"/\", where \"h\" "
         "represents a hardened child key.\n"
+        "Coins paid to sh(wpkh()) or sh(wsh()) are lost: blocks take the payment, but not the witness data "
+        "that spending needs.\n"
         "For more information on output descriptors, see the documentation in the doc/descriptors.md file.\n",
         {
             {"descriptor", RPCArg::Type::STR, RPCArg::Presence::REQUIRED, "The descriptor."},

@@ -88,15 +88,15 @@ void RegisterEditorOptions(ArgsManager& args)
     command("outmultisig=VALUE:REQUIRED:PUBKEYS:PUBKEY1:PUBKEY2:....[:FLAGS]",
             "Add Pay To n-of-m Multi-sig output to TX. n = REQUIRED, m = PUBKEYS. Optionally add the \"W\" "
             "flag to produce a pay-to-witness-script-hash output. Optionally add the \"S\" flag to wrap the "
-            "output in a pay-to-script-hash.");
+            "output in a pay-to-script-hash. With both flags, nobody can ever spend the coins.");
     command("outpubkey=VALUE:PUBKEY[:FLAGS]",
             "Add pay-to-pubkey output to TX. Optionally add the \"W\" flag to produce a "
             "pay-to-witness-pubkey-hash output. Optionally add the \"S\" flag to wrap the output in a "
-            "pay-to-script-hash.");
+            "pay-to-script-hash. With both flags, nobody can ever spend the coins.");
     command("outscript=VALUE:SCRIPT[:FLAGS]",
             "Add raw script output to TX. Optionally add the \"W\" flag to produce a "
             "pay-to-witness-script-hash output. Optionally add the \"S\" flag to wrap the output in a "
-            "pay-to-script-hash.");
+            "pay-to-script-hash. With both flags, nobody can ever spend the coins.");
     command("replaceable(=N)",
             "Sets Replace-By-Fee (RBF) opt-in sequence number for input N. If N is not provided, the command "
             "attempts to opt-in all available inputs for RBF. If the transaction has no inputs, this option "
