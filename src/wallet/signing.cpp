@@ -30,6 +30,22 @@ bool CollectSpentOutputs(const CMutableTransaction& tx, const SpentCoins& coins,
     return true;
 }
 
+// Post-quantum signatures cover the amounts of all coins. Coins that came without one count as all money.
+bool RequireAmounts(const KeyManagerRegistry& keys, const std::vector<CTxOut>& spent_outputs,
+                    InputErrors& errors)
+{
+    const auto is_p2qr = [&](const CTxOut& spent) {
+        return keys.GetP2QRSpendInfo(spent.scriptPubKey).has_value();
+    };
+    if (std::ranges::none_of(spent_outputs, is_p2qr)) return true;
+    for (size_t i = 0; i < spent_outputs.size(); ++i) {
+        if (spent_outputs[i].nValue != MAX_MONEY_AMOUNT) continue;
+        errors[i] = TranslatedLiteralToBilingual(Tr("Missing amount"));
+        return false;
+    }
+    return true;
+}
+
 // Judges the inputs of a signed transaction by the rules that a node applies.
 class SignedInputChecker
 {
@@ -71,6 +87,7 @@ bool KeyManagerRegistry::SignP2QRInputs(CMutableTransaction& tx, const SpentCoin
     errors.clear();
     std::vector<CTxOut> spent_outputs;
     if (!CollectSpentOutputs(tx, coins, spent_outputs, errors)) return false;
+    if (!RequireAmounts(*this, spent_outputs, errors)) return false;
 
     std::vector<KeyManagers> signers_of_input;
     KeyManagers signers;

@@ -311,7 +311,8 @@ RPCArg PreviousOutputsArg(const std::string& script_description)
                   {"redeemScript", RPCArg::Type::STR_HEX, OPTIONAL, "(required for P2SH) redeem script"},
                   {"witnessScript", RPCArg::Type::STR_HEX, OPTIONAL,
                    "(required for P2WSH or P2SH-P2WSH) witness script"},
-                  {"amount", RPCArg::Type::AMOUNT, OPTIONAL, "(required for Segwit inputs) the amount spent"},
+                  {"amount", RPCArg::Type::AMOUNT, OPTIONAL,
+                   "(required for Segwit and post-quantum inputs) the amount spent"},
               }}}};
 }
 

@@ -44,6 +44,24 @@ TEST_F(WalletSigningTest, EachInputIsSignedByItsOwnManager)
     EXPECT_EQ(ErrorOf(Spend({NewScript(), foreign})), "1: No wallet signer available for input");
 }
 
+TEST_F(WalletSigningTest, P2QRInputsAreNotSignedOverAnUnknownAmount)
+{
+    const CScript plain = ScriptForDestination(*wallet->GetNewDestination(OutputType::LEGACY, ""));
+    const struct {
+        std::vector<CScript> scripts;
+        const char* error;
+    } cases[]{
+        {{plain}, ""},
+        {{NewP2QRScript()}, "0: Missing amount"},
+        {{plain, NewP2QRScript()}, "0: Missing amount"},
+    };
+    for (const auto& [scripts, error] : cases) {
+        const CMutableTransaction tx = Spend(scripts);
+        coins[tx.vin[0].prevout].out.nValue = MAX_MONEY_AMOUNT;
+        EXPECT_EQ(ErrorOf(tx), error);
+    }
+}
+
 TEST_F(WalletSigningTest, AMissingP2QRKeyIsNamed)
 {
     const CScript p2qr = GetScriptForP2QR(uint256{});
