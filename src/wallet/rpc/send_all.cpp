@@ -153,7 +153,9 @@ CAmount AddAllCoins(const CWallet& wallet, const CoinControlSettings& settings, 
     if (!*settings.m_rbf) sequence = tx.nLockTime == 0 ? CTxIn::SEQUENCE_FINAL : CTxIn::SEQUENCE_FINAL - 1;
     CAmount assigned = 0;
     for (const CTxOut& output : tx.vout) assigned += output.nValue;
-    const CoinsByType available = CollectAvailableCoins(wallet, &settings, fee_rate, {.min_value = 0});
+    CoinsByType available = CollectAvailableCoins(wallet, &settings, fee_rate, {.min_value = 0});
+    // No block takes the witness data that spends them, and the others would be stuck with them.
+    available.by_type.erase(OutputType::P2SH_SEGWIT);
     CAmount total = 0;
     int64_t weight = 0;
     for (const COutput& coin : CoinsOfOneOwner(available, assigned)) {
@@ -346,6 +348,7 @@ RPCHelpMan sendall()
         "Unconfirmed inbound UTXOs and locked UTXOs will not be spent. Sendall will respect the avoid_reuse "
         "wallet flag.\n"
         "Cannot spend coins of P2QR addresses and vaults: use sendtoaddress or sendmany for them.\n"
+        "Coins of p2sh-segwit addresses are left out: no block takes the witness data that spends them.\n"
         "Coins that other people must sign for, too, are chosen only with include_watching or inputs.\n"
         "If your wallet contains many small inputs, either because it received tiny payments or as a result "
         "of accumulating change, consider using `send_max` to exclude inputs that are worth less than the "

@@ -218,6 +218,18 @@ RPCArg OutputsToPay(const std::string& dictionary_note)
         RPCArgSettings{.no_type_check = true}};
 }
 
+// Coins of a payment that no node takes would count as spent.
+void RequireAcceptance(const CWallet& wallet, const TransactionRef& tx)
+{
+    if (!wallet.m_broadcast_transactions) return;
+    const auto tested = wallet.chain().testTransaction(tx);
+    if (tested) return;
+    const std::string reason = OutcomeErrorText(tested).untranslated;
+    // The wallet sends it when its lock time has come. No block ever takes witness data.
+    if (reason == "non-final" && !tx->HasWitness()) return;
+    throw JSONRPCErrorObject(RPC_WALLET_ERROR, "The payment was refused: " + reason);
+}
+
 } // namespace
 
 UniValue FinishSpend(const JSONRPCRequest& request, CWallet& wallet, const UniValue& options,
@@ -244,6 +256,7 @@ UniValue FinishSpend(const JSONRPCRequest& request, CWallet& wallet, const UniVa
         if (hand_back) {
             result.Add("hex", TransactionToHex(*final_tx));
         } else {
+            RequireAcceptance(wallet, final_tx);
             RequireWaitingClient(request);
             wallet.CommitTransaction(final_tx, {}, {});
         }

@@ -173,6 +173,27 @@ TEST_F(SpendingMethods, AllCoinsAreThoseOfOneOwner)
               "-8 Coins of a vault can only be spent by themselves.");
 }
 
+TEST_F(SpendingMethods, APaymentThatNoNodeTakesSpendsNothing)
+{
+    const CScript lost = ScriptForDestination(*wallet->GetNewDestination(OutputType::P2SH_SEGWIT, ""));
+    const CScript sound = ScriptForDestination(*wallet->GetNewDestination(OutputType::LEGACY, ""));
+    const TransactionRef coins = Pay({}, {{3, sound}, {2, lost}});
+    chain.Connect({coins});
+    for (uint32_t i = 0; i < 2; ++i) chain.coins[{coins->GetHash(), i}] = {coins->vout[i], 1, false};
+    const std::string all_new = "[[" + Quoted(payee) + R"(], null, null, 1, {"maxconf": 1}])";
+
+    chain.refusal = "bad-txns-forbidden-output";
+    EXPECT_EQ(CallError(sendall(), all_new), "-4 The payment was refused: bad-txns-forbidden-output");
+    EXPECT_EQ(Trusted(), 55);
+
+    // One for later waits in the wallet.
+    chain.refusal = "non-final";
+    const CWalletTx& sent = Payment(Call(sendall(), all_new)["txid"]);
+    ASSERT_EQ(sent.tx->vin.size(), 1);
+    EXPECT_EQ(sent.tx->vin[0].prevout, (COutPoint{coins->GetHash(), 0}));
+    EXPECT_EQ(Trusted(), 52);
+}
+
 TEST_F(SpendingMethods, AllCoinsGoToNoTimeLockBeforeTheNetworkHasThem)
 {
     SelectChainParams(ChainType::MAIN);
