@@ -31,7 +31,8 @@ namespace {
 ScanSlot g_filter_scan;
 std::atomic<int> g_filter_scan_height{0};
 
-constexpr int FILTERS_PER_CHUNK = 10'001;
+// A scan can be aborted between chunks, and a missing filter costs the rest of its chunk.
+constexpr int FILTERS_PER_CHUNK = 100;
 
 const BlockFilterIndex& RequireFilterIndex(const std::string& type_name)
 {
@@ -194,6 +195,8 @@ UniValue ScanFilters(const RPCCall& call)
     const node::NodeContext& node = EnsureAnyNodeContext(call.request.context);
     const HeightRange range =
         ReadHeightRange(call["start_height"], call["stop_height"], RequireChainman(node));
+    // The index hears of a new block after the chain.
+    index.BlockUntilSyncedToCurrentChain();
     return FilterScan{index, node, ExpandScanObjects(call["scanobjects"], *node.rpc_server), confirm}.Run(
         range);
 }

@@ -118,8 +118,9 @@ TEST_F(FilterScans, BlocksAreFoundByTheirFilters)
 {
     const auto funding =
         FundScript(*coins[0], ScriptFromParts(OP_HASH160, std::vector<unsigned char>(20, 7), OP_EQUAL));
+    // The index hears of the blocks late.
+    chain.signals.EnqueueCallback([] { std::this_thread::sleep_for(std::chrono::milliseconds{200}); });
     chain.MineBlocks(2);
-    FindBlockFilterIndex(BlockFilterType::BASIC)->BlockUntilSyncedToCurrentChain();
     const std::string scan_object =
         ArrayOf("raw(a914" + BytesToHex(std::vector<unsigned char>(20, 7)) + "87)");
 
