@@ -119,6 +119,12 @@ bool RESTHandleTx(const std::any& context, HTTPRequest& request, const std::stri
     const TransactionRef tx = node::FindTransaction(/*block=*/nullptr, node->mempool.get(), *txid, block_hash,
                                                     chainman->m_blockman);
     if (!tx) return RESTError(request, 404, id_text + " not found");
+    {
+        // A block that has left the chain confirms nothing.
+        const UniqueLock lock{cs_main};
+        const CBlockIndex* const block = chainman->m_tree.Find(block_hash);
+        if (!block || !chainman->ActiveChain().Contains(*block)) block_hash.SetNull();
+    }
 
     switch (format) {
     case RESTDataFormat::Binary:

@@ -1,6 +1,7 @@
 #include "rest/rest_server.h"
 
 #include "consensus/proof_of_work.h"
+#include "index/transaction_index.h"
 #include "serialize/streams.h"
 #include "test/support/merged_mining.h"
 #include "test/unit/http/http_server_fixture.h"
@@ -8,6 +9,7 @@
 #include "util/hex.h"
 
 #include <filesystem>
+#include <thread>
 
 namespace {
 
@@ -169,6 +171,24 @@ TEST_F(RestInterface, MethodsAndPathsGiveTheSame)
               Call("getrawmempool", "[false,true]"));
     EXPECT_EQ(Get("tx/" + spend.GetHash().GetHex() + ".bin"), "200 " + Bytes(spend));
     EXPECT_FALSE(GetJson("tx/" + spend.GetHash().GetHex() + ".json").Find("blockhash"));
+}
+
+TEST_F(RestInterface, ABlockThatHasLeftTheChainConfirmsNothing)
+{
+    g_transaction_index = std::make_unique<TxIndex>(IndexServices{*chain.chainman, chain.signals, {}},
+                                                    IndexDatabaseOptions{.in_memory = true});
+    ASSERT_TRUE(g_transaction_index->Initialize());
+    g_transaction_index->StartBackgroundSync();
+    while (!g_transaction_index->Summarize().synced) std::this_thread::yield();
+
+    const auto block = chain.Mine();
+    const std::string path = "tx/" + block->vtx[0]->GetHash().GetHex() + ".json";
+    EXPECT_EQ(GetJson(path)["blockhash"], UniValue{block->GetHash().GetHex()});
+    Call("invalidateblock", ArrayOf(block->GetHash().GetHex()));
+    const UniValue undone = GetJson(path);
+    EXPECT_TRUE(undone.Find("txid"));
+    EXPECT_FALSE(undone.Find("blockhash"));
+    g_transaction_index.reset();
 }
 
 TEST_F(RestInterface, AHeaderWhoseProofIsGoneIsNotFound)
