@@ -194,7 +194,8 @@ RPCHelpMan verifychain()
              "The number of blocks to check."},
         },
         RPCResult{Result::BOOL, "",
-                  "Verification finished successfully. If false, check debug.log for reason."},
+                  "Verification finished successfully. If false, check debug.log for reason. Also false when "
+                  "the cache was too small or blocks are pruned; debug.log says which."},
         BothExamples("verifychain"),
         [](const RPCCall& call) -> UniValue {
             const UniValue& level = call["checklevel"];
@@ -204,6 +205,7 @@ RPCHelpMan verifychain()
             ChainstateManager& chainman = RequireAnyChainman(call.request.context);
             const UniqueLock lock{cs_main};
             Chainstate& chainstate = chainman.GetActiveChainstate();
+            FlushCoins(chainstate); // the check shares the room of the cache
             return ChainDBVerifier{chainman.GetNotifications()}.VerifyDB(chainstate, chainman.GetConsensus(),
                                                                          chainstate.CoinsTip(), check_level,
                                                                          check_depth) == VerifyOutcome::Ok;

@@ -40,6 +40,19 @@ TEST_F(ChainControl, TheChainIsVerifiedAtEveryLevel)
     EXPECT_EQ(Call("verifychain", "[0]"), UniValue{false});
 }
 
+TEST_F(ChainControl, AFullCacheDoesNotKeepTheChainFromBeingVerified)
+{
+    {
+        const UniqueLock lock{cs_main};
+        CCoinsViewCache& cache = chain.ActiveChainstate().CoinsTip();
+        for (uint32_t i = 1; i <= 10'000; ++i) {
+            cache.EmplaceCoinUnchecked({coins[0]->GetHash(), i}, {{COIN, AnyoneCanSpendScript()}, 1, false});
+        }
+        chain.ActiveChainstate().m_coinstip_cache_bytes = cache.DynamicMemoryUsage();
+    }
+    EXPECT_EQ(Call("verifychain"), UniValue{true});
+}
+
 TEST_F(ChainControl, OnlyAPruningNodePrunes)
 {
     EXPECT_EQ(ErrorOf("pruneblockchain", "[-1]"),
