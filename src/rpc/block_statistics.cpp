@@ -319,7 +319,9 @@ std::vector<RPCResult> DescribeBlockStatistics()
         number("minfeerate", "Minimum feerate (in quarks per virtual byte)"),
         number("mintxsize", "Minimum transaction size"),
         number("outs", "The number of outputs"),
-        number("subsidy", "The block subsidy"),
+        number("subsidy",
+               "The subsidy by the halving schedule, without a bounty; gettxoutsetinfo has the true "
+               "supply"),
         number("swtotal_size", "Total size of all segwit transactions"),
         number("swtotal_weight", "Total weight of all segwit transactions"),
         number("swtxs", "The number of segwit transactions"),

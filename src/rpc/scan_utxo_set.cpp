@@ -219,6 +219,9 @@ RPCHelpMan scantxoutset()
         "or \"/*h\" (hardened) to specify all\n"
         "unhardened or hardened child keys.\n"
         "In the latter case, a range needs to be specified by below if different from 1000.\n"
+        "\nA scan for a post-quantum address leaves out what the same key mined. Coins at its mining address "
+        "need an addr() of their own;\n"
+        "validateaddress names it as mining_address.\n"
         "For more information on output descriptors, see the documentation in the doc/descriptors.md "
         "file.\n",
         {ScanActionArgument(), ScanObjectsArgument()},
