@@ -431,9 +431,13 @@ WalletLoadStatus LoadP2QRMultisigRecord(CWallet& wallet, DataStream& key, DataSt
                                         std::string& error)
 {
     uint256 program;
-    P2QRSignerPolicy policy;
     key >> program;
-    value >> policy;
+    // The signers fill the rest, so that a damaged count can be put right.
+    DataStream count;
+    WriteCompactSize(count, value.size() / uint256::size());
+    constexpr size_t COUNT = sizeof(P2QRSignerPolicy::required);
+    if (value.size() % uint256::size() == COUNT + count.size()) std::ranges::copy(count, &value[COUNT]);
+    const auto policy = ReadOrNone<P2QRSignerPolicy>(value);
     const uint256 own_program = ComputeP2QRSignerPolicyProgram(policy.required, policy.signer_programs);
     if (CountDifferentBytes(program, own_program) == 1) program = own_program;
     if (wallet.LoadQuorvaneP2QRMultisig(program, policy)) return WalletLoadStatus::OK;

@@ -14,24 +14,28 @@ namespace wallet {
 
 namespace {
 
+// The text is all that the value holds: a damaged length must not keep the coins out of reach.
+std::string ReadWholeText(const DataStream& value)
+{
+    const size_t start = value.size() <= 253 ? 1 : value.size() <= 0xffff + 3 ? 3 : 5;
+    return value.size() < start ? std::string{} : std::string{value.begin() + start, value.end()};
+}
+
 // ---- Address book ----
 
 WalletLoadStatus LoadNameRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string&)
 {
     std::string address;
-    std::string label;
     key >> address;
-    value >> label;
-    wallet.LoadAddressBookEntry(ParseAddress(address)).label = std::move(label);
+    wallet.LoadAddressBookEntry(ParseAddress(address)).label = ReadWholeText(value);
     return WalletLoadStatus::OK;
 }
 
 WalletLoadStatus LoadPurposeRecord(CWallet& wallet, DataStream& key, DataStream& value, std::string&)
 {
     std::string address;
-    std::string text;
     key >> address;
-    value >> text;
+    const std::string text = ReadWholeText(value);
     const std::optional<AddressPurpose> purpose = ParseAddressPurpose(text);
     if (!purpose) {
         wallet.WalletLogPrintf("Warning: nonstandard purpose string '%s' for address '%s'\n", text, address);
@@ -45,13 +49,12 @@ WalletLoadStatus LoadAddressDataRecord(CWallet& wallet, DataStream& key, DataStr
     constexpr std::string_view RECEIVE_REQUEST{"rr"};
     std::string address;
     std::string name;
-    std::string data;
     key >> address >> name;
-    value >> data;
     if (name == "used") {
         wallet.LoadAddressUsedMark(ParseAddress(address));
     } else if (name.starts_with(RECEIVE_REQUEST)) {
-        wallet.LoadReceiveRequest(ParseAddress(address), name.substr(RECEIVE_REQUEST.size()), data);
+        wallet.LoadReceiveRequest(ParseAddress(address), name.substr(RECEIVE_REQUEST.size()),
+                                  ReadWholeText(value));
     }
     return WalletLoadStatus::OK;
 }
@@ -185,6 +188,10 @@ WalletLoadStatus LoadActiveSPKMs(CWallet& wallet, DatabaseBatch& batch)
             if (!seen.emplace(type, internal).second) {
                 error = "Multiple ScriptpubKeyMans specified for a single type";
                 return WalletLoadStatus::CORRUPTED;
+            }
+            if (!wallet.KeyManagerById(id)) {
+                error = "Error reading wallet database: unknown active ScriptPubKeyMan " + id.ToString();
+                return WalletLoadStatus::PARTIAL_READ;
             }
             wallet.LoadActiveScriptPubKeyMan(id, static_cast<OutputType>(type), internal);
             return WalletLoadStatus::OK;

@@ -1,6 +1,7 @@
 #include "wallet/record_loading.h"
 
 #include "address/address_text.h"
+#include "consensus/p2qr_multisig.h"
 #include "kernel/chain_selection.h"
 #include "script/templates.h"
 #include "serialize/hash.h"
@@ -12,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 
 using namespace wallet;
@@ -173,7 +175,7 @@ TEST_F(RecordLoading, ADamagedRecordTellsHowBadItIs)
         {"a transaction cut short", {{"tx", txid, tx}}, RESCAN_NEEDED},
         {"a transaction twice", {{"tx", txid, tx + tx_rest}, {"tx", txid + "00", tx + tx_rest}}, CORRUPTED},
         {"a position cut short", {{"orderposnext", "", "01"}}, PARTIAL_READ},
-        {"an active manager that is not there", {{"activeexternalspk", "02", id}}, CORRUPTED},
+        {"an active manager that is not there", {{"activeexternalspk", "02", id}}, PARTIAL_READ},
         {"an active manager for no known type", {{"activeexternalspk", "07", id}}, CORRUPTED},
         {"a passphrase that takes hours", {{"mkey", "01000000", Hex(endless_work)}}, CORRUPTED},
         {"a master key twice",
@@ -209,6 +211,59 @@ TEST_F(RecordLoading, AP2QRKeyFollowsFromItsSeedWhateverElseIsDamaged)
         EXPECT_TRUE(loaded->GetP2QRSeed(pair.Program(), seed)) << offset;
         std::erase_if(store->records, [&](const auto& entry) { return entry.first.size() != key.size(); });
         EXPECT_TRUE(store->records == sound) << offset;
+    }
+}
+
+TEST_F(RecordLoading, ADamagedCountOfSignersLosesNoVault)
+{
+    for (const int signers : {1, 3, 252, 253, 1'024}) {
+        P2QRSignerPolicy policy{.required = 1, .signer_programs = {}};
+        for (int i = 0; i < signers; ++i)
+            policy.signer_programs.push_back(DoubleSha256(std::vector<unsigned char>(i)));
+        std::ranges::sort(policy.signer_programs);
+        const uint256 program = ComputeP2QRSignerPolicyProgram(policy.required, policy.signer_programs);
+        store->records.clear();
+        WalletBatch{database}.WriteP2QRMultisigRecord(program, policy);
+        const auto sound = store->records;
+        // Without its other parts it is another vault.
+        for (const size_t offset : {2, 0, 20}) {
+            for (const unsigned char damage : {1, 0xff}) {
+                store->records = sound;
+                store->records.begin()->second[offset] ^= damage;
+                EXPECT_EQ(Load(), offset == 2 ? WalletLoadStatus::OK : WalletLoadStatus::PARTIAL_READ);
+                const auto* keys = loaded->P2QRKeyManager();
+                P2QRSignerPolicy read;
+                EXPECT_EQ(keys && keys->GetMultisigPolicy(program, read) && read == policy, offset == 2)
+                    << signers;
+                EXPECT_EQ(keys ? keys->ListMultisigPolicies().size() : 0, offset == 2 ? 1 : 0) << signers;
+            }
+        }
+    }
+}
+
+TEST_F(RecordLoading, ADamagedLengthLosesNoText)
+{
+    const TxDestination payee{PKHash{CKeyID{}}};
+    const std::string address = DestinationToAddress(payee);
+    for (const size_t length : {0, 1, 252, 253, 0xffff, 0x10000}) {
+        const std::string label(length, 'x');
+        store->records.clear();
+        {
+            WalletBatch batch{database};
+            batch.WriteNameRecord(address, label);
+            batch.WritePurposeRecord(address, "send");
+            batch.WriteAddressUsedRecord(payee, true);
+            batch.WriteReceiveRequestRecord(payee, "7", label);
+        }
+        for (auto& [key, value] : store->records) value[0] ^= 0x7f;
+        EXPECT_EQ(Load(), WalletLoadStatus::OK) << length;
+        const UniqueLock lock{loaded->m_wallet_mutex};
+        const AddressBookEntry* entry = loaded->LookupAddressBookEntry(payee);
+        ASSERT_TRUE(entry) << length;
+        EXPECT_TRUE(entry->label == label) << length;
+        EXPECT_EQ(entry->purpose, AddressPurpose::SEND);
+        EXPECT_TRUE(entry->used);
+        EXPECT_TRUE(entry->receive_requests.at("7") == label) << length;
     }
 }
 
