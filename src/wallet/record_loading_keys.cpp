@@ -140,9 +140,10 @@ void StoreMendedKeys(const CWallet& wallet, DatabaseBatch& batch, const std::vec
     for (const auto& [stored_program, program, record] : mended) {
         DataStream value;
         value << record;
-        // An encrypted seed must not come back in the clear.
+        // An encrypted seed must not come back in the clear, unless it may be damaged.
+        SecureBytes plain_seed;
         const bool stored =
-            batch.KeyExists(record_key(record_type::CRYPTED_P2QR_KEY, program)) ||
+            !wallet.GetP2QRSeed(program, plain_seed) ||
             batch.WriteKey(record_key(record_type::P2QR_KEY, program), std::move(value), /*overwrite=*/true);
         if (stored && stored_program != program)
             batch.DeleteKey(record_key(record_type::P2QR_KEY, stored_program));
@@ -417,11 +418,17 @@ WalletLoadStatus LoadCryptedP2QRKeyRecord(CWallet& wallet, DataStream& key, Data
     }
     auto record = ReadOrNone<P2QRCryptedKeyRecord>(value);
     uint256 checksum;
+    bool is_whole = false;
     if (value.size() >= checksum.size()) {
         value >> checksum;
+        is_whole = CountDifferentBytes(checksum, DoubleSha256(record.crypted_seed)) <= 1;
         // An empty seed is refused, and the damage remembered.
-        if (CountDifferentBytes(checksum, DoubleSha256(record.crypted_seed)) > 1) record.crypted_seed.clear();
+        if (!is_whole) record.crypted_seed.clear();
     }
+    // While a file is read, only plain seeds can be had. Such a one was checked, and the next unlock encrypts
+    // it anew.
+    SecureBytes plain_seed;
+    if (!is_whole && wallet.GetP2QRSeed(program, plain_seed)) return WalletLoadStatus::OK;
     if (wallet.LoadCryptedQuorvaneP2QRKey(program, record)) return WalletLoadStatus::OK;
     LogLostAddress(wallet, QuorvaneP2QRDestination{program});
     return Fail(error, WalletLoadStatus::PARTIAL_READ, "CWallet::LoadCryptedQuorvaneP2QRKey failed");

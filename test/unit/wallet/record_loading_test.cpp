@@ -8,6 +8,7 @@
 #include "test/support/fake_chain.h"
 #include "test/support/memory_wallet_database.h"
 #include "util/hex.h"
+#include "wallet/keys/key_crypter.h"
 #include "wallet/records/wallet_descriptor.h"
 #include "wallet/wallet.h"
 
@@ -211,6 +212,44 @@ TEST_F(RecordLoading, AP2QRKeyFollowsFromItsSeedWhateverElseIsDamaged)
         EXPECT_TRUE(loaded->GetP2QRSeed(pair.Program(), seed)) << offset;
         std::erase_if(store->records, [&](const auto& entry) { return entry.first.size() != key.size(); });
         EXPECT_TRUE(store->records == sound) << offset;
+    }
+}
+
+// Old programs left plain records behind, and wrote no checksum.
+TEST_F(RecordLoading, ASoundPlainSeedIsNotGivenUpForADoubtfulEncryptedOne)
+{
+    const SecureBytes master_key(32, 7);
+    P2QRKeyPair pair;
+    ASSERT_TRUE(pair.SetFromSeed(SecureBytes(32, 1)));
+    const std::string program = Hex(pair.Program());
+    const std::string damaged_program = (program[0] == '0' ? "1" : "0") + program.substr(1);
+    const std::string plain = Hex(P2QRKeyRecord{pair.Seed(), pair.PubKey(), 1});
+    const std::string damaged =
+        Hex(P2QRCryptedKeyRecord{pair.PubKey(), 1, std::vector<unsigned char>(48, 1)});
+    for (const std::string& plain_program : {program, damaged_program}) {
+        for (const std::string& checksum : {std::string{}, ZEROS}) {
+            store->records.clear();
+            Put("quorvanep2qrkey", plain_program, plain);
+            Put("cquorvanep2qrkey", program, damaged + checksum);
+            // Nobody need unlock the wallet at once.
+            for (int start = 0; start < 2; ++start) {
+                EXPECT_EQ(Load(), WalletLoadStatus::OK);
+                SecureBytes seed;
+                EXPECT_TRUE(loaded->GetP2QRSeed(pair.Program(), seed) && seed == pair.Seed());
+            }
+
+            ASSERT_TRUE(loaded->P2QRKeyManager()->MigratePlaintextSeeds(master_key));
+            for (const auto& [key, value] : store->records)
+                EXPECT_TRUE(std::ranges::search(value, pair.Seed()).empty());
+            DataStream key;
+            key << record_type::CRYPTED_P2QR_KEY << pair.Program();
+            DataStream value{store->records.at({key.begin(), key.end()})};
+            P2QRCryptedKeyRecord record;
+            value >> record;
+            SecureBytes seed;
+            EXPECT_TRUE(DecryptWithMasterKey(master_key, record.crypted_seed, pair.Program(), seed));
+            EXPECT_TRUE(seed == pair.Seed());
+        }
     }
 }
 
