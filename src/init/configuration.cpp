@@ -12,6 +12,7 @@
 #include "util/format.h"
 #include "util/paths.h"
 
+#include <algorithm>
 #include <exception>
 #include <filesystem>
 #include <utility>
@@ -44,11 +45,20 @@ struct ConfigOrigin {
     const fs::path config_file; // empty with -noconf
 };
 
+// People may have put their configuration there, or chosen a new disk.
+bool IsUnused(const fs::path& directory)
+{
+    return std::ranges::all_of(fs::directory_iterator{directory}, [](const fs::directory_entry& entry) {
+        const fs::path name = entry.path().filename();
+        return name.extension() == ".conf" || name == "lost+found";
+    });
+}
+
 void CreateDataDirectories(const ArgsManager& args)
 {
     for (const bool per_network : {false, true}) {
         const fs::path directory = args.DataDirectory(per_network);
-        if (!fs::exists(directory)) CreateDirectoriesIfMissing(directory / "wallets");
+        if (!fs::exists(directory) || IsUnused(directory)) CreateDirectoriesIfMissing(directory / "wallets");
     }
 }
 

@@ -16,8 +16,21 @@ TEST_F(NodeOptionsTest, TheFirstStartCreatesTheNetworksFolderAndTheSettingsFile)
     ASSERT_EQ(Parse("-regtest"), "");
     EXPECT_FALSE(InitConfig(args));
     EXPECT_TRUE(fs::is_directory(directory.Path() / "regtest/wallets"));
-    EXPECT_FALSE(fs::exists(directory.Path() / "wallets"));
     EXPECT_THAT(ReadFile("regtest/settings.json"), StartsWith("{\n    \"_warning_\": "));
+}
+
+TEST_F(NodeOptionsTest, ADirectoryThatNoNodeHasUsedGetsAFolderForWallets)
+{
+    WriteFile("quorvane.conf", "");
+    fs::create_directory(directory.Path() / "lost+found");
+    ASSERT_EQ(Parse(""), "");
+    EXPECT_FALSE(InitConfig(args));
+    EXPECT_TRUE(fs::is_directory(directory.Path() / "wallets"));
+
+    // Without it the wallets may lie in the directory itself, and would be missed.
+    fs::remove(directory.Path() / "wallets");
+    EXPECT_FALSE(InitConfig(args));
+    EXPECT_FALSE(fs::exists(directory.Path() / "wallets"));
 }
 
 TEST_F(NodeOptionsTest, UnusableConfigurationsAreRefused)
