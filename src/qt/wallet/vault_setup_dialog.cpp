@@ -171,7 +171,8 @@ QWidget* VaultSetupDialog::createSetupPage()
 
     m_needed = new QSpinBox;
     m_needed->setRange(1, 1);
-    connect(m_needed, qOverload<int>(&QSpinBox::valueChanged), this, [this] { m_needed_was_chosen = true; });
+    connect(m_needed, qOverload<int>(&QSpinBox::valueChanged), this,
+            [this](int needed) { m_chosen_needed = needed; });
     m_total = new QLabel;
     m_name = new QLineEdit(tr("Vault"));
     connect(m_name, &QLineEdit::textChanged, this, &VaultSetupDialog::checkSigners);
@@ -309,7 +310,8 @@ void VaultSetupDialog::checkSigners()
     {
         const QSignalBlocker blocker{m_needed}; // only the user chooses
         m_needed->setMaximum(count);
-        if (!m_needed_was_chosen) m_needed->setValue(count / 2 + 1);
+        // Kept while there are fewer lines for a moment.
+        m_needed->setValue(m_chosen_needed > 0 ? m_chosen_needed : count / 2 + 1);
     }
     m_total->setText(tr("of %1").arg(count));
     m_create_button->setEnabled(marks.isEmpty() && signers.size() >= 2 && signers.contains(own) &&
@@ -353,12 +355,13 @@ void VaultSetupDialog::createVault()
             if (!vault) return OutcomeErrorText(vault);
             return vault->address;
         },
-        [this](const std::string& address) {
+        [this, required, total = signers.size()](const std::string& address) {
             showVault(
                 QString::fromStdString(address),
-                tr("All signers must see exactly this address. Compare it, and save a backup, before "
-                   "anybody sends coins there: older backups of this wallet cannot sign for it. Pay a small "
-                   "amount in first, and out again, so that each signer approves once.") +
+                tr("Each payment needs the approval of %1 of %2 signers.").arg(required).arg(total) + "\n\n" +
+                    tr("All signers must see exactly this address. Compare it, and save a backup, before "
+                       "anybody sends coins there: older backups of this wallet cannot sign for it. Pay a "
+                       "small amount in first, and out again, so that each signer approves once.") +
                     "\n\n" +
                     tr("If there are coins already, the wallet has to look through the blocks again to "
                        "see them.") +

@@ -73,9 +73,16 @@ TEST_F(VaultSetup, KeepsItsSignerAddressAndChecksTheOthers)
         EXPECT_EQ(dialog.findChild<QSpinBox*>()->value(), example.needed);
         EXPECT_EQ(Button(dialog, "Create Vault")->isEnabled(), example.can_create);
     }
-    dialog.findChild<QSpinBox*>()->setValue(1); // from now on it is the user's
-    dialog.findChild<QPlainTextEdit*>()->appendPlainText(Address(5));
-    EXPECT_EQ(dialog.findChild<QSpinBox*>()->value(), 1);
+    auto* const signers = dialog.findChild<QPlainTextEdit*>();
+    auto* const needed = dialog.findChild<QSpinBox*>();
+    needed->setValue(1); // from now on it is the user's
+    signers->appendPlainText(Address(5));
+    EXPECT_EQ(needed->value(), 1);
+    needed->setValue(4);
+    signers->setPlainText(own); // to type the others anew
+    EXPECT_EQ(needed->value(), 1);
+    signers->setPlainText(own + "\n" + Address(2) + "\n" + Address(3) + "\n" + Address(4));
+    EXPECT_EQ(needed->value(), 4);
 }
 
 TEST_F(VaultSetup, ComesBackUntilTheVaultStands)
