@@ -184,6 +184,8 @@ void QuorvaneGUI::createWalletActions()
 
 void QuorvaneGUI::connectWalletActions()
 {
+    // The click ticks it, but only a wallet that is encrypted gets the tick.
+    connect(m_encrypt_action, &QAction::triggered, this, [this] { m_encrypt_action->setChecked(false); });
     connect(m_encrypt_action, &QAction::triggered, walletFrame, &WalletFrame::encryptWallet);
     connect(m_backup_action, &QAction::triggered, walletFrame, &WalletFrame::backupWallet);
     connect(m_change_passphrase_action, &QAction::triggered, walletFrame, &WalletFrame::changePassphrase);

@@ -13,6 +13,7 @@
 #include <QStatusBar>
 #include <QToolBar>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -145,4 +146,21 @@ TEST_F(MainWindowTest, ShowsTheProgressOfLongWork)
     ASSERT_TRUE(WaitUntil([] { return QApplication::activeModalWidget(); }));
     window->showProgress("", 100);
     EXPECT_TRUE(WaitUntil([] { return !QApplication::activeModalWidget(); }));
+}
+
+TEST_F(MainWindowTest, OnlyAnEncryptedWalletGetsTheTick)
+{
+    g_process_args.ForceOption("-disablewallet", "0");
+    const auto style = PlatformStyle::Create("other");
+    const auto network_style = NetworkStyle::Create(ChainType::REGTEST);
+    const QuorvaneGUI with_wallets{node(), style.get(), network_style.get()};
+    g_process_args.ForceOption("-disablewallet", "1");
+
+    const auto actions = with_wallets.findChildren<QAction*>();
+    const auto encrypt = std::ranges::find_if(
+        actions, [](const QAction* action) { return action->text() == "&Encrypt Wallet…"; });
+    ASSERT_NE(encrypt, actions.end());
+    (*encrypt)->setEnabled(true);
+    (*encrypt)->trigger(); // and nothing comes of it
+    EXPECT_FALSE((*encrypt)->isChecked());
 }
