@@ -38,7 +38,10 @@ public:
 
     bool encryptWallet(const SecureText& passphrase) override
     {
-        if (m_wallet->HasMasterKeys()) return false;
+        if (m_wallet->HasMasterKeys()) {
+            throw std::runtime_error{
+                "The wallet is encrypted already. It keeps the passphrase that it was given before."};
+        }
         RequireNoSearchWithKeys();
         if (m_wallet->EncryptWithPassphrase(passphrase)) return true;
         if (m_wallet->HasMasterKeys()) throw std::runtime_error{NEW_KEYS_MISSING};
