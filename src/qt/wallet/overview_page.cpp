@@ -155,7 +155,8 @@ void OverviewPage::ShowList()
     QListView* list = m_form->listTransactions;
     const int rows = m_proxy->rowCount();
     list->setVisible(!m_privacy && rows > 0);
-    m_no_payments->setVisible(!m_privacy && rows == 0);
+    const bool is_read = m_wallet_model && m_wallet_model->transactionTable()->isLoaded();
+    m_no_payments->setVisible(!m_privacy && is_read && rows == 0);
     if (rows == 0) return;
     list->doItemsLayout();
     list->setFixedHeight(rows * list->sizeHintForRow(0) + 2 * list->frameWidth());

@@ -90,6 +90,20 @@ TEST_F(PaymentsTest, ASinglePaymentStandsRightBelowItsHeading)
     EXPECT_LT(list->geometry().top() - page.findChild<QLabel*>("label_4")->geometry().bottom(), 30);
 }
 
+TEST_F(PaymentsTest, ThereAreNoPaymentsOnlyWhenTheHistoryWasRead)
+{
+    OpenWallet();
+    OverviewPage page{style.get(), nullptr};
+    page.setModel(model.get());
+    page.show();
+    const auto labels = page.findChildren<QLabel*>();
+    const auto note =
+        std::ranges::find_if(labels, [](const QLabel* label) { return label->text() == "No payments yet."; });
+    ASSERT_NE(note, labels.end());
+    EXPECT_FALSE((*note)->isVisible());
+    EXPECT_TRUE(WaitUntil([&] { return (*note)->isVisible(); }));
+}
+
 // The wallet was asked when it knew fewer blocks than the window does now.
 TEST_F(PaymentsTest, ConfirmationsCountFromTheNewestBlock)
 {
