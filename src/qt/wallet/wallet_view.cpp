@@ -259,7 +259,9 @@ void WalletView::backupWallet()
         [=, this](const QString&) {
             if (!*is_saved) {
                 GUIUtil::ShowNotice(this, QMessageBox::Critical, title,
-                                    tr("The wallet could not be saved to %1.").arg(name));
+                                    tr("The wallet could not be saved to %1. That disk may be full or "
+                                       "protected, or the wallet's own disk may be full.")
+                                        .arg(name));
                 return;
             }
             GUIUtil::ShowNotice(this, QMessageBox::Information, title,
