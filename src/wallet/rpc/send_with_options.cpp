@@ -226,7 +226,7 @@ void RequireAcceptance(const CWallet& wallet, const TransactionRef& tx)
     if (tested) return;
     const std::string reason = OutcomeErrorText(tested).untranslated;
     // The wallet sends it when its lock time has come. No block ever takes witness data.
-    if (reason == "non-final" && !tx->HasWitness()) return;
+    if ((reason == "non-final" || reason == "non-BIP68-final") && !tx->HasWitness()) return;
     throw JSONRPCErrorObject(RPC_WALLET_ERROR, "The payment was refused: " + reason);
 }
 

@@ -295,7 +295,7 @@ util::Outcome<void> CheckVaultCoins(const CWallet& wallet, const VaultPaymentPac
         if (knows_all && time_locks.StateOf(input.script_pub_key) == TimeLock::Closed) {
             return Error("vault package input %s:%u is time-locked and cannot be spent yet", txid, number);
         }
-        if (coin.IsFromCoinbase() &&
+        if (knows_all && coin.IsFromCoinbase() &&
             wallet.GetLastBlockHeight() - static_cast<int>(coin.nHeight) < COINBASE_MATURITY) {
             return Error("vault package input %s:%u was mined too recently to be spent", txid, number);
         }
