@@ -19,8 +19,9 @@ bool MayAdvertise(const CNetAddr& address, const CNode& peer)
 
 bool IsSeenAddressUsable(const CNode& peer, const CService& seen)
 {
-    return g_discover_enabled && peer.m_addr.IsRoutable() && seen.IsRoutable() &&
-           g_reachable_networks.Contains(seen);
+    // A port of the user's own could tell who he is.
+    return g_discover_enabled && !peer.UsesPrivacyNetwork() && peer.m_addr.IsRoutable() &&
+           seen.IsRoutable() && g_reachable_networks.Contains(seen);
 }
 
 } // namespace

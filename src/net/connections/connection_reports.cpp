@@ -143,6 +143,10 @@ std::vector<CAddress> CConnman::GetAddressesForPeer(CNode& requestor, size_t max
         const size_t known = std::max<size_t>(m_addrman.Size(), 1);
         const size_t percent = std::max(max_percent, 100 * FEW_ADDRESSES / known);
         response.m_addresses = GetAddresses(max_addresses, percent, std::nullopt);
+        // To the second, they would tell all addresses of this node, and to whom it was connected.
+        for (CAddress& address : response.m_addresses) {
+            address.nLastSeen = std::chrono::floor<std::chrono::days>(address.nLastSeen);
+        }
         const std::chrono::microseconds spread(
             FastRandomGenerator{}.UniformBelow(ADDRESS_CACHE_LIFETIME_SPREAD.count()));
         if (known > FEW_ADDRESSES) response.m_expiry = now + ADDRESS_CACHE_LIFETIME + spread;
