@@ -5,6 +5,7 @@
 #include "logging/logger.h"
 #include "system/scheduler.h"
 #include "util/paths.h"
+#include "wallet/db/database.h"
 #include "wallet/loaded_wallets.h"
 #include "wallet/waiting_transactions.h"
 #include "wallet/wallet.h"
@@ -70,9 +71,9 @@ bool SettleWalletDirectory(WalletContext& context)
 void ChooseUnnamedWallet(WalletContext& context)
 {
     if (context.args->IsOptionSet("-wallet")) return;
-    WalletDatabaseStatus status;
-    bilingual_str error;
-    if (!OpenWalletDatabaseByName("", StartOptions(context, /*verify=*/false), status, error)) return;
+    // One that cannot be opened now must not be forgotten.
+    std::error_code ignored;
+    if (!fs::exists(SqliteDataFilePath(GetWalletDirectory()), ignored)) return;
     UniValue names = UniValue::Array();
     names.Append("");
     context.chain->overwriteRwSetting("wallet", std::move(names), interfaces::SettingsAction::SKIP_WRITE);

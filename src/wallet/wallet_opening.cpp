@@ -585,7 +585,16 @@ WalletRef RestoreWalletFromBackup(WalletContext& context, const fs::path& backup
         error += UntranslatedString(
             tinyformat::formatString("Unexpected exception: %s", std::string{exception.what()}));
     }
-    if (is_copied && !wallet) new_files.Remove();
+    if (is_copied && !wallet) {
+        new_files.Remove();
+        if (IsBDBFile(backup) && error.untranslated.find("corrupt") != std::string::npos) {
+            error += UntranslatedString(
+                tinyformat::formatString("\nThe copy was removed, the backup is as it was. To save its keys, "
+                                         "copy it as wallet.dat into a new "
+                                         "folder %s, and run quorvane-wallet with -wallet=%s salvage.",
+                                         QuotedPathText(path), name));
+        }
+    }
     return wallet;
 }
 

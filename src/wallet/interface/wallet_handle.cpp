@@ -16,6 +16,7 @@
 #include "wallet/vault_change.h"
 #include "wallet/wallet.h"
 
+#include <algorithm>
 #include <ios>
 #include <stdexcept>
 #include <utility>
@@ -243,6 +244,12 @@ public:
                            std::vector<std::pair<std::string, std::string>> order_form) override
     {
         const UniqueLock lock{m_wallet->m_wallet_mutex};
+        // A call may have been quicker.
+        const bool is_late = std::ranges::any_of(
+            tx->vin, [this](const CTxIn& input) { return m_wallet->IsOutputSpent(input.prevout); });
+        if (is_late) {
+            throw std::runtime_error{"Some of its coins were spent in the meantime. Please try again."};
+        }
         m_wallet->CommitTransaction(std::move(tx), std::move(value_map), std::move(order_form));
     }
     util::Outcome<std::string> broadcastRawTransaction(const std::string& hex) override
