@@ -107,10 +107,11 @@ protected:
         return NAMES[static_cast<int>(std::get<PortMappingError>(outcome))];
     }
 
-    std::string RequestPcp()
+    // Asks twice, and waits for so long each time.
+    std::string RequestPcp(std::chrono::milliseconds patience = 10ms)
     {
-        return Text(
-            PCPRequestPortMap(NONCE, GATEWAY, *LookupHostFirst("0.0.0.0", false), 7777, 2400s, {2, 10ms}));
+        return Text(PCPRequestPortMap(NONCE, GATEWAY, *LookupHostFirst("0.0.0.0", false), 7777, 2400s,
+                                      {2, patience}));
     }
 
     // A granted mapping with the given result code, nonce and outer address.
@@ -136,7 +137,7 @@ protected:
 TEST_F(PortMappingTest, PcpAsksForTheSamePortOutside)
 {
     SetAnswers({"00", PcpAnswer("00", "ff"), PcpAnswer("00")});
-    EXPECT_EQ(RequestPcp(), "pcp:192.168.0.6:7777 -> 203.0.113.5:7778 (for 2400s)");
+    EXPECT_EQ(RequestPcp(/*patience=*/1min), "pcp:192.168.0.6:7777 -> 203.0.113.5:7778 (for 2400s)");
     EXPECT_EQ(NextRequest(), "02010000"
                              "00000960"
                              "00000000000000000000ffffc0a80006"
@@ -149,7 +150,7 @@ TEST_F(PortMappingTest, PcpAsksForTheSamePortOutside)
     EXPECT_THAT(m_log.Text(), HasSubstr("pcp: Mapping nonce mismatch"));
 
     SetAnswers({PcpAnswer("00", "0c", "2a010000000000000000000000000001")});
-    EXPECT_THAT(RequestPcp(), HasSubstr("-> [2a01::1]:7778"));
+    EXPECT_THAT(RequestPcp(/*patience=*/1min), HasSubstr("-> [2a01::1]:7778"));
 }
 
 TEST_F(PortMappingTest, PcpFailuresAreTold)

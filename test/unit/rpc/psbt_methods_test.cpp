@@ -4,7 +4,7 @@
 #include "rpc/framework/address_description.h"
 #include "test/unit/rpc/rpc_node_fixture.h"
 
-#include <chrono>
+#include <ctime>
 
 class PsbtMethodsTest : public RpcNodeTest
 {
@@ -196,10 +196,10 @@ TEST_F(PsbtMethodsTest, ManyInputsAreJoinedInNoTime)
         for (uint32_t i = 0; i < 60'000; ++i) tx.vin.emplace_back(txid, i);
         texts += (texts.empty() ? "" : ", ") + TextOf(Psbt{tx});
     }
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock(); // of the processor: others may want it, too
     EXPECT_EQ(Decoded(Call("joinpsbts", "[[" + texts + "]]")).inputs.size(), 120'000U);
     // Comparing each with all before it takes a minute.
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds{40});
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 40);
 }
 
 TEST_F(PsbtMethodsTest, DistinctPsbtsAreJoined)
