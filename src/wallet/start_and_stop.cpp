@@ -73,7 +73,7 @@ void ChooseUnnamedWallet(WalletContext& context)
     if (context.args->IsOptionSet("-wallet")) return;
     // One that cannot be opened now must not be forgotten.
     std::error_code ignored;
-    if (!fs::exists(SqliteDataFilePath(GetWalletDirectory()), ignored)) return;
+    if (!fs::is_regular_file(SqliteDataFilePath(GetWalletDirectory()), ignored)) return;
     UniValue names = UniValue::Array();
     names.Append("");
     context.chain->overwriteRwSetting("wallet", std::move(names), interfaces::SettingsAction::SKIP_WRITE);

@@ -14,6 +14,7 @@
 #include "util/steady_time.h"
 #include "validation/chainstate_manager.h"
 
+#include <exception>
 #include <future>
 
 using tinyformat::formatString;
@@ -167,7 +168,12 @@ void PeerManagerImpl::SendHeaders(CNode& node, Peer& peer)
     const uint64_t max_bytes = limits_bytes ? m_options.max_headers_bytes : MAX_HEADERS_BYTES_FOR_OLD_PEERS;
     const std::chrono::microseconds start = SteadyNow();
     while (headers.size() < blocks.size() && !(limits_bytes && bytes >= m_options.headers_bytes_soft_limit)) {
-        std::optional<CBlockHeader> header = m_chainman.m_blockman.BuildHeader(*blocks[headers.size()]);
+        std::optional<CBlockHeader> header;
+        try {
+            header = m_chainman.m_blockman.BuildHeader(*blocks[headers.size()]);
+        } catch (const std::exception& error) { // a damaged database
+            LOG_ERROR("A header cannot be read: %s\n", error.what());
+        }
         if (header) bytes += GetSerializedSize(*header);
         if (!header || bytes > max_bytes) {
             if (!headers.empty()) break;

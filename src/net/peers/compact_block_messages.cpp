@@ -254,11 +254,6 @@ void PeerManagerImpl::HandleGetBlockTxn(CNode& node, Peer& peer, DataStream& pay
 {
     BlockTxnRequest request;
     payload >> request;
-    PickBlockTransactions(node, peer, request);
-}
-
-void PeerManagerImpl::PickBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request)
-{
     if (const std::shared_ptr<const CBlock> block = BlockAtHand(request.block_hash)) {
         return SendBlockTransactions(node, peer, request, block->vtx.size(),
                                      [&](size_t index) { return block->vtx[index]; });

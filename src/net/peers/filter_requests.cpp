@@ -8,6 +8,7 @@
 #include "util/format.h"
 #include "validation/chainstate_manager.h"
 
+#include <exception>
 #include <limits>
 
 using tinyformat::formatString;
@@ -106,8 +107,12 @@ void PeerManagerImpl::SendNextFilter(CNode& node, Peer& peer)
 {
     Peer::FilterRequest& request = *peer.m_filter_request;
     const BlockFilterIndex* const index = FindBlockFilterIndex(BlockFilterType::BASIC);
-    const std::optional<BlockFilter> filter =
-        index ? index->FindFilter(*request.stop->GetAncestor(request.next_height)) : std::nullopt;
+    std::optional<BlockFilter> filter;
+    try {
+        if (index) filter = index->FindFilter(*request.stop->GetAncestor(request.next_height));
+    } catch (const std::exception& error) { // a damaged database
+        LOG_ERROR("A block filter cannot be read: %s\n", error.what());
+    }
     if (!filter) {
         LogMissingFilter(request.next_height, *request.stop);
         peer.m_filter_request.reset();

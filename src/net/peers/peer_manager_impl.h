@@ -291,7 +291,6 @@ private:
     void ProcessCompactBlockTxns(CNode& node, Peer& peer, const BlockTxns& block_transactions);
     // Instead of its parts.
     static void QueueWholeBlock(Peer& peer, const uint256& hash);
-    void PickBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request);
     void SendBlockTransactions(CNode& node, Peer& peer, const BlockTxnRequest& request, size_t tx_count,
                                const std::function<TransactionRef(size_t)>& transaction_at);
     // To pick transactions out of it. Null when it cannot be read.

@@ -1,6 +1,5 @@
 #include "net/peers/peer_records.h"
 
-#include "net/relay/compact_blocks.h"
 #include "net/relay/headers_presync.h"
 
 Peer::Peer(NodeId id, ServiceFlags services_offered, bool is_inbound)

@@ -52,6 +52,21 @@ std::shared_ptr<CBlock> MakeMergedMinedBlock(RegtestChain& chain, const CBlockIn
     return block;
 }
 
+// A chain of headers with large proofs.
+std::vector<CBlockHeader> MakeLargeHeaders(RegtestChain& chain, const CBlockIndex& parent, size_t count)
+{
+    CBlockIndex last{parent};
+    uint256 hash = last.GetBlockHash();
+    std::vector<CBlockHeader> headers;
+    while (headers.size() < count) {
+        last.phashBlock = &hash;
+        headers.push_back(*MakeMergedMinedBlock(chain, last, /*padding=*/950'000));
+        last.nTime = headers.back().nTime;
+        hash = headers.back().GetHash();
+    }
+    return headers;
+}
+
 // Room for three headers, and none for a fourth.
 class HeadersByteLimitTest : public BlockMessagesTest
 {
@@ -328,15 +343,7 @@ TEST_F(PeerManagerTest, WhoIsAskedForProofsAgainIsAskedForNoOtherHeaders)
 {
     chain.MineBlocks(366);
     // This chain has enough work, but its proofs do not all find room.
-    CBlockIndex last{*chain.Tip()->GetAncestor(150)};
-    uint256 hash = last.GetBlockHash();
-    std::vector<CBlockHeader> headers;
-    while (headers.size() < 75) {
-        last.phashBlock = &hash;
-        headers.push_back(*MakeMergedMinedBlock(chain, last, /*padding=*/950'000));
-        last.nTime = headers.back().nTime;
-        hash = headers.back().GetHash();
-    }
+    const std::vector<CBlockHeader> headers = MakeLargeHeaders(chain, *chain.Tip()->GetAncestor(150), 75);
     SetMockTime(chain.Tip()->GetBlockTime() + 48 * 60 * 60);
     ConnectPeer(); // as long as it is there, nobody else is asked for headers first
     TestPeer& peer = ConnectPeer();
@@ -356,15 +363,7 @@ TEST_F(BlockMessagesTest, WhoShowsALongChainHasTimeForIt)
 {
     chain.MineBlocks(160);
     TestPeer& peer = ConnectPeer({.type = ConnectionType::OUTBOUND_FULL_RELAY}, {});
-    CBlockIndex last{*chain.Tip()->GetAncestor(1)};
-    uint256 hash = last.GetBlockHash();
-    std::vector<CBlockHeader> headers;
-    while (headers.size() < 5) {
-        last.phashBlock = &hash;
-        headers.push_back(*MakeMergedMinedBlock(chain, last, /*padding=*/950'000));
-        last.nTime = headers.back().nTime;
-        hash = headers.back().GetHash();
-    }
+    const std::vector<CBlockHeader> headers = MakeLargeHeaders(chain, *chain.Tip()->GetAncestor(1), 5);
     peer.Say(NetMsgType::HEADERS, FieldAs<HeaderListFormatter>(headers));
 
     // Twenty minutes, and 95 seconds for 4,750,000 bytes.
