@@ -63,8 +63,7 @@ bool CreateDataDirectory(const QString& text)
 {
     const std::filesystem::path path = GUIUtil::TextToPath(text);
     std::error_code error;
-    const bool created = std::filesystem::create_directories(path, error);
-    if (created) std::filesystem::create_directory(path / "wallets", error);
+    std::filesystem::create_directories(path, error);
     if (!error) return true;
     QMessageBox::critical(nullptr, PRODUCT_NAME,
                           Intro::tr("Error: Specified data directory \"%1\" cannot be created.").arg(text));

@@ -272,7 +272,9 @@ bool WalletEncryption::ChangePassphrase(const SecureText& old_passphrase, const 
             RemoveDeletedKeys();
         }
         if (was_locked || !stored) LockKeys();
-        return stored;
+        if (stored) return true;
+        throw std::runtime_error{
+            "The new passphrase could not be stored; the old one still holds. Is the disk full?"};
     }
     return false;
 }

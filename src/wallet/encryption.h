@@ -49,7 +49,8 @@ public:
     bool EncryptWithPassphrase(const SecureText& passphrase);
     bool UnlockWithPassphrase(const SecureText& passphrase);
     bool LockKeys();
-    // Leaves the wallet locked when it was, and after a failure.
+    // Leaves the wallet locked when it was, and after a failure: false for a wrong passphrase, an exception
+    // when the new one cannot be stored.
     bool ChangePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase);
 
     // With the mutex held:

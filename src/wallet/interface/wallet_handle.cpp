@@ -71,13 +71,7 @@ public:
     bool updatePassphrase(const SecureText& old_passphrase, const SecureText& new_passphrase) override
     {
         RequireNoSearchWithKeys();
-        const UniqueLock relock_lock{m_wallet->m_relock_mutex};
-        const UniqueLock lock{m_wallet->m_wallet_mutex};
-        if (m_wallet->ChangePassphrase(old_passphrase, new_passphrase)) return true;
-        if (!m_wallet->UnlockWithPassphrase(old_passphrase)) return false;
-        m_wallet->LockKeys();
-        throw std::runtime_error{
-            "The new passphrase could not be stored; the old one still holds. Is the disk full?"};
+        return m_wallet->ChangePassphrase(old_passphrase, new_passphrase);
     }
     void abortRescan() override { m_wallet->Scan().abort_requested = true; }
     bool backupWallet(const std::string& filename) override { return m_wallet->BackupToFile(filename); }

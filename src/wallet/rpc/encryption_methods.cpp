@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 namespace wallet {
@@ -187,13 +188,13 @@ UniValue ChangePassphrase(const RPCCall& call)
     const SecureText new_passphrase = ReadPassphrase(call, "newpassphrase");
     RequirePassphrase(old_passphrase);
     RequirePassphrase(new_passphrase);
-    if (!wallet->ChangePassphrase(old_passphrase, new_passphrase)) {
-        if (wallet->UnlockWithPassphrase(old_passphrase)) {
-            wallet->LockKeys();
-            throw JSONRPCErrorObject(
-                RPC_WALLET_ERROR,
-                "The new passphrase could not be stored; the old one still holds. Is the disk full?");
-        }
+    bool is_changed = false;
+    try {
+        is_changed = wallet->ChangePassphrase(old_passphrase, new_passphrase);
+    } catch (const std::runtime_error& error) {
+        throw JSONRPCErrorObject(RPC_WALLET_ERROR, error.what());
+    }
+    if (!is_changed) {
         RefusePassphrase(
             old_passphrase,
             "Error: The old wallet passphrase entered is incorrect. It contains a null character (ie - a "

@@ -142,7 +142,7 @@ TEST_F(IntroTest, AsksOnceAndRemembers)
     EXPECT_TRUE(Intro::askDataDirectoryIfNeeded(did_show, prune_mib));
     EXPECT_TRUE(did_show);
     EXPECT_GE(prune_mib, 0);
-    EXPECT_TRUE(std::filesystem::is_directory(place / "wallets"));
+    EXPECT_TRUE(std::filesystem::is_directory(place));
     EXPECT_EQ(g_process_args.OptionString("-datadir", ""), place.string());
     EXPECT_EQ(QSettings{}.value("strDataDir").toString(), GUIUtil::PathToText(place));
 

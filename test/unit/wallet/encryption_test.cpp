@@ -255,7 +255,7 @@ TEST_F(EncryptedWallet, AnOldPassphraseHoldsUntilTheNewOneIsStored)
     ASSERT_TRUE(wallet->EncryptWithPassphrase("old"));
     EXPECT_FALSE(wallet->ChangePassphrase("wrong", "new"));
     store->FailWrite(1);
-    EXPECT_FALSE(wallet->ChangePassphrase("old", "new"));
+    EXPECT_THROW(wallet->ChangePassphrase("old", "new"), std::runtime_error);
     EXPECT_TRUE(wallet->IsKeysLocked());
     EXPECT_TRUE(wallet->UnlockWithPassphrase("old"));
 

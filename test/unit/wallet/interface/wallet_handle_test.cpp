@@ -9,6 +9,15 @@ namespace {
 
 class WalletHandleTest : public WalletTest
 {
+protected:
+    std::unique_ptr<interfaces::Wallet> NewHandle()
+    {
+        m_context.chain = &chain;
+        return NewWalletHandle(m_context, wallet);
+    }
+
+private:
+    WalletContext m_context;
 };
 
 TEST_F(WalletHandleTest, AnswersBeforeTheWalletKnowsABlock)
@@ -19,9 +28,7 @@ TEST_F(WalletHandleTest, AnswersBeforeTheWalletKnowsABlock)
     WalletBatch batch{wallet->Database()};
     EXPECT_EQ(LoadWalletRecords(*wallet, batch), WalletLoadStatus::OK);
 
-    WalletContext context;
-    context.chain = &chain;
-    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+    const std::unique_ptr<interfaces::Wallet> handle = NewHandle();
     interfaces::WalletTxStatus status;
     int height;
     int64_t time;
@@ -45,9 +52,7 @@ TEST_F(WalletHandleTest, CoinsThatCostMoreThanTheyBringAreNotAvailable)
         tx.vout[0].nValue = amount;
         chain.Connect({MakeTransactionRef(std::move(tx))});
     };
-    WalletContext context;
-    context.chain = &chain;
-    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+    const std::unique_ptr<interfaces::Wallet> handle = NewHandle();
 
     receive(own, 600);
     EXPECT_EQ(handle->getAvailableBalance(CoinControlSettings{}), 0);
@@ -63,9 +68,7 @@ TEST_F(WalletHandleTest, NobodyWaitsForASearchThatNeedsTheKeys)
 {
     const SecureText passphrase = MakeSecureText("old");
     ASSERT_TRUE(wallet->EncryptWithPassphrase(passphrase));
-    WalletContext context;
-    context.chain = &chain;
-    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+    const std::unique_ptr<interfaces::Wallet> handle = NewHandle();
     ASSERT_TRUE(handle->unlock(passphrase));
     {
         RescanReserver search{*wallet};
@@ -84,9 +87,7 @@ TEST_F(WalletHandleTest, AFullDiskIsNoWrongPassphrase)
 {
     const SecureText passphrase = MakeSecureText("old");
     ASSERT_TRUE(wallet->EncryptWithPassphrase(passphrase));
-    WalletContext context;
-    context.chain = &chain;
-    const std::unique_ptr<interfaces::Wallet> handle = NewWalletHandle(context, wallet);
+    const std::unique_ptr<interfaces::Wallet> handle = NewHandle();
     EXPECT_FALSE(handle->updatePassphrase(MakeSecureText("wrong"), MakeSecureText("new")));
     store->FailWrite(1);
     EXPECT_THROW(handle->updatePassphrase(passphrase, MakeSecureText("new")), std::runtime_error);
